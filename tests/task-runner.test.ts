@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
@@ -20,7 +20,7 @@ import { createBackgroundUploads, createWaitingEdits } from '../main/context/sav
 import { createWorkingFolders } from '../main/context/working-folder/index.ts';
 import { signedInAt } from '../main/test-session.ts';
 import { actionRequests, skillRequests } from '../shared/cloud/index.ts';
-import type { ProviderId } from '../shared/runs/index.ts';
+import { type ProviderId, WAITING_FOR_COMMAND } from '../shared/runs/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import {
   accessesFor,
@@ -48,7 +48,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   afterEach(async () => {
     await expect.poll(running, { timeout: 10_000 }).toEqual([]);
     const runs = websites.cloud.database.selectFrom('project_runs').select('id');
-    expect(await runs.execute()).toEqual([]);
+    await expect.poll(() => runs.execute()).toEqual([]);
     await websites.cloud.database.deleteFrom('tasks').execute();
   });
   afterAll(() => websites?.close());
@@ -134,6 +134,9 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     };
   }
   const siteFile = (path: string) => join(websites.siteFolder, path);
+  /** A command on the website leaves a file as its first sign. */
+  const appears = (path: string) =>
+    expect.poll(() => existsSync(siteFile(path)), { timeout: 60_000 }).toBe(true);
 
   test('changes its website, and is verified by a second run', async () => {
     const details = "```\nwp option update blogname 'A new name'\n```";
@@ -192,14 +195,18 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   });
 
   test('goes on with what people write to it meanwhile, and leaves documents in the cloud', async () => {
-    const command =
-      "ssh -F .trellane/ssh-config trellane-site -- 'sleep 2; touch late' >/dev/null 2>&1 &";
+    const waits = 'touch waits; until test -e told; do sleep 0.1; done; touch late';
+    const command = `ssh -F .trellane/ssh-config trellane-site -- '${waits}' >/dev/null 2>&1 &`;
     const { id, write, watch, read } = await approved({
-      details: `#command ${command}\n#think 1\n#edit .trellane/context/notes/work.md Done on Monday`,
+      details: `#command ${command}\n#think ${siteFile('waits')}\n#edit .trellane/context/notes/work.md Done on Monday`,
     });
     const work = computer().next();
-    await expect.poll(async () => (await watch()).messages.at(-1)?.content).toMatch(/^Starting/);
+    const step = async () => (await watch()).messages.at(-1)?.tool_activity?.at(-1);
+    await expect
+      .poll(step, { timeout: 60_000 })
+      .toMatchObject({ name: WAITING_FOR_COMMAND, state: 'running' });
     await write('#command echo And this too');
+    writeFileSync(siteFile('told'), '');
     expect(await work).toEqual({ id, finished: true });
     const { messages } = await watch();
     expect(messages.map(({ role, status }) => `${role} ${status}`)).toEqual([
@@ -259,8 +266,6 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   });
 
   const SLOW = '```\necho $$ > pid; touch begun; sleep 30; true\n```';
-  const begins = () =>
-    expect.poll(() => existsSync(siteFile('begun')), { timeout: 10_000 }).toBe(true);
   const commandEnds = () =>
     expect
       .poll(() => existsSync(`/proc/${readFileSync(siteFile('pid'), 'utf8').trim()}`))
@@ -270,7 +275,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     const { id, read, watch } = await approved({ details: SLOW });
     const desk = computer();
     const work = desk.next();
-    await begins();
+    await appears('begun');
     desk.stop();
     expect(await work).toEqual({ id, error: 'Task interrupted.' });
     expect(await read()).toMatchObject({ status: 'backlog', live: { state: 'part' } });
@@ -284,7 +289,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       details: '```\necho run >> runs; touch begun; sleep 8\n```',
     });
     const work = computer().next();
-    await begins();
+    await appears('begun');
     websites.cut(5000);
     expect(await work).toEqual({ id, finished: true });
     expect(await read()).toMatchObject({ status: 'in_progress', phase: 'qa' });
@@ -307,7 +312,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     const desk = computer(mkdtempSync(join(tmpdir(), 'workspace-')), user_id);
     const edited = { orgId: of.org, chatId: chat.id, siteId: site.id, savesContext: true };
     const work = desk.next();
-    await expect.poll(() => existsSync(siteFile('first')), { timeout: 20_000 }).toBe(true);
+    await appears('first');
     await desk.waitingEdits.begin(user_id, edited, tmpdir());
     desk.waitingEdits.sendWaitingEdits();
     expect(await work).toMatchObject({ finished: true });
