@@ -242,7 +242,7 @@ test('the website’s next new conversation takes up the words of one that was c
   answer();
 });
 
-test('a person who signs out leaves no unsent words to the next one', async () => {
+test('a person who signs out is asked first, and leaves no unsent words to the next one', async () => {
   const page = await opened('Harbor Bakery');
   const chat = 'Opening hours for the holidays';
   await page.getByRole('button', { name: chat, exact: true }).click();
@@ -252,6 +252,8 @@ test('a person who signs out leaves no unsent words to the next one', async () =
   await page.reload();
   await page.getByRole('button', { name: 'Choose workspace' }).click();
   await page.getByRole('menuitem', { name: 'Sign out' }).click();
+  const question = page.getByRole('alertdialog', { name: 'Sign out and lose what you typed?' });
+  await question.getByRole('button', { name: 'Sign out' }).click();
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   expect(await page.evaluate(() => Object.values(localStorage))).not.toContain('Only for me');
 });

@@ -3,6 +3,10 @@ export default {
   draftDiscard: 'Discard it',
   draftNewer: 'Somebody has saved a newer version meanwhile.',
   draftReplace: 'Replace it with mine',
+  signOutUnsaved: 'Sign out and lose what you typed?',
+  signOutUnsavedDescription:
+    'Some of your words are not sent or saved yet. When you sign out, they are removed from this computer.',
+  signOutStay: 'Stay signed in',
   AppOpeningYourWorkspace: 'Opening your workspace…',
   AppSigningOut: 'Signing out…',
   AppTryAgain: 'Try again',

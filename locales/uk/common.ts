@@ -6,6 +6,10 @@ export default {
   draftDiscard: 'Відкинути',
   draftNewer: 'Тим часом хтось зберіг новішу версію.',
   draftReplace: 'Замінити її моєю',
+  signOutUnsaved: 'Вийти й втратити введене?',
+  signOutUnsavedDescription:
+    'Дещо з написаного ще не надіслано й не збережено. Коли ви вийдете, його буде вилучено з цього комп’ютера.',
+  signOutStay: 'Не виходити',
   AppOpeningYourWorkspace: 'Відкриваємо ваш робочий простір…',
   AppSigningOut: 'Виходимо…',
   AppTryAgain: 'Спробувати ще раз',

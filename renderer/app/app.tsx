@@ -4,6 +4,7 @@ import { BackgroundChatScope, forgetConversations, ProviderInteraction } from '.
 import { AccountHome } from '../console/index.tsx';
 import { AccountConnectionsProvider } from '../github/index.tsx';
 import { HostingRunsProvider } from '../guided-connections/index.ts';
+import { ConfirmDialog } from '../kit/index.ts';
 import { applyLanguage, useT } from '../language/index.ts';
 import {
   AuthPage,
@@ -22,6 +23,7 @@ import {
 import { type WebsiteRequest, Workbench } from '../workbench/index.ts';
 import { CreateWorkspace } from './create-workspace.tsx';
 import { PageSwitch } from './page-switch.tsx';
+import { hasUnsavedWords } from './unsaved-words.ts';
 import { startUsageAnalytics, type UsageAnalytics } from './usage/index.ts';
 import { useArrival } from './use-arrival.ts';
 import { useForegroundRefresh, useTaskTick } from './use-background-work.ts';
@@ -39,6 +41,7 @@ export function App() {
   const state = useStore(store);
   const { user, orgId, data, readyOrg, error } = state;
   const { route, push, replace } = useRoute();
+  const [isAskingToLeave, setAskingToLeave] = useState(false);
   const [isLeaving, setLeaving] = useState(false);
   const { loading, failure, checkSession } = useSession(store, {
     isSignedIn: Boolean(user),
@@ -123,7 +126,13 @@ export function App() {
       />
     );
 
+  async function askToSignOut({ id }: { id: string }) {
+    if (await hasUnsavedWords(id)) setAskingToLeave(true);
+    else await signOut();
+  }
+
   async function signOut() {
+    setAskingToLeave(false);
     store.refuse('');
     setLeaving(true);
     try {
@@ -159,7 +168,7 @@ export function App() {
                 key={store.workbenchKey}
                 websiteRequest={websiteRequest}
                 onNewWorkspace={() => setCreating(true)}
-                onSignOut={signOut}
+                onSignOut={() => askToSignOut(user)}
               >
                 <SetupVisitContext value={setup.visit}>
                   <PageSwitch onNewWorkspace={() => setCreating(true)} />
@@ -168,9 +177,20 @@ export function App() {
             </HostingRunsProvider>
           </BackgroundChatScope>
         ) : (
-          <AccountHome onSignOut={signOut} />
+          <AccountHome onSignOut={() => askToSignOut(user)} />
         )}
         <ProviderInteraction />
+        {isAskingToLeave && (
+          <ConfirmDialog
+            title={t('common.signOutUnsaved')}
+            description={t('common.signOutUnsavedDescription')}
+            keep={t('common.signOutStay')}
+            confirm={t('common.SidebarSignOut')}
+            isBusy={false}
+            onKeep={() => setAskingToLeave(false)}
+            onConfirm={signOut}
+          />
+        )}
         {isCreating && (
           <CreateWorkspace
             onCreated={(id) => store.refreshWorkspaces(id)}

@@ -15,7 +15,13 @@ export {
   useWorkspace,
   WindowContexts,
 } from './contexts.tsx';
-export { forgetAllKeptWords, keepWords, keptName, keptWords } from './kept-words.ts';
+export {
+  forgetAllKeptWords,
+  hasKeptWords,
+  keepWords,
+  keptName,
+  keptWords,
+} from './kept-words.ts';
 export { LeftDraft } from './left-draft.tsx';
 export { openChat } from './open-chat.ts';
 export {

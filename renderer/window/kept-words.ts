@@ -19,6 +19,12 @@ export function keepWords(name: string, words: string) {
   }
 }
 
+/** Whether a person has written something here that is neither sent nor saved. */
+export const hasKeptWords = (personId: string) =>
+  [...inWindow.keys(), ...Object.keys(localStorage)].some((name) =>
+    name.startsWith(keptName(personId, '')),
+  );
+
 /** Also those of places that nobody has opened since the app was started. */
 export function forgetAllKeptWords() {
   inWindow.clear();
