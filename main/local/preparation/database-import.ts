@@ -17,6 +17,9 @@ import { ownFolder, type RuntimeStep } from './step.ts';
 const RIGHTS =
   'SELECT, INSERT, UPDATE, DELETE, CREATE, DROP, ALTER, INDEX, LOCK TABLES, CREATE VIEW, SHOW VIEW, TRIGGER, REFERENCES, CREATE TEMPORARY TABLES';
 
+const ANOTHER_BACKUP =
+  'A newer backup takes a new workflow setup, in which the person can have another copy made.';
+
 interface Order {
   copy: SiteCopyReceipt;
   identity: DatabaseIntent['identity'];
@@ -76,7 +79,7 @@ export async function importDatabase(
     signal.throwIfAborted();
     const code = error instanceof DatabaseCommandError ? error.code : undefined;
     await newFile(places.failure, JSON.stringify({ stage, code } satisfies ImportFailure));
-    const reason = error instanceof UnsupportedBackup ? ` ${error.message}` : '';
+    const reason = error instanceof UnsupportedBackup ? ` ${error.message} ${ANOTHER_BACKUP}` : '';
     return `Local database preparation stopped at ${stage}${codePart(code)}. The separate import, existing Local site and verified backup are preserved. Use local-retry-database with the current setup revision for a fresh separate import after resolving this stage; the unfinished database is retained and SQL will not replay into it.${reason}`;
   } finally {
     await rm(places.admin, { force: true });

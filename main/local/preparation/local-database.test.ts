@@ -120,7 +120,7 @@ CREATE ${maker} SQL SECURITY DEFINER VIEW ids AS SELECT id FROM wp_options;`);
     const { run } = await started(text);
     const { note } = await run();
     expect(note).toContain(`stopped at ${stage}.`);
-    expect(note.endsWith(reason)).toBe(true);
+    expect(note).toContain(reason);
   });
 
   test('is given up as soon as the right to it is gone', async () => {
