@@ -13,11 +13,12 @@ export interface ProfileIdentity {
 const MEMORY =
   '# Personal system memory\n\nPreferences and personal context explicitly saved by this user.\n';
 
-const ON_WINDOWS = /^(?:[A-Za-z]:|\\\\)/;
+/** Whether a folder's whole path is one of Windows. */
+export const isOnWindows = (folder: string) => /^(?:[A-Za-z]:|\\\\)/.test(folder);
 
 /** Much of what agents read with on Windows opens no path of 260 letters, and two whole digests would fill one. */
 const folderName = (base: string, digest: string) =>
-  ON_WINDOWS.test(base) ? digest.slice(0, 16) : digest;
+  isOnWindows(base) ? digest.slice(0, 16) : digest;
 
 /** The folder of one person in one workspace, from which the AI tools read the runtime content. */
 export function brightfenProfile(base: string, { userId, orgId }: ProfileIdentity): string {

@@ -5,7 +5,7 @@ import { contentLookups } from './lookups.ts';
 import { sealedCore } from './sealed-core.ts';
 import { windowsCore } from './windows-core.ts';
 
-export { brightfenProfile } from './core-profile.ts';
+export { brightfenProfile, isOnWindows } from './core-profile.ts';
 export { nativeRuntimeMode } from './instructions.ts';
 export { chatProgressTools } from './progress-tool.ts';
 
