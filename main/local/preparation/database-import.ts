@@ -18,7 +18,7 @@ const RIGHTS =
   'SELECT, INSERT, UPDATE, DELETE, CREATE, DROP, ALTER, INDEX, LOCK TABLES, CREATE VIEW, SHOW VIEW, TRIGGER, REFERENCES, CREATE TEMPORARY TABLES';
 
 const ANOTHER_BACKUP =
-  'A newer backup takes a new workflow setup, in which the person can have another copy made.';
+  'Once that is mended on the live website, refresh the backup. It takes another copy, which local-create makes in a new workflow setup with localCopy "new".';
 
 interface Order {
   copy: SiteCopyReceipt;
