@@ -301,7 +301,7 @@ export interface Tables {
     name: string;
     github_id: string | null;
   };
-  repository_owners: { owner: string; is_kept: boolean; user_id: string };
+  repository_stewards: { site_id: string; user_id: string };
   repository_access: {
     site_id: string;
     user_id: string;

@@ -1,4 +1,3 @@
-import { sql } from 'kysely';
 import { type AnswerOf, type handOverRequests, MANAGERS } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import {
@@ -117,14 +116,7 @@ export async function waitingRequests(
     .innerJoin('handed_over_websites as place', 'place.site_id', 'request.site_id')
     .innerJoin('websites', 'websites.id', 'request.site_id')
     .innerJoin('workspaces', 'workspaces.id', 'place.workspace_id')
-    .leftJoin('repository_owners as steward', (join) =>
-      join.on(({ and, eb, fn, ref }) =>
-        and([
-          eb(fn('lower', ['place.owner']), '=', ref('steward.owner')),
-          eb('steward.is_kept', '=', sql<boolean>`(place.github_id is null)`),
-        ]),
-      ),
-    )
+    .leftJoin('repository_stewards as steward', 'steward.site_id', 'request.site_id')
     .select(['request.login', 'place.owner', 'place.name', 'place.github_id'])
     .select(['websites.name as website', 'workspaces.name as workspace'])
     .where('request.state', '=', 'requested')

@@ -4,12 +4,13 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { useRepository } from './use-repository.ts';
 
-const cloud = vi.hoisted(() => ({ isSilent: false }));
+const cloud = vi.hoisted(() => ({ isSilent: false, boundId: '1' }));
 vi.mock('../cloud/index.ts', () => ({
   ask: async ({ path }: { path: string }) => {
     if (cloud.isSilent) throw new Error('The service does not answer.');
-    const repositories = [{ id: 1, name: 'ann/bakery' }];
-    return path.includes('/github/') ? { repositories } : { repository: 'ann/bakery' };
+    const repositories = [{ id: '1', name: 'ann/bakery' }];
+    if (path.includes('/github/')) return { repositories };
+    return { repository: 'ann/bakery', id: cloud.boundId };
   },
 }));
 vi.mock('../window/index.ts', async () => ({
@@ -40,5 +41,10 @@ test('a website’s repository stays known while the service is silent, and is r
   cloud.isSilent = true;
   await act(async () => latest?.refresh());
   expect(latest).toMatchObject({ bound: 'ann/bakery', failure: 'The service does not answer.' });
+
+  // It was deleted at GitHub, and made anew.
+  Object.assign(cloud, { isSilent: false, boundId: '0' });
+  await act(async () => latest?.refresh());
+  expect(latest).toMatchObject({ bound: null, failure: '' });
   await act(() => root.unmount());
 });

@@ -37,9 +37,11 @@ export function useRepository(siteId: string, hasAccount: boolean) {
       if (!isWanted()) return;
       setListed(next);
       setHint(nextHint);
-      // One that this account does not reach is of no use to the person.
-      const name = binding.repository;
-      setBound(name && next.repositories.some((known) => known.name === name) ? name : null);
+      // One that this account does not reach is of no use to the person. Another may have got its name at GitHub.
+      const reached = next.repositories.find(({ id, name }) =>
+        binding.id ? id === binding.id : name === binding.repository,
+      );
+      setBound(reached?.name ?? null);
     } catch (reason) {
       if (!isWanted()) return;
       setFailure(reason instanceof Error ? reason.message : String(reason));

@@ -109,11 +109,13 @@ export function createCache(store: Caching) {
         if (isHere) return true;
         const place = await present(repository);
         const order = ['fetch', '--quiet', '--depth=1', '--no-tags', addressOf(place), commit];
-        return alone(repository, async () => {
+        const end = alone(repository, async () => {
           await unlock(folder, 'config', 'shallow');
           await prepareFolder(folder);
           await gitAt(folder, place.token, PATIENCE, ...order);
-        }).then(
+        });
+        // It may have to wait for a large branch.
+        return inTime(end).then(
           () => true,
           (error) => {
             if (/not our ref|couldn't find remote ref/.test(saidBy(error))) return false;

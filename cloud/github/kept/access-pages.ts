@@ -4,7 +4,7 @@ import type { Database } from '../../database/index.ts';
 import { plainPage, protectedPage } from '../../http/plain-page.ts';
 import { fullName, isGitHubLogin } from '../names.ts';
 import type { RepositoryName } from '../way.ts';
-import { askForAccount, signedInAccount } from './account.ts';
+import { signedInAccount } from './account.ts';
 import { type Keeping, keptFor, written } from './repositories.ts';
 
 const LIST = '/github/repositories';
@@ -35,7 +35,7 @@ export const repositoryAccessPages =
 
     app.on(['GET', 'POST'], PAGE, async (context) => {
       const userId = await visitor(context);
-      if (!userId) return askForAccount(context);
+      if (!userId) return context.html(signInFirst(origin), 401);
       const { owner, name } = context.req.param();
       const repository = written({ owner, name });
       const [reached] = await keptFor(database, userId, repository);
