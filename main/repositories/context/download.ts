@@ -13,28 +13,35 @@ import { readStored, writeStored } from './repository.ts';
 /** A request to the cloud; it throws for every answer outside 2xx. */
 export type RepositoryApi = (path: string, method?: Method, body?: unknown) => Promise<unknown>;
 
+/** The newest commit of each working copy whose whole history this run of the program has checked. */
+const checked = new Map<string, string>();
+
 /**
- * Walks the whole history behind a commit, each object checked against its id, and fetches what is not there.
- * Answers the commits of that history.
+ * Walks the history behind a commit, each object checked against its id, and fetches what is not there. It goes no
+ * further back than the copy's own commit where everything behind that one was checked before. Answers the commits on
+ * the way.
  */
 export async function downloadHistory(
   dir: string,
-  head: string,
+  { head, localHead }: { head: string; localHead: string | null },
   endpoint: string,
   api: RepositoryApi,
   progress?: (count: number) => void,
 ): Promise<Set<string>> {
+  const known = localHead !== head && checked.get(dir) === localHead ? localHead : undefined;
   const seen = new Set<string>();
   const commits = new Set<string>();
   let pending = [head];
   // The next objects are already on their way while the last ones are written.
   let writing: Promise<unknown> = Promise.resolve();
 
-  const accept = (id: string, data: Buffer) => {
+  const accept = (id: string, data: Buffer, isStored: boolean) => {
     const { type, refs } = decode(data, id);
     if (type === 'commit') commits.add(id);
     seen.add(id);
-    for (const ref of refs) if (!seen.has(ref)) pending.push(ref);
+    // A commit names its files first, and then those before it.
+    for (const ref of isStored && id === known ? refs.slice(0, 1) : refs)
+      if (!seen.has(ref)) pending.push(ref);
   };
 
   const fetchObjects = async (ids: string[]): Promise<void> => {
@@ -52,7 +59,7 @@ export async function downloadHistory(
     for (const { oid } of objects)
       if (!expected.delete(oid)) throw new Error('Unexpected repository object.');
     const received = objects.map(({ oid, data }) => ({ oid, data: Buffer.from(data, 'base64') }));
-    for (const { oid, data } of received) accept(oid, data);
+    for (const { oid, data } of received) accept(oid, data, false);
     await writing;
     writing = inGroups(received, ({ oid, data }) => writeStored(dir, oid, data));
     writing.catch(() => {});
@@ -68,7 +75,7 @@ export async function downloadHistory(
       for (const id of round) {
         if (seen.has(id)) continue;
         const stored = await readStored(dir, id);
-        if (stored) accept(id, stored);
+        if (stored) accept(id, stored, true);
         else missing.push(id);
       }
       if (missing.length) await fetchObjects(missing);
@@ -82,6 +89,7 @@ export async function downloadHistory(
   } finally {
     await writing;
   }
+  checked.set(dir, head);
   return commits;
 }
 

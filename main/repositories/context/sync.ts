@@ -50,7 +50,7 @@ export async function syncContextRepository(
     }
   }
 
-  const history = await downloadHistory(dir, head, endpoint, api, progress);
+  const history = await downloadHistory(dir, { head, localHead }, endpoint, api, progress);
   const rebuilt = async () => {
     const recovery = await recoverContextCheckout(dir, head);
     tellParked(endpoint, recovery, onSetAside);
