@@ -16,7 +16,7 @@ import {
 import { SiteCopyJobs } from './copies/jobs/index.ts';
 import { closeCopyPreviewWindow, openCopyPreviewWindow } from './local/preview-windows/index.ts';
 import type { Place } from './place.ts';
-import { keepsCopies } from './platform/index.ts';
+import { type DesktopPlatform, keepsCopies } from './platform/index.ts';
 import type { WebsiteSources } from './repositories/website-source/index.ts';
 import {
   CLONE_CONTEXT_CHANGED,
@@ -28,7 +28,8 @@ import type { SetupBackups, WorkflowSetups } from './setup/delivery/index.ts';
 import { createOnboardingFolders } from './setup/folders/index.ts';
 import type { AiProcesses } from './setup/launched-work/index.ts';
 
-interface Options extends Pick<Place, 'platform' | 'profileFile'> {
+interface Options extends Pick<Place, 'profileFile'> {
+  platform: DesktopPlatform;
   state: Pick<AppState, 'window'>;
   session: () => Session | undefined;
   deviceId: () => Promise<string>;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { app, BrowserWindow, clipboard, safeStorage, screen, shell } from 'electron';
+import { app, BrowserWindow, clipboard, safeStorage, shell } from 'electron';
 import { accountRequests, connectorRequests } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
@@ -7,7 +7,6 @@ import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale } from '../shared/texts/index.ts';
 import { studyDevice } from './account/device-id/index.ts';
 import { createDeviceSettings } from './account/device-settings/index.ts';
-import type { InterfaceLanguages } from './account/languages/index.ts';
 import type { PersonalServices } from './account/personal-services/index.ts';
 import { createAccount } from './account/session/index.ts';
 import {
@@ -28,8 +27,6 @@ import { createAiTools, isolatedCodexConfig } from './ai/providers/index.ts';
 import { push, signal } from './app/bridge/index.ts';
 import { createCloseQuestion } from './app/closing/index.ts';
 import { loadAutoUpdater, UpdateController } from './app/updates/index.ts';
-import { createAppWindow, createTabStripWindowDrag } from './app/window/index.ts';
-import { createState } from './base/state.ts';
 import { createChatRuns } from './chat/index.ts';
 import { ask, createCloudCall, tell } from './cloud/call/index.ts';
 import { createCloudGate } from './cloud/gate/index.ts';
@@ -41,8 +38,9 @@ import { createCopyServices } from './copy-services.ts';
 import { createHostingBrowser } from './hostings/browser/index.ts';
 import { connectorsWith, createHostingConnectors } from './hostings/guided-connections/index.ts';
 import { openLocalRuntimePreviewWindow } from './local/preview-windows/index.ts';
+import type { Opening } from './opening.ts';
 import type { Place } from './place.ts';
-import type { DeveloperProfile } from './platform/index.ts';
+import type { DesktopPlatform } from './platform/index.ts';
 import { checkoutGitHubSource, createWebsiteSources } from './repositories/website-source/index.ts';
 import { createContextUpgrade } from './setup/context-upgrade/index.ts';
 import { createWorkflowSetups } from './setup/delivery/index.ts';
@@ -56,11 +54,9 @@ import { startNativeSsh } from './website-access/relay/index.ts';
 export type Services = ReturnType<typeof createServices>;
 
 /** Builds every service with what it needs. None of them knows another. */
-export function createServices(place: Place) {
-  const { platform, packaged, profileFile, apiOrigin, appVersion } = place;
-  const state = createState();
-  /** What only the start can read from the disk. */
-  const profile: { developer?: DeveloperProfile; languages?: InterfaceLanguages } = {};
+export function createServices(place: Place, platform: DesktopPlatform, opening: Opening) {
+  const { packaged, profileFile, apiOrigin, appVersion } = place;
+  const { state, profile, closing, tabStripWindowDrag, appWindow } = opening;
   const developerProfile = () => profile.developer;
   /** The folder in which the AI tools work: every conversation has its working folder there. */
   const workingRoot = () => profile.developer?.workspace ?? profileFile('provider-workspace');
@@ -147,7 +143,8 @@ export function createServices(place: Place) {
     isAnswering,
   });
   const copies = createCopyServices({
-    ...place,
+    platform,
+    profileFile,
     state,
     session: account.session,
     deviceId,
@@ -362,18 +359,10 @@ export function createServices(place: Place) {
     conversationWhole: chatRuns.conversationWhole,
   });
 
-  const tabStripWindowDrag = createTabStripWindowDrag(() => screen.getCursorScreenPoint());
-  const appWindow = createAppWindow({
-    ...place,
-    chrome: platform.windowChrome,
-    state,
-    developerProfile: () => profile.developer !== undefined,
-    onBlur: (window) => tabStripWindowDrag(window, 'end'),
-    onClose: createCloseQuestion({
-      runs: state.runs,
-      pollingRuns: state.pollingRuns,
-      locale: () => profile.languages?.get(signedInPerson()) ?? defaultLocale,
-    }),
+  closing.ask = createCloseQuestion({
+    runs: state.runs,
+    pollingRuns: state.pollingRuns,
+    locale: () => profile.languages?.get(signedInPerson()) ?? defaultLocale,
   });
   /** Also of a reply that was started from a window that has been closed since. */
   const tellWindow = (event: RunEvent) => push(state.window?.webContents, 'onRunEvent', event);
@@ -449,7 +438,6 @@ export function createServices(place: Place) {
     identity,
     cloudGate,
     tabStripWindowDrag,
-    appWindow,
     hostingConnectors,
     serviceConnectors,
     registration,

@@ -1,24 +1,40 @@
-import { app, dialog } from 'electron';
+import { existsSync } from 'node:fs';
+import { app } from 'electron';
 import { SCHEME } from '../shared/product.ts';
-import { InterfaceLanguages } from './account/languages/index.ts';
-import { createQuitSequence } from './account/personal-services/index.ts';
-import { registrationIntent } from './account/sign-in/index.ts';
 import { createLinks } from './app/links/index.ts';
-import { stepAsideForUpdate, writeHandoff } from './app/updates/index.ts';
 import { announceOwnPage, serveOwnPage, setApplicationMenu } from './app/window/index.ts';
+import { createOpening } from './opening.ts';
 import type { Place } from './place.ts';
-import { readDeveloperProfile } from './platform/index.ts';
-import type { Services } from './services.ts';
+import type { Program } from './program.ts';
 
-/** Takes the app from its start to its quit. A second start hands over to the first and ends. */
-export function start(place: Place, services: Services) {
-  const { platform, userData, appVersion } = place;
-  const { state, appWindow, personalServices, updates } = services;
-  const links = createLinks({
-    ready: app.whenReady(),
-    isHandOff: (link) => registrationIntent(link) !== undefined,
-    receivers: [services.authClient.complete, services.registration.openRegistration],
-  });
+/** With one of these in its profile, the app looks first whether and how its window may open. */
+const DECIDING_FILES = ['update-installing.json', 'developer-runtime.json'];
+
+/**
+ * Takes the app from its start to its quit. A second start hands over to the first and ends. The window opens first; the
+ * rest of the program is loaded while the browser starts, and whoever needs it waits.
+ */
+export function start(place: Place) {
+  const opening = createOpening(place);
+  const { appWindow } = opening;
+  let program: Program | undefined;
+  let loading: Promise<Program> | undefined;
+  const load = () => {
+    loading ??= (async () => {
+      await app.whenReady();
+      const { createProgram } = await import('./program.ts');
+      program = await createProgram(place, opening);
+      return program;
+    })().catch((error) => {
+      // The shell tells the person of an error that nobody catches, and of no promise.
+      setImmediate(() => {
+        throw error;
+      });
+      throw error;
+    });
+    return loading;
+  };
+  const links = createLinks(async () => (await load()).links);
   if (!app.requestSingleInstanceLock()) return app.quit();
 
   announceOwnPage();
@@ -26,7 +42,7 @@ export function start(place: Place, services: Services) {
   if (process.defaultApp)
     app.setAsDefaultProtocolClient(SCHEME, process.execPath, [app.getAppPath()]);
   else app.setAsDefaultProtocolClient(SCHEME);
-  void app.whenReady().then(() => open(place, services));
+  void app.whenReady().then(open);
   links.openAmong(process.argv);
   app.on('open-url', (event, link) => {
     event.preventDefault();
@@ -38,68 +54,21 @@ export function start(place: Place, services: Services) {
     appWindow.show();
   });
   app.on('activate', appWindow.show);
-  app.on(
-    'before-quit',
-    createQuitSequence({
-      state,
-      account: services.account,
-      services: personalServices,
-      noteInstallation() {
-        const version = platform.updater.afterQuitInstall && updates.pendingInstall();
-        if (version) writeHandoff(userData, { version, from: appVersion, at: Date.now() });
-      },
-      closeBrowserBridge: () => platform.browserBridge.close(),
-      quit() {
-        // What still runs was waited for long enough: the window must not ask about it.
-        state.window?.destroy();
-        app.quit();
-      },
-    }),
-  );
+  // Before the program is there, nothing runs that a quit would have to end.
+  app.on('before-quit', (event) => program?.quit(event));
   app.on('window-all-closed', () => {
-    if (!platform.windowChrome.keepRunningWithoutWindows) app.quit();
+    if (!place.windowChrome.keepRunningWithoutWindows) app.quit();
   });
-}
 
-/** Reads what lies on the disk, and opens the window. */
-async function open(place: Place, services: Services) {
-  const { platform, packaged, servesBrowser, profileFile, userData, appVersion } = place;
-  const { state, profile, deviceSettings, appWindow, updates, aiTools } = services;
-  const { afterQuitInstall } = platform.updater;
-  if (await stepAsideForUpdate({ packaged, folder: userData, appVersion, afterQuitInstall })) {
-    state.steppingAside = true;
-    return app.quit();
+  async function open() {
+    const { packaged, windowChrome, pageFolder, developmentPage, profileFile } = place;
+    setApplicationMenu({ applicationMenu: windowChrome.applicationMenu, packaged });
+    serveOwnPage(pageFolder, load);
+    // A page from elsewhere would not wait for the program.
+    const opensLater =
+      developmentPage !== undefined || DECIDING_FILES.some((name) => existsSync(profileFile(name)));
+    if (opensLater && !(await load()).mayOpen) return;
+    const [, { begin }] = await Promise.all([appWindow.start(), load()]);
+    begin();
   }
-  void aiTools.endLeftBehind().catch((error) => {
-    console.error('What an earlier start has left running could not be ended.', error);
-  });
-  try {
-    profile.developer = await readDeveloperProfile(
-      profileFile('developer-runtime.json'),
-      platform.os,
-    );
-  } catch (error) {
-    dialog.showErrorBox(
-      'Developer profile could not start',
-      (error instanceof Error && error.message) ||
-        'Invalid developer runtime profile. No personal runtime was started.',
-    );
-    app.quit();
-    return;
-  }
-  await deviceSettings.initializeDeviceSettings(profileFile('device-settings.json'));
-  setApplicationMenu({ applicationMenu: platform.windowChrome.applicationMenu, packaged });
-  const languages = new InterfaceLanguages(profileFile('interface-languages.json'));
-  profile.languages = languages;
-  await languages.load();
-  serveOwnPage(place.pageFolder);
-  await appWindow.start();
-  if (servesBrowser) void platform.browserBridge.start().catch(() => {});
-  updates.start();
-  const resending = setInterval(services.personalServices.reconcileSupport, 30_000).unref();
-  // A quit that was only asked for may still be held back.
-  app.once('will-quit', () => {
-    clearInterval(resending);
-    updates.stop();
-  });
 }

@@ -7,6 +7,7 @@ import { OWN_PAGE } from './app/window/index.ts';
 import { safeToolMessage } from './base/errors/index.ts';
 import { createContextAvailabilityRequest } from './context/working-folder/index.ts';
 import type { Place } from './place.ts';
+import type { DesktopPlatform } from './platform/index.ts';
 import type { Services } from './services.ts';
 
 const COPY_UNFINISHED =
@@ -19,7 +20,11 @@ const CONNECTOR_UNFINISHED =
   'The connector request could not complete. Check your account access and try again.';
 
 /** Registers every request of the window with the service that answers it. */
-export function serveWindow({ platform, developmentPage }: Place, services: Services) {
+export function serveWindow(
+  { developmentPage }: Place,
+  platform: DesktopPlatform,
+  services: Services,
+) {
   const { state, identity, aiTools, chatRuns, deviceSettings, signedInPerson } = services;
 
   function trusted(event: BridgeEvent) {

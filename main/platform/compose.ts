@@ -9,7 +9,7 @@ import { macosLocalWordPress } from '../local/websites/index.ts';
 import { createLocalRepositories } from '../repositories/mirrors/index.ts';
 import { macosExecutionIsolation } from './execution-isolation.ts';
 import { macosProviderRuntime } from './macos-provider-runtime.ts';
-import type { DesktopPlatform, PlatformUpdater, ProviderRuntime, WindowChrome } from './record.ts';
+import type { DesktopPlatform, PlatformUpdater, ProviderRuntime } from './record.ts';
 import {
   unavailableBrowserBridge,
   unavailableExecutionIsolation,
@@ -44,12 +44,6 @@ const posixLocalSsh: DesktopPlatform['localSsh'] = {
   // The agent socket's path must stay short, and the system's own temporary folder is long on macOS.
   temporaryRoot: () => '/tmp',
 };
-const ordinaryWindow: WindowChrome = {
-  options: () => ({ titleBarStyle: 'default' }),
-  keepRunningWithoutWindows: false,
-  applicationMenu: false,
-};
-
 /** The record of a system, by the name that the process gives it. Building one starts nothing. */
 export function composeDesktopPlatform(
   systemName: string,
@@ -70,14 +64,6 @@ export function composeDesktopPlatform(
           sandboxLauncher,
         }),
         browserBridge: parts.browserBridge ?? unavailableBrowserBridge('macos'),
-        windowChrome: {
-          options: (developerProfile) => ({
-            titleBarStyle: developerProfile ? 'default' : 'hiddenInset',
-            trafficLightPosition: { x: 13, y: 13 },
-          }),
-          keepRunningWithoutWindows: true,
-          applicationMenu: true,
-        },
         signIn: { persistent: true },
         localSsh: posixLocalSsh,
         siteCopyNative: macosSiteCopyNative(localApp, sandboxLauncher),
@@ -94,7 +80,6 @@ export function composeDesktopPlatform(
         sandboxLauncher: '',
         localWordPress: unavailableLocalWordPress,
         browserBridge: unavailableBrowserBridge('windows'),
-        windowChrome: ordinaryWindow,
         signIn: { persistent: true },
         localSsh: { identity: 'file', temporaryRoot: tmpdir },
         siteCopyNative: unavailableSiteCopyNative('windows'),
@@ -110,7 +95,6 @@ export function composeDesktopPlatform(
         sandboxLauncher: '',
         localWordPress: unavailableLocalWordPress,
         browserBridge: unavailableBrowserBridge('linux'),
-        windowChrome: ordinaryWindow,
         signIn: { persistent: false },
         localSsh: posixLocalSsh,
         siteCopyNative: unavailableSiteCopyNative('linux'),
@@ -150,8 +134,7 @@ interface Surroundings {
 
 /**
  * The record this process runs with. An unpackaged build may take another system's record, so that every
- * feature can be worked on from one machine; whether the app stays without windows and how its menus
- * stand still follow the system it really runs on.
+ * feature can be worked on from one machine.
  */
 export function chooseDesktopPlatform(
   { systemName, packaged, environment }: Surroundings,
@@ -168,10 +151,8 @@ export function chooseDesktopPlatform(
         localHome: environment.TRELLANE_LOCAL_HOME,
       })
     : own;
-  const { keepRunningWithoutWindows, applicationMenu } = own.windowChrome;
   return {
     ...chosen,
-    windowChrome: { ...chosen.windowChrome, keepRunningWithoutWindows, applicationMenu },
     providerRuntime: withToolFolder(chosen.providerRuntime, environment.TRELLANE_AI_TOOLS),
   };
 }

@@ -32,7 +32,7 @@ test('what a system lacks says so with its own name', async () => {
   );
 });
 
-test('an unpackaged build may take another record, but lives as its own system does', () => {
+test('an unpackaged build may take another record', () => {
   const environment = {
     TRELLANE_PLATFORM: 'macos',
     TRELLANE_SHELL: '/bin/bash',
@@ -41,7 +41,6 @@ test('an unpackaged build may take another record, but lives as its own system d
   const here = { systemName: 'linux', environment };
   const borrowed = chooseDesktopPlatform({ ...here, packaged: false }, parts);
   expect(borrowed).toMatchObject({ os: 'macos', terminalShell: '/bin/bash' });
-  expect(borrowed.windowChrome.keepRunningWithoutWindows).toBe(false);
   const firstPlace = (platform: DesktopPlatform) =>
     platform.providerRuntime.candidates('claude-code', '/me')[0];
   expect(firstPlace(borrowed)).toBe('/tools/claude');

@@ -19,7 +19,6 @@ export interface DesktopPlatform {
   sandboxLauncher: string;
   localWordPress: LocalWordPress;
   browserBridge: BrowserBridge;
-  windowChrome: WindowChrome;
   signIn: { persistent: boolean };
   localSsh: { identity: 'agent' | 'file'; temporaryRoot(): string };
   siteCopyNative: SiteCopyNative;
@@ -31,16 +30,6 @@ export interface DesktopPlatform {
   /** Installs what agents read in a person's profile and returns the folder that holds it. */
   bundledCore: { prepare(base: string, identity: CoreIdentity): Promise<string> };
   updater: PlatformUpdater;
-}
-
-export interface WindowChrome {
-  options(developerProfile: boolean): {
-    titleBarStyle: 'hiddenInset' | 'default';
-    trafficLightPosition?: { x: number; y: number };
-  };
-  keepRunningWithoutWindows: boolean;
-  /** On macOS the application menu stands in the system's bar and holds the app's own entries. */
-  applicationMenu: boolean;
 }
 
 /** A process as the system lists it; `started` is in milliseconds, of which a system may know only the seconds. */

@@ -9,6 +9,8 @@ interface CloseQuestionOptions {
   locale: () => Locale;
 }
 
+export type CloseQuestion = ReturnType<typeof createCloseQuestion>;
+
 /** Closing the window stops whatever runs, so the person is asked first. */
 export const createCloseQuestion =
   ({ runs, pollingRuns, locale }: CloseQuestionOptions) =>

@@ -1,2 +1,2 @@
-export { createLinks } from './app-links.ts';
+export { createLinks, type LinkReceivers } from './app-links.ts';
 export { isInvitationLink } from './invitation-link.ts';

@@ -1,5 +1,5 @@
 import { BrowserWindow, shell } from 'electron';
-import type { WindowChrome } from '../../platform/index.ts';
+import type { WindowChrome } from './chrome.ts';
 import { addContextMenu } from './menus.ts';
 import { inCloud, opensOutside } from './outside-address.ts';
 import { OWN_PAGE } from './own-page.ts';

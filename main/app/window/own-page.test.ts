@@ -13,7 +13,7 @@ test('the page gets what belongs to it, and no other file', async () => {
   mkdirSync(join(folder, 'page/assets'), { recursive: true });
   for (const name of ['page/index.html', 'page/assets/index-a_1.js', 'page/notes.txt', 'secret.js'])
     writeFileSync(join(folder, name), name);
-  serveOwnPage(join(folder, 'page'));
+  serveOwnPage(join(folder, 'page'), async () => {});
   const serve = shell.handle.mock.lastCall?.[1] as Serve;
   const statusOf = async (path: string) =>
     (await serve({ url: new URL(path, OWN_PAGE).href })).status;

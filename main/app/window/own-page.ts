@@ -14,9 +14,10 @@ export function announceOwnPage() {
   ]);
 }
 
-/** Serves the page and what belongs to it, out of this folder alone. */
-export function serveOwnPage(folder: string) {
+/** Serves the page and what belongs to it, out of this folder alone, once everything is there that the page may ask. */
+export function serveOwnPage(folder: string, ready: () => Promise<unknown>) {
   protocol.handle(SCHEME, async ({ url }) => {
+    await ready();
     const [path = '', ending = ''] = PATH.exec(new URL(url).pathname) ?? [];
     const type = TYPES[ending];
     const file = type && (await readFile(join(folder, path)).catch(() => undefined));

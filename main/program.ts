@@ -1,0 +1,96 @@
+import { app, dialog } from 'electron';
+import { InterfaceLanguages } from './account/languages/index.ts';
+import { createQuitSequence } from './account/personal-services/index.ts';
+import { registrationIntent } from './account/sign-in/index.ts';
+import type { LinkReceivers } from './app/links/index.ts';
+import { stepAsideForUpdate, writeHandoff } from './app/updates/index.ts';
+import type { Opening } from './opening.ts';
+import { ownPlatform } from './own-platform.ts';
+import type { Place } from './place.ts';
+import { type DesktopPlatform, readDeveloperProfile } from './platform/index.ts';
+import { createServices, type Services } from './services.ts';
+import { serveWindow } from './window-requests.ts';
+
+export type Program = Awaited<ReturnType<typeof createProgram>>;
+
+/** Everything behind the window: what the app can do, and who answers the window's requests. */
+export async function createProgram(place: Place, opening: Opening) {
+  const { platform, servesBrowser } = ownPlatform(place);
+  const { userData, appVersion } = place;
+  const { state } = opening;
+  const services = createServices(place, platform, opening);
+  serveWindow(place, platform, services);
+  const { updates, personalServices, authClient, registration } = services;
+
+  const links: LinkReceivers = {
+    isHandOff: (link) => registrationIntent(link) !== undefined,
+    receivers: [authClient.complete, registration.openRegistration],
+  };
+  const quit = createQuitSequence({
+    state,
+    account: services.account,
+    services: personalServices,
+    noteInstallation() {
+      const version = platform.updater.afterQuitInstall && updates.pendingInstall();
+      if (version) writeHandoff(userData, { version, from: appVersion, at: Date.now() });
+    },
+    closeBrowserBridge: () => platform.browserBridge.close(),
+    quit() {
+      // What still runs was waited for long enough: the window must not ask about it.
+      state.window?.destroy();
+      app.quit();
+    },
+  });
+
+  return {
+    links,
+    quit,
+    /** False where the app ends without a window. */
+    mayOpen: await readProfile(place, platform, services),
+    /** What has time until the window's page is there. */
+    begin() {
+      if (servesBrowser) void platform.browserBridge.start().catch(() => {});
+      updates.start();
+      const resending = setInterval(personalServices.reconcileSupport, 30_000).unref();
+      // A quit that was only asked for may still be held back.
+      app.once('will-quit', () => {
+        clearInterval(resending);
+        updates.stop();
+      });
+    },
+  };
+}
+
+/** Reads what lies on the disk, and answers whether the app may open its window. */
+async function readProfile(place: Place, platform: DesktopPlatform, services: Services) {
+  const { packaged, profileFile, userData, appVersion } = place;
+  const { state, profile, deviceSettings, aiTools } = services;
+  const { afterQuitInstall } = platform.updater;
+  if (await stepAsideForUpdate({ packaged, folder: userData, appVersion, afterQuitInstall })) {
+    state.steppingAside = true;
+    app.quit();
+    return false;
+  }
+  void aiTools.endLeftBehind().catch((error) => {
+    console.error('What an earlier start has left running could not be ended.', error);
+  });
+  try {
+    profile.developer = await readDeveloperProfile(
+      profileFile('developer-runtime.json'),
+      platform.os,
+    );
+  } catch (error) {
+    dialog.showErrorBox(
+      'Developer profile could not start',
+      (error instanceof Error && error.message) ||
+        'Invalid developer runtime profile. No personal runtime was started.',
+    );
+    app.quit();
+    return false;
+  }
+  await deviceSettings.initializeDeviceSettings(profileFile('device-settings.json'));
+  const languages = new InterfaceLanguages(profileFile('interface-languages.json'));
+  profile.languages = languages;
+  await languages.load();
+  return true;
+}
