@@ -15,7 +15,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
@@ -298,6 +298,13 @@ test('a person’s own clone serves as the source wherever they got it, and no o
     expect([address, await adopt(address)]).toEqual([address, true]);
   for (const address of [`${kept}-2`, `https://other.example/@github.com/${name}`])
     expect([address, await adopt(address)]).toEqual([address, false]);
+
+  // As disks do that know no difference between capitals and small letters.
+  const asWritten = join(dirname(own), basename(own).toUpperCase());
+  symlinkSync(own, asWritten);
+  git('config', 'remote.origin.url', kept);
+  const bound = await sources.adopt({ orgId, siteId }, asWritten, signal, () => {});
+  expect(bound).toMatchObject({ bound: true, path: own });
 });
 
 test('a broken download leaves nothing half, and the next one succeeds', async () => {

@@ -36,6 +36,17 @@ export async function saveBindings(file: string, list: readonly WebsiteSourceBin
   await atomicFile(file, `${JSON.stringify(list, null, 2)}\n`);
 }
 
+const spelling = (path: string) => path.normalize().toLowerCase();
+
+/**
+ * A folder's path as the disk has it. Agents write capitals and accents in their own way, which Macs and Windows take for
+ * the same; where a comparison of both then looks for links, it would find one.
+ */
+export async function asStored(folder: string): Promise<string> {
+  const real = await realpath(folder).catch(() => folder);
+  return spelling(real) === spelling(folder) ? real : folder;
+}
+
 /** What a website's repository is at the moment. */
 export interface CurrentRepository {
   repository: string;

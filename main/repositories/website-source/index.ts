@@ -11,6 +11,7 @@ import {
 } from '../../base/errors/index.ts';
 import { exclusiveQueue } from '../../base/files/index.ts';
 import {
+  asStored,
   type CurrentRepository,
   problemOf,
   readBindings,
@@ -273,11 +274,12 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
   /** Binds a folder that the person has already. */
   function adopt(
     site: Site,
-    folder: string,
+    named: string,
     signal: AbortSignal,
     admit: (candidate: Candidate & { bound: true }) => void | Promise<void>,
   ) {
     return inTurn(async () => {
+      const folder = await asStored(named);
       known.clear();
       const now = await authorize(site, signal);
       const { person, repository } = now;
