@@ -72,6 +72,22 @@ test('a document is written, found by its words, changed and brought back', asyn
   await page.getByRole('button', { name: /holidays\.md/ }).waitFor();
 });
 
+test('what a colleague and a person write in one document at once is all there', async () => {
+  const { page } = started.app;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Edit or move').click();
+  const content = page.getByLabel('Content', { exact: true });
+  await content.fill('Closed on Friday.\n\nBread: 4\n');
+  await button('Save document').click();
+  await page.getByText('Bread: 4').waitFor();
+  await button('Edit or move').click();
+  await content.fill('Closed on Friday.\n\nBread: 5\n');
+  await colleagueSaves(started, 'notes/holidays.md', 'Closed on Monday.\n\nBread: 4\n');
+  await button('Save document').click();
+  await page.getByText('Bread: 5').waitFor();
+  await page.getByText('Closed on Monday.').waitFor();
+});
+
 test('what a colleague saves while a document is edited is not written over', async () => {
   const { page } = started.app;
   const button = (name: string) => page.getByRole('button', { name, exact: true });

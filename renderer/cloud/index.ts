@@ -6,9 +6,10 @@ export {
   githubSignInEvent,
   invalidateAccountApiReads,
   invalidateApiReads,
+  outdatedEvent,
   sessionEndedEvent,
 } from './api.ts';
-export { isSuperseded, transientApiError, workspaceIsClosed } from './api-error.ts';
+export { isOutdated, isSuperseded, transientApiError, workspaceIsClosed } from './api-error.ts';
 export { answerAfter, keepAnswer, keptAnswer } from './kept-answers.ts';
 export { retryRequest } from './retry-request.ts';
 export { thisDevice } from './this-device.ts';

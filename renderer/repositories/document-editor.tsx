@@ -1,10 +1,10 @@
 import { useState } from 'react';
-import { type CloudDocument, documentRequests } from '../../shared/cloud/index.ts';
-import { ask } from '../cloud/index.ts';
+import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { Button, DialogFooter, Failure, Modal, TextareaField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { LeftDraft, useDraft } from '../window/index.ts';
 import { tellDocumentsChanged } from './access.ts';
+import { type EditedDocument, saveDocument } from './save-document.ts';
 
 type DocumentEditorProps = {
   /** What was typed stays while it is closed. */
@@ -22,12 +22,19 @@ type DocumentEditorProps = {
 export function DocumentEditor(props: DocumentEditorProps) {
   const { open, orgId, siteId, document, onSaved, onReturnFocus } = props;
   const t = useT();
-  const draft = useDraft(`document:${orgId}:${siteId}:${document?.id ?? 'new'}`, () => ({
-    path: document?.path ?? 'notes/new-document.md',
-    title: document?.title ?? t('common.InspectorNewDocument'),
-    content: document?.content ?? '',
-    ...(document && { id: document.id, revision: document.revision }),
-  }));
+  const draft = useDraft<EditedDocument>(
+    `document:${orgId}:${siteId}:${document?.id ?? 'new'}`,
+    () => {
+      if (!document)
+        return {
+          path: 'notes/new-document.md',
+          title: t('common.InspectorNewDocument'),
+          content: '',
+        };
+      const { id, revision, path, title, content } = document;
+      return { id, revision, path, title, content, common: { path, title, content } };
+    },
+  );
   const { path, title, content } = draft.fields;
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
@@ -36,11 +43,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
     setBusy(true);
     setError('');
     try {
-      const saved = await ask(documentRequests.save, {
-        org: orgId,
-        site: siteId,
-        body: draft.fields,
-      });
+      const saved = await saveDocument({ org: orgId, site: siteId }, draft.fields);
       draft.saved();
       await tellDocumentsChanged({ orgId, siteId });
       onSaved(saved);
@@ -72,7 +75,8 @@ export function DocumentEditor(props: DocumentEditorProps) {
           save();
         }}
       >
-        <LeftDraft draft={draft} />
+        {/* As long as saving may join both, nothing has to be replaced. */}
+        <LeftDraft draft={{ ...draft, replaceNewer: error ? draft.replaceNewer : undefined }} />
         <TextField
           label={t('common.InspectorFolderAndFilename')}
           required

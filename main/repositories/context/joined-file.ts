@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { readableText, safeContextPath } from '../../../shared/cloud/index.ts';
 import { blobId } from '../../../shared/git/index.ts';
+import { joinTexts } from '../../../shared/join-texts.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
-import { joinTexts } from './join-texts.ts';
 import { readBlob, type TrackedFile } from './repository.ts';
 
 /** Both changes of a common version in one text; nothing where they exclude each other, or one is no text. */
