@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { BackgroundChatScope, forgetConversations, ProviderInteraction } from '../chat/index.tsx';
+import { outdatedEvent } from '../cloud/index.ts';
 import { AccountHome } from '../console/index.tsx';
 import { AccountConnectionsProvider } from '../github/index.tsx';
 import { HostingRunsProvider } from '../guided-connections/index.ts';
@@ -17,6 +18,7 @@ import {
   type Navigate,
   SetupVisitContext,
   useStore,
+  useWindowEvent,
   WindowContexts,
   WindowStore,
 } from '../window/index.ts';
@@ -62,6 +64,7 @@ export function App() {
   });
   useTaskTick(state, !loading);
   useForegroundRefresh(store, state, refreshProvider);
+  useWindowEvent(outdatedEvent, () => store.refresh({ silent: true }));
   useEffect(() => {
     // On the web a workspace can be named in the address, before anybody is known.
     store.refresh();
