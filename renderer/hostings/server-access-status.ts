@@ -15,7 +15,10 @@ export function serverAccessStatus(
 ): { label: LabelKey; checkedAt?: string | undefined } {
   const { ssh } = hosting.connection;
   const access = ownAccesses(hosting.connection)[serverId];
-  if (access?.pendingFingerprint) return { label: 'websites.HostingServersOtherIdentity' };
+  // The hosting's own access forgets the identity that it trusted. Where a website works, there was one.
+  const isOther = !access && server.isAlone && server.isUsed && ssh?.pendingFingerprint;
+  if (access?.pendingFingerprint || isOther)
+    return { label: 'websites.HostingServersOtherIdentity' };
   if (access?.verifiedAt)
     return {
       label: 'websites.hostinginventoryConnectionEstablished',
