@@ -45,18 +45,22 @@ const sides = {
   },
   cloud: nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }),
   // The AI tools are asked for their version at every turn.
-  'stand-ins': nodeProgram(
-    'stand-ins',
-    {
-      claude: join(root, 'stand-ins/ai/claude.ts'),
-      codex: join(root, 'stand-ins/ai/codex.ts'),
-      'example-servers': join(root, 'stand-ins/website-server/program.ts'),
-      'example-names': join(root, 'stand-ins/example-names.ts'),
-      'local-app': join(root, 'stand-ins/local-app/program.ts'),
-      wp: join(root, 'stand-ins/website-server/wp.ts'),
-    },
-    ['zod'],
-  ),
+  'stand-ins': {
+    ...nodeProgram(
+      'stand-ins',
+      {
+        claude: join(root, 'stand-ins/ai/claude.ts'),
+        codex: join(root, 'stand-ins/ai/codex.ts'),
+        'example-servers': join(root, 'stand-ins/website-server/program.ts'),
+        'example-names': join(root, 'stand-ins/example-names.ts'),
+        'local-app': join(root, 'stand-ins/local-app/program.ts'),
+        wp: join(root, 'stand-ins/website-server/wp.ts'),
+      },
+      ['zod', 'ssh2'],
+    ),
+    // The providers' servers take commands as long as others do.
+    plugins: [sshPackets()],
+  },
   // Stands alone where it is put.
   'mac-app': nodeProgram('mac-app', { 'ship-it': join(root, 'stand-ins/mac-app/ship-it.ts') }),
   // Node alone finds it as the package `electron` of the main process; Electron itself brings its own.
