@@ -131,6 +131,24 @@ test.each(['en', 'uk'] as const)(
   },
 );
 
+test('the chosen tab of a page is in sight, however it was chosen', async () => {
+  const { page } = await example.open({ size: { width: 560, height: 560 } });
+  await page.getByRole('button', { name: 'Toggle navigation' }).click();
+  await page.getByRole('button', { name: 'Settings for Harbor Bakery' }).click();
+  const tabs = page.getByRole('main').getByRole('tablist');
+  await tabs.waitFor();
+  const hidden = () =>
+    tabs.evaluate((list) => {
+      const chosen = list.querySelector('[aria-selected=true]')?.getBoundingClientRect();
+      return chosen && Math.max(0, chosen.right - list.getBoundingClientRect().right);
+    });
+  for (const section of ['sharing', 'overview']) {
+    await page.goto(`${example.cloud.origin}/#/website-settings?section=${section}`);
+    await tabs.locator(`[aria-selected=true][aria-controls$=${section}]`).waitFor();
+    await expect.poll(hidden).toBe(0);
+  }
+});
+
 test.each(['en', 'uk'] as const)(
   'every Action takes as much room as any other (%s)',
   async (language) => {

@@ -11,6 +11,7 @@ export default {
   AppSigningOut: 'Signing out…',
   AppTryAgain: 'Try again',
   tryAgainSentence: 'Try again.',
+  noAnswerInTime: 'Trellane did not answer in time.',
   AppActionsAgentsAndAutoRun: 'Actions, agents and auto-run',
   AppYourWorkspaceIsWaiting: 'Your workspace is waiting',
   AppOpenTheInvitationFromYourWorkspace:

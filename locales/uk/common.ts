@@ -14,6 +14,7 @@ export default {
   AppSigningOut: 'Виходимо…',
   AppTryAgain: 'Спробувати ще раз',
   tryAgainSentence: 'Спробуйте ще раз.',
+  noAnswerInTime: 'Trellane не відповів вчасно.',
   AppActionsAgentsAndAutoRun: 'Дії, агенти й автоматичний запуск',
   AppYourWorkspaceIsWaiting: 'Робочий простір чекає на вас',
   AppOpenTheInvitationFromYourWorkspace:

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { SiteConnectorEntry } from '../../shared/cloud/index.ts';
-import { Alert, AlertDescription, Badge, Button, TextareaField } from '../kit/index.ts';
+import { Badge, Button, Failure, TextareaField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useNavigation } from '../window/index.ts';
 import { connectorInfo } from './catalogue.ts';
@@ -48,20 +48,19 @@ export function ConnectorSetting(props: ConnectorSettingProps) {
         <span className="text-muted">{connectorSummary(entry)}</span>
       </header>
       {binding?.attention && (
-        <Alert variant="destructive">
-          <AlertDescription>
-            {t(
-              binding.attention === 'account'
-                ? 'connections.siteConnectorsAttentionAccount'
-                : 'connections.siteConnectorsAttentionResource',
-            )}
-            {binding.attention === 'account' && (
-              <Button variant="link" onClick={() => navigate('connectors')}>
-                {t('connections.siteConnectorsManageAccounts')}
-              </Button>
-            )}
-          </AlertDescription>
-        </Alert>
+        <Failure
+          text={t(
+            binding.attention === 'account'
+              ? 'connections.siteConnectorsAttentionAccount'
+              : 'connections.siteConnectorsAttentionResource',
+          )}
+        >
+          {binding.attention === 'account' && (
+            <Button variant="link" onClick={() => navigate('connectors')}>
+              {t('connections.siteConnectorsManageAccounts')}
+            </Button>
+          )}
+        </Failure>
       )}
       {!canEdit && isUsed && (
         <dl>

@@ -113,7 +113,12 @@ export function WorkspaceAccounts({ connector, canManage, onChanged }: Workspace
       titleRef={heading}
       actions={
         canManage && (
-          <Button disabled={!mayConnect} onClick={() => signIn()}>
+          <Button
+            // People connect Figma for themselves first.
+            variant={provider === 'figma' ? 'outline' : 'default'}
+            disabled={!mayConnect}
+            onClick={() => signIn()}
+          >
             {t('connections.accountsAdd')}
           </Button>
         )

@@ -2,6 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
+import { english } from '../../locales/index.ts';
 import { Failure } from './failure.tsx';
 import { SaidOnce } from './said-once.tsx';
 
@@ -39,4 +40,19 @@ test('what fails for one reason is said once, by the first on the screen, and re
   await act(() => root.render(screen('', 'Unread. Try again.')));
   expect(said()).toEqual(['Unread. Try again', 'Unreachable.']);
   act(() => root.unmount());
+});
+
+test('of a read that got no answer nothing is left to be checked', async () => {
+  const late = english.common.ownedTrellaneDidNotAnswerInTime75;
+  const place = document.createElement('div');
+  await act(() =>
+    createRoot(place).render(
+      <>
+        <Failure text={late} />
+        <Failure text={late} retry={() => {}} />
+      </>,
+    ),
+  );
+  const said = [...place.children].map(({ textContent }) => textContent);
+  expect(said).toEqual([late, 'Trellane did not answer in time. Try again']);
 });

@@ -22,7 +22,10 @@ type FailureProps = {
 /** Says in a sentence what could not be done, as soon as there is one, and offers to try again. */
 export function Failure({ text, retry, retryText, className, children }: FailureProps) {
   const t = useT();
-  const words = text ? errorText(text) : '';
+  const said = text ? errorText(text) : '';
+  // Only something that was to be done may have been done all the same.
+  const isLateRead = retry !== undefined && said === t('common.ownedTrellaneDidNotAnswerInTime75');
+  const words = isLateRead ? t('common.noAnswerInTime') : said;
   const { place, isSaid, retryAll } = useSaidOnce(words, retry);
   const [isRetrying, setRetrying] = useState(false);
   useKeptFocus(isRetrying);

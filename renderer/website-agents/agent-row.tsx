@@ -48,11 +48,12 @@ export function AgentRow(props: AgentRowProps) {
             {t('actions.ScheduledAgents72')} {uiLabel(instance.latest_run.status)}
           </p>
         )}
-        {connected?.missing_model && (
-          <p role="status" className="text-danger text-small">
-            {t('actions.agentModelNowhere', { model: connected.missing_model })}
-          </p>
-        )}
+        <Failure
+          text={
+            connected?.missing_model &&
+            t('actions.agentModelNowhere', { model: connected.missing_model })
+          }
+        />
         <Failure text={problem} />
       </div>
       <div className="flex flex-wrap gap-2">

@@ -104,10 +104,7 @@ export function ProblemReportCard({ report, local, reload }: ProblemReportCardPr
       {local?.status === 'rejected' && !isSent && (
         <p>{t('chat.ChatBugReportSupportDeclinedThisSubmissionReviewThe')}</p>
       )}
-      <Failure
-        text={cannotDismiss && t('chat.ChatBugReportCouldNotDismissThisReportTry')}
-        retry={dismiss}
-      />
+      <Failure text={cannotDismiss && t('chat.ChatBugReportCouldNotDismissThisReportTry')} />
       {isSent && (
         <p>
           {t('chat.ChatBugReportReportSentReference')}{' '}
