@@ -361,6 +361,34 @@ test('a client is let into the repository of their website by whoever has it at 
   expect(await verify()).toMatchObject({ status: 200 });
 });
 
+test('a repository that the service has kept itself before stays usable, until the one at GitHub takes its place', async () => {
+  const name = { owner: 'robin-vale', name: 'pinewood' };
+  const folder = join(gitHubFolder, 'robin-vale/pinewood.git');
+  const [first] = gitHub.world.records.repositories;
+  const source = first ? gitHub.world.folderOf(first) : '';
+  execFileSync('git', ['clone', '-q', '--bare', source, folder]);
+  await cloud.database.insertInto('github_repositories').values(name).execute();
+  const { id: site } = await cloud.database
+    .selectFrom('websites')
+    .select('id')
+    .where('name', '=', 'Pinewood Dental')
+    .executeTakeFirstOrThrow();
+  await cloud.database
+    .insertInto('website_repositories')
+    .values({ ...name, site_id: site, branch: 'main' })
+    .execute();
+  const pinewood = { ...place, site };
+  const repository = 'robin-vale/pinewood';
+  const kept = await robin.ask(websiteSourceRequests.tree, pinewood);
+  expect(kept).toMatchObject({ repository });
+
+  const { id } = await gitHub.world.create('robin-vale', 'pinewood');
+  expect(await robin.ask(websiteSourceRequests.tree, pinewood)).toEqual(kept);
+  await robin.ask(websiteSourceRequests.bind, { ...pinewood, body: { repository } });
+  const bound = await robin.ask(websiteSourceRequests.binding, pinewood);
+  expect(bound).toMatchObject({ repository, id: `${id}` });
+});
+
 const undone: (() => void)[] = [];
 /** Changes something there for a while. */
 function set<Thing extends object>(thing: Thing, change: Partial<Thing>) {
