@@ -49,6 +49,7 @@ export function gitHubClient({
     oauth: { clientId, clientSecret },
     Octokit: Client,
   });
+  const holding = (token: string) => new Client({ auth: token });
   return {
     /** Where people read and sign in. */
     web,
@@ -57,11 +58,11 @@ export function gitHubClient({
     /** The same, also for addresses that GitHub's description of its interface leaves out. */
     async asApp() {
       const { token } = (await app.octokit.auth({ type: 'app' })) as { token: string };
-      return new Client({ auth: token });
+      return holding(token);
     },
     sign: app.oauth,
-    person: (token: string) => new Client({ auth: token }),
-    installation: (token: string) => new Client({ auth: token }),
+    person: holding,
+    installation: holding,
   };
 }
 
