@@ -139,12 +139,17 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect.poll(() => existsSync(siteFile(path)), { timeout: 60_000 }).toBe(true);
 
   test('changes its website, and is verified by a second run', async () => {
-    const details = "```\nwp option update blogname 'A new name'\n```";
+    const details =
+      "#told skills and agents are under\n\n```\nwp option update blogname 'A new name'\n```";
     const codex = { provider: 'codex', model: 'gpt-5.1-codex' };
-    const { id, read } = await approved({ details }, codex);
+    const { id, read, watch } = await approved({ details }, codex);
     const desk = computer();
     expect(await desk.next()).toEqual({ id, finished: true });
     expect(readFileSync(siteFile('../site-data.json'), 'utf8')).toContain('A new name');
+    // Its instructions link to procedures, which it has to find.
+    const [, skills = ''] =
+      /agents are under (.*?\/cores\/\w+)/.exec(JSON.stringify(await watch())) ?? [];
+    expect(existsSync(join(skills, 'system-skills/brightfen-project/update.md'))).toBe(true);
     expect(await read()).toMatchObject({ status: 'in_progress', phase: 'qa' });
     expect(await desk.next()).toEqual({ id, finished: true });
     expect(await read()).toMatchObject({ status: 'ready_for_review' });

@@ -50,7 +50,7 @@ export async function workOnAction(
   if (isUndelivered) question = UNDELIVERED;
   if (action.phase === 'execute' && !reviewed)
     for (const command of commandsIn(message)) {
-      const output = await onWebsite(turn, asInstructed(turn, command));
+      const output = await onWebsite(turn, await asInstructed(turn, command));
       say(`${command}\n${output ?? REFUSED}\n`);
       question = output === undefined ? REFUSED : undefined;
     }
@@ -84,9 +84,12 @@ const commandsIn = (message: string) =>
   [...message.matchAll(/^```.*\n([\s\S]*?)^```/gm)].map(([, block = '']) => block.trim());
 
 /** An update goes as the agent is told to do it: with the way back prepared, and taken where the website breaks. */
-function asInstructed({ instructions }: Turn, command: string): string {
+async function asInstructed({ instructions }: Turn, command: string): Promise<string> {
   const [, kind, name] = /^wp (plugin|theme) update ([\w-]+)$/.exec(command) ?? [];
-  const update = /^bash <<"END"\nkind=.*?^END$/ms.exec(instructions)?.[0];
+  const [, core = ''] = /skills and agents are under (.+\/cores\/\w+)\./.exec(instructions) ?? [];
+  const guide = join(core, 'system-skills/brightfen-project/update.md');
+  const text = kind && core ? await readFile(guide, 'utf8') : '';
+  const update = /^bash <<"END"\nkind=.*?^END$/ms.exec(text)?.[0];
   if (!kind || !update) return command;
   return update.replace(/^kind=.*$/m, `kind=${kind}`).replace(/^name=.*$/m, `name=${name}`);
 }

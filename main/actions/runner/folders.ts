@@ -3,10 +3,13 @@ import { join } from 'node:path';
 import { asSent, attemptRequests } from '../../../shared/cloud/index.ts';
 import { ask, boundTo, type CloudCall } from '../../cloud/call/index.ts';
 import { createContextSave } from '../../context/save/index.ts';
+import { whereSkillsLie } from '../../context/working-folder/index.ts';
 import { type ActionAccess, type Attempt, targetOf } from './attempt.ts';
 
 interface WorkingFolder {
   folder: string;
+  /** Tells the agent where the procedures lie whole. */
+  skills?: string;
   /** Lets the agent's commands reach the website's server. */
   startSsh?(): Promise<void>;
   /** Brings what the agent changed in the website's documents to the cloud. */
@@ -71,6 +74,7 @@ export async function conversationFolder(
 
   return {
     folder,
+    skills: whereSkillsLie(root, identity),
     async startSsh() {
       await access.startSsh({
         cwd: folder,

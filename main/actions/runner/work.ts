@@ -50,7 +50,7 @@ export async function carryOut(attempt: Attempt) {
       ? 'Preparing the website context and connection.'
       : 'Loading the approved task context.',
   );
-  const { folder, startSsh, saveContext } = executes
+  const { folder, skills, startSsh, saveContext } = executes
     ? await conversationFolder(attempt, access)
     : await ownFolder(attempt);
   const source = phase === 'prepare' ? await layOutSource(attempt, folder) : undefined;
@@ -65,7 +65,7 @@ export async function carryOut(attempt: Attempt) {
     run: {
       selection,
       cwd: folder,
-      instructions: `${phaseInstructions(task)}${source?.localSource ? IN_WORKING_COPY : ''}`,
+      instructions: `${phaseInstructions(task)}${source?.localSource ? IN_WORKING_COPY : ''}${skills ? `\n\n${skills}` : ''}`,
       tools: readTools(attempt, session),
     },
     chatId: session.chatId,

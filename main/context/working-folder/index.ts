@@ -8,5 +8,6 @@ export {
   chatProviderPrompts,
   type GrantedAccess,
   websiteProviderContext,
+  whereSkillsLie,
 } from './turn-context.ts';
 export { terminalWebsite } from './website.ts';

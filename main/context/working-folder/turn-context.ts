@@ -78,6 +78,10 @@ export function chatProviderPrompts(
   };
 }
 
+/** Where an agent finds the files that its instructions link to. */
+export const whereSkillsLie = (root: string, identity: { userId: string; orgId: string }) =>
+  `Brightfen skills and agents are under ${coreIn(brightfenProfile(root, identity))}.`;
+
 /** The text that the AI tool gets beside its instructions: where things lie, and what it would read first. */
 export async function websiteProviderContext(
   root: string,
@@ -106,7 +110,7 @@ export async function websiteProviderContext(
     `Brightfen entry point: ${core}/brightfen.md`,
     `Website entry point: ${folder}/trellane.md`,
     `Website working directory: ${folder}`,
-    `Read useful files as needed with the CLI’s native Read tool (Glob and Grep where available). To list a folder, run one plain read-only command on its full literal path, such as ls -R "<path>". Reading the Brightfen skills and this working directory this way never asks the person; a command that sets a shell variable, changes directory or chains several commands makes the person approve it, so never read them that way. Resolve links in the entries relative to their own directories. Brightfen skills and agents are under ${core}. User preferences are under ${profile}/user.`,
+    `Read useful files as needed with the CLI’s native Read tool (Glob and Grep where available). To list a folder, run one plain read-only command on its full literal path, such as ls -R "<path>". Reading the Brightfen skills and this working directory this way never asks the person; a command that sets a shell variable, changes directory or chains several commands makes the person approve it, so never read them that way. Resolve links in the entries relative to their own directories. ${whereSkillsLie(root, identity)} User preferences are under ${profile}/user.`,
     websiteSkillsOnly
       ? 'Read website-context.md for the verified website skill list. Existing personal provider skills follow the provider settings.'
       : `Installed user skills are under ${profile}/user/skills.`,
