@@ -140,6 +140,12 @@ app.on('exit', (code) => {
 
 /** Gives the example websites their servers. Answers how other programs find them, and does not wait for more. */
 async function startExampleServers() {
+  if (process.platform === 'win32') {
+    console.log(
+      'The example websites have no server on Windows. Connect one of your own to try it.',
+    );
+    return undefined;
+  }
   const folder = join(workFolder, 'website-server');
   installSshServer();
   const child = spawn(
