@@ -159,8 +159,10 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
     const candidates = await Promise.all(
       found.candidates.map(async (candidate) => {
         const { path } = candidate;
-        const isOthers = path !== own && (await standingAt(preparedFolder(path)));
-        return isOthers ? { ...candidate, preparedByOthers: true } : candidate;
+        const isOthers = own !== undefined && path !== own;
+        return isOthers && (await standingAt(preparedFolder(path)))
+          ? { ...candidate, preparedByOthers: true }
+          : candidate;
       }),
     );
     await call.context();
