@@ -9,6 +9,7 @@ import {
   sshChannelParts,
   type User,
 } from '../../shared/cloud/index.ts';
+import { gatherWrites } from '../../shared/gathered-writes.ts';
 import { SCHEME } from '../../shared/product.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
@@ -128,7 +129,7 @@ export class WebsiteServers {
     }
     const headers = new Headers({ cookie: request.headers.cookie ?? '' });
     const serve = () =>
-      this.#sockets.handleUpgrade(request, socket, head, (connection) =>
+      this.#sockets.handleUpgrade(request, gatherWrites(socket), head, (connection) =>
         this.#serve(connection, parts, headers),
       );
     const others = this.#options.others();

@@ -1,5 +1,6 @@
 import { connect } from 'node:net';
 import ssh2, { type Client, type ClientChannel, type PseudoTtyOptions } from 'ssh2';
+import { gatherWrites } from '../../shared/gathered-writes.ts';
 import { fingerprintOf, type ServerSignIn } from './place.ts';
 import { InnerAddress, type Reach } from './reach.ts';
 
@@ -161,7 +162,7 @@ function signIn(reach: Reach, server: ServerSignIn, gone: () => void): Promise<C
       answer(prompts.map(() => ('password' in secret ? secret.password : ''))),
     );
     client.connect({
-      sock: connect(reach.to(hostname, port)),
+      sock: gatherWrites(connect(reach.to(hostname, port))),
       username,
       ...secret,
       tryKeyboard: 'password' in secret,

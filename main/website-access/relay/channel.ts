@@ -71,9 +71,12 @@ export function relayChannel(
     if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
   };
   const sendInput = ({ data, end }: { data: Buffer; end: number }) => {
-    send({ type: 'input', data: data.toString('base64') });
+    if (socket?.readyState !== WebSocket.OPEN) return;
+    // Whole files go this way, and nothing in Base64 has to be looked through for what JSON can't hold.
+    const message = `{"type":"input","data":"${data.toString('base64')}"}`;
+    socket.send(Buffer.from(message, 'latin1'), { binary: false });
     // The server answers a ping when it has passed on all input before it.
-    if (socket?.readyState === WebSocket.OPEN) socket.ping(String(end));
+    socket.ping(String(end));
   };
   const explain = (text: string) => {
     // In a terminal a line feed alone would leave the next line where this one ends.

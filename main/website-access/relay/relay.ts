@@ -9,6 +9,7 @@ import {
   type SshChannelRequest,
   sshChannelPath,
 } from '../../../shared/cloud/index.ts';
+import { gatherWrites } from '../../../shared/gathered-writes.ts';
 import type { Session as Person } from '../../account/session/index.ts';
 import { runFolder } from '../../base/files/index.ts';
 import type { DesktopPlatform } from '../../platform/index.ts';
@@ -93,7 +94,9 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
   });
 
   // Each small message of a sign-in would otherwise wait for the answer to the one before.
-  const listener = createServer({ noDelay: true }, (socket) => server.injectSocket(socket));
+  const listener = createServer({ noDelay: true }, (socket) =>
+    server.injectSocket(gatherWrites(socket)),
+  );
 
   const isClosed = () => closed || signal.aborted;
   const channels: ChannelHost = {
@@ -109,6 +112,7 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
         perMessageDeflate: false,
         generateMask: unmasked,
       });
+      socket.on('upgrade', (answer) => gatherWrites(answer.socket));
       sockets.add(socket);
       socket.on('close', () => sockets.delete(socket));
       return socket;
