@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { cpSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { seal } from '../browser-extension/seal.ts';
 import type { TestCloud } from '../cloud/test-cloud.ts';
@@ -108,6 +110,19 @@ test.skipIf(!hasSshServer)(
       error: expect.stringContaining('did not return a usable SSH login'),
     });
     expect((await context()).sites).toHaveLength(3);
+
+    // A staging website beside it is reached by the live one's access: the hosting has none of its own.
+    const live = (await context()).sites.find(({ id }) => id === tidemill);
+    const folder = dirname(live?.connection.sitePath ?? '');
+    cpSync(folder, `${folder}.staging`, { recursive: true });
+    const staging = await agent('site.create', {
+      hostingId: place.hosting,
+      name: 'Tide Mill staging',
+      url: 'https://staging.tidemill.example',
+      sitePath: join(`${folder}.staging`, basename(live?.connection.sitePath ?? '')),
+      stagingOf: tidemill,
+    });
+    expect(staging).toMatchObject({ state: 'succeeded' });
 
     const recheck = () => person.ask(admToolsRequests.recheck, place);
     expect(await recheck()).toEqual({ ok: true });
