@@ -157,12 +157,12 @@ const personId = async () =>
   ).id;
 
 /** Saves a change as an Action does. */
-async function save(content: string, path = 'notes.txt') {
+async function save(content: string, path = 'notes.txt', parent?: string) {
   const id = await personId();
   const { repository, branch } = await websiteSource(cloud, place.site, id, 'write');
   return repository.commit({
     branch,
-    parent: await repository.headOf(branch),
+    parent: parent ?? (await repository.headOf(branch)),
     message: content,
     author: { id, name: 'Robin Vale', email: EXAMPLE_ACCOUNT },
     files: [{ path, content }],
@@ -222,8 +222,12 @@ test('each of GitHub’s bad days gets one sentence, and nothing is lost', async
   expect(log()).toEqual(before);
   await save('after all');
   set(world, { hangsUp: true });
-  await save('answered by nobody');
+  const newest = log()[0]?.slice(0, 40);
+  const saved = await save('answered by nobody');
   restore();
+  // Whoever has not heard of it says it again.
+  aMinuteLater();
+  expect(await save('answered by nobody', 'notes.txt', newest)).toBe(saved);
   expect(log()).toHaveLength(before.length + 2);
 });
 

@@ -39,6 +39,7 @@ export interface Repository {
   search(branch: string, query: string): Promise<Found>;
   /**
    * Commits changed and new files on top of a commit, and answers the new one. Refused when the branch has moved on.
+   * Called again: answers the one that is there.
    */
   commit(change: Change): Promise<string>;
 }
@@ -73,6 +74,10 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
       (commit) => commit.trim(),
       () => undefined,
     );
+
+  /** What a commit says, but for when and by whom. */
+  const workOf = async (commit: string) =>
+    (await git(folder, 'cat-file', 'commit', commit)).replace(/^(author|committer) .*\n/gm, '');
 
   async function headOf(branch: string) {
     await origin?.bring(branch);
@@ -149,6 +154,11 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
           // What has come from there meanwhile holds this commit, too.
           if (!origin) throw movedOn();
         });
+      } catch (error) {
+        // Whoever has not heard that it was saved says it again.
+        const there = isMovedOn(error) && (await headOf(branch));
+        if (there && (await workOf(there)) === (await workOf(commit.trim()))) return there;
+        throw error;
       } finally {
         await git(folder, 'update-ref', '-d', aside);
       }
@@ -157,8 +167,9 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
   };
 }
 
-export const movedOn = () =>
-  new Refusal(409, 'This repository has newer changes. Try again with its newest version.');
+const MOVED_ON = 'This repository has newer changes. Try again with its newest version.';
+export const movedOn = () => new Refusal(409, MOVED_ON);
+const isMovedOn = (error: unknown) => error instanceof Refusal && error.message === MOVED_ON;
 
 interface Aside {
   aside: string;

@@ -84,9 +84,10 @@ export function createCache(store: Caching) {
   return (repository: RepositoryPlace): { folder: string; origin: Origin } => {
     const folder = join(store.folder, `${repository.github_id}.git`);
 
+    const keyOf = (branch: string) => `${repository.github_id} ${branch}`;
     const origin: Origin = {
       async bring(branch) {
-        const key = `${repository.github_id} ${branch}`;
+        const key = keyOf(branch);
         const last = fetched.get(key);
         if (last && Date.now() - last.at < FRESH) return inTime(last.end);
         const end = alone(repository, () => fetchBranch(repository, folder, branch));
@@ -141,7 +142,11 @@ export function createCache(store: Caching) {
           const order = ['push', '--porcelain', lease, address, `${commit}:${head}`];
           await gitAt(folder, token, LONGEST_PUSH, ...order).catch(async (error) => {
             const refusal = refusalIn(`${(error as { stdout?: string }).stdout}\n${saidBy(error)}`);
-            if (refusal) throw refusal;
+            if (refusal) {
+              // What was fetched a moment ago may be what is old.
+              fetched.delete(keyOf(branch));
+              throw refusal;
+            }
             if (/Authentication failed|could not read Username/.test(saidBy(error)))
               throw refusedToken();
             // Its answer may have got lost behind a push that was taken.
