@@ -18,7 +18,7 @@ import {
 import { placeOf } from '../main/repositories/mirrors/place.ts';
 import { signedIn } from '../main/test-session.ts';
 import type { LocalRepositoryRequest, LocalRepositoryStatus } from '../shared/bridge/index.ts';
-import type { RepositorySnapshot } from '../shared/cloud/index.ts';
+import type { CloudDocument, RepositorySnapshot } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
 
 let example: ExampleWebsite;
@@ -119,6 +119,26 @@ test('a file that others have changed too is joined, or named with the text that
   expect(await text('design.md')).toBe('Theirs.');
   expect(setAside).toMatchObject([{ paths: ['design.md'] }]);
   expect(readFileSync(join(setAside[0]?.folder ?? '', 'design.md'), 'utf8')).toBe('Mine.');
+});
+
+test('an edit of a text that somebody saves anew while it is read does not undo theirs', async () => {
+  const { orgId, siteId, api } = example;
+  const path = `/api/workspaces/${orgId}/sites/${siteId}/documents`;
+  const known = (await api(path)) as CloudDocument[];
+  const { id, title, revision } = known.find((document) => document.path === 'ux.md') ?? {};
+  const save = (content: string, read: number | undefined) =>
+    api(path, 'POST', { id, title, path: 'ux.md', content, revision: read });
+  let isSaved = false;
+  ({ account } = signedIn(async (asked, method, body) => {
+    if (asked === path && !isSaved) await save('Theirs.', revision);
+    isSaved ||= asked === path;
+    return api(asked, method, body);
+  }, example.userId));
+  repositories = open();
+  const documents = await ask<CloudDocument[]>('documents');
+  const read = documents.find((document) => document.id === id);
+  expect(read?.content).not.toBe('Theirs.');
+  await expect(save('Mine.', read?.revision)).rejects.toThrow('changed elsewhere');
 });
 
 test('whoever may only read goes on reading, and hears why their edit is not saved', async () => {

@@ -108,7 +108,15 @@ async function documentsOf(mirror: Mirror, version: Parameters<typeof fileOf>[1]
     if (!present.has(path)) continue;
     const { data } = await fileOf(mirror.folder, version, path);
     const content = Buffer.from(data, 'base64').toString();
-    documents.push({ ...entry, content, content_hash: hashOf(content) });
+    const content_hash = hashOf(content);
+    // The entry may be of a later save than the text: nobody has read that one yet, and an edit must not undo it.
+    const isLater = content_hash !== entry.content_hash && entry.revision > 1;
+    documents.push({
+      ...entry,
+      content,
+      content_hash,
+      revision: isLater ? entry.revision - 1 : entry.revision,
+    });
   }
   return documents;
 }
