@@ -80,6 +80,12 @@ describe('the scripts for a website’s own login', () => {
     }
   });
 
+  /** What has been mounted there is gone afterwards. Websites of this computer's own user are none of the server's. */
+  const onServer = (steps: string) =>
+    spawnSync('unshare', ['--mount', 'sh', '-c', steps], {
+      env: { ...process.env, HOME: '/home' },
+      encoding: 'utf8',
+    });
   const mayTry = process.getuid?.() === 0 && spawnSync('unshare', ['--mount', 'true']).status === 0;
 
   test.runIf(mayTry)(
@@ -102,9 +108,7 @@ describe('the scripts for a website’s own login', () => {
       login create trellane-shop ${folder} '${key}2' || echo kept
       login remove trellane-shop ${folder}
       ls /home; grep -c trellane-shop /etc/passwd || true`;
-      const { stdout, stderr } = spawnSync('unshare', ['--mount', 'sh', '-c', steps], {
-        encoding: 'utf8',
-      });
+      const { stdout, stderr } = onServer(steps);
       expect(stdout.split('\n').filter((line) => !line.includes('gets the rights'))).toEqual([
         ...['root: yes', 'administrator: no'],
         ...['root: yes', 'administrator: no', 'other: /home/other/site'],
@@ -136,7 +140,7 @@ describe('the scripts for a website’s own login', () => {
     chmod 755 /home/two/site; chmod 644 /home/two/site/wp-config.php; facts
     su trellane-one -c "sh -s -- ${folder} /home/two/site <${scripts}/facts.sh" | grep other
     usermod --gid www-data one; chmod 750 /home/two/site; facts`;
-    const { stdout } = spawnSync('unshare', ['--mount', 'sh', '-c', steps], { encoding: 'utf8' });
+    const { stdout } = onServer(steps);
     expect(stdout.split('\n')).toEqual([
       ...['website: /home/two/site', 'secret', 'refused'],
       ...['website: /home/two/site', 'other: /home/two/site', 'other: /home/two/site'],
