@@ -151,7 +151,8 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       words: expect.stringContaining('harbor festival'),
       background: true,
     });
-    expect(await run(makeChildTheme)).toMatchObject({ code: 0 });
+    for (const _ of ['first', 'after a lost answer'])
+      expect(await run(makeChildTheme)).toMatchObject({ code: 0 });
     expect(await wp('theme activate harbor-child')).toMatchObject({ code: 0 });
     expect(await wp('option get stylesheet')).toMatchObject({ output: 'harbor-child' });
     expect(await look()).toEqual(before);
