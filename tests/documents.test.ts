@@ -273,6 +273,15 @@ describe('the documents for agents', () => {
     expect(unknown).toEqual([]);
   });
 
+  test('give a server the same WP-CLI as the service does', () => {
+    const programs = documents.flatMap(({ text }) =>
+      [...text.matchAll(/(https:\S+\.phar)\n.*?([0-9a-f]{64})/g)].map(([, ...program]) => program),
+    );
+    expect(programs).toHaveLength(1);
+    for (const part of programs.flat())
+      expect(serviceSources.some((source) => source.includes(part))).toBe(true);
+  });
+
   test('quote the app as the app speaks', () => {
     const shown = textsOf(english).map(shape);
     const others = new Set(Object.values(OTHER_TEXTS).flat());
