@@ -303,8 +303,11 @@ describe('the documents for agents', () => {
 test('the window translates the sentences of others as they say them', () => {
   const sources = ['cloud', 'shared', 'main', 'renderer'].flatMap(sourcesOf);
   const isSaidWhole = (text: string) =>
-    // Values stand in them, and several sentences or a bracket may come from several places.
-    text.split(/\{\w+\}|\. | \(/).every((part) => sources.some((source) => source.includes(part)));
+    // Values stand in them, several sentences or a bracket may come from several places, and a state gets its full stop
+    // where a reason follows.
+    text
+      .split(/\{\w+\}|\. | \(|\.$/)
+      .every((part) => sources.some((source) => source.includes(part)));
   const unsaid = Object.values(english.spoken).filter(
     // The name of an AI tool and how sure it was can be values, too.
     (text) =>
