@@ -1,3 +1,4 @@
+import { LayoutGrid } from 'lucide-react';
 import { Button, Contained, Empty, Failure, Loading, PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { pageEntry, pageTitle } from '../pages/index.ts';
@@ -34,7 +35,7 @@ function OpeningWorkspace({ onNewWorkspace }: PageSwitchProps) {
       <Failure text={error} retry={() => store.retry()} />
       {!error && !hasNone && <Loading>{t('common.AppOpeningWorkspace')}</Loading>}
       {!error && hasNone && (
-        <Empty text={t('common.WorkbenchChooseOrCreateAWorkspaceTo')}>
+        <Empty icon={LayoutGrid} text={t('common.WorkbenchChooseOrCreateAWorkspaceTo')}>
           <Button onClick={onNewWorkspace}>{t('common.AppCreateWorkspace')}</Button>
         </Empty>
       )}

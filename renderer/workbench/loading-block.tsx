@@ -1,4 +1,5 @@
-import { Button } from '../kit/index.ts';
+import { LayoutGrid } from 'lucide-react';
+import { Button, Empty, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
 type LoadingBlockProps = {
@@ -12,24 +13,26 @@ type LoadingBlockProps = {
 export function LoadingBlock(props: LoadingBlockProps) {
   const { failed, hasWorkspace, onRetry, onNewWorkspace } = props;
   const t = useT();
+  if (!failed && hasWorkspace)
+    return (
+      <Loading className="flex h-full items-center justify-center">
+        {t('common.WorkbenchOpeningWorkspace')}
+      </Loading>
+    );
   return (
-    <div
-      className="after-a-moment flex h-full flex-col items-center justify-center gap-3 text-muted"
+    <Empty
       role="status"
+      className="after-a-moment h-full"
+      icon={LayoutGrid}
+      text={t(
+        failed
+          ? 'common.WorkbenchWorkspaceUnavailable'
+          : 'common.WorkbenchChooseOrCreateAWorkspaceTo',
+      )}
     >
-      {failed && t('common.WorkbenchWorkspaceUnavailable')}
-      {!failed &&
-        (hasWorkspace
-          ? t('common.WorkbenchOpeningWorkspace')
-          : t('common.WorkbenchChooseOrCreateAWorkspaceTo'))}
-      {!failed && !hasWorkspace && (
-        <Button onClick={onNewWorkspace}>{t('common.AppCreateWorkspace')}</Button>
-      )}
-      {failed && (
-        <Button variant="outline" onClick={onRetry}>
-          {t('common.WorkbenchTryAgain')}
-        </Button>
-      )}
-    </div>
+      <Button onClick={failed ? onRetry : onNewWorkspace}>
+        {t(failed ? 'common.WorkbenchTryAgain' : 'common.AppCreateWorkspace')}
+      </Button>
+    </Empty>
   );
 }

@@ -1,3 +1,4 @@
+import { Plug } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useAccountConnections } from '../../github/index.tsx';
 import { Button, classes, Empty } from '../../kit/index.ts';
@@ -72,7 +73,12 @@ type NoticeProps = {
 };
 
 const Notice = ({ className, title, text, button, onClick }: NoticeProps) => (
-  <Empty role="status" className={classes('h-full', className)} title={title} text={text}>
+  <Empty
+    role="status"
+    className={classes('h-full', className)}
+    {...(button && { icon: Plug })}
+    {...{ title, text }}
+  >
     {button && <Button onClick={onClick}>{button}</Button>}
   </Empty>
 );
