@@ -30,7 +30,8 @@ export function moveSync(from: string, to: string) {
       return renameSync(from, to);
     } catch (error) {
       if (!isHeld(error)) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
+      // Not every shell lets its main thread sleep.
+      for (const end = performance.now() + milliseconds; performance.now() < end; );
     }
   renameSync(from, to);
 }
