@@ -29,11 +29,12 @@ export const brightfenRuntime = {
   templateVersion: bundle.template.version,
 };
 
-/** The copy that the AI tools read, for macOS and Linux. */
-export const { prepare: prepareBrightfenCore, identity } = sealedCore(bundle.files);
-export const { prepare: prepareWindowsCore } = windowsCore(bundle.files, identity);
+/** The copy that the AI tools read. */
+const core = sealedCore(bundle.files);
+export const prepareBrightfenCore = core.prepare;
+export const { prepare: prepareWindowsCore } = windowsCore(bundle.files, core.identity);
 /** Where it lies in a profile. */
-export const coreIn = (profile: string) => generationIn(profile, identity);
+export const coreIn = (profile: string) => generationIn(profile, core.identity);
 
 /** The app's own manual for agents, by file name. */
 const GUIDE = 'system-skills/brightfen-app/';
