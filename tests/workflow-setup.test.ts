@@ -245,39 +245,26 @@ test.skipIf(!hasSshServer)(
   async () => {
     const { page } = started.app;
     const study = { org: orchard.orgId, site: orchard.siteId };
-    const target: Target = [orchard.orgId, orchard.siteId];
-    const run = async () => {
-      await person.ask(studyRequests.enroll, study);
-      const begun = await page.evaluate(
-        (wanted) => (window as never as Bridge).trellaneStudy.start(wanted),
-        { ...orchard, selection },
-      );
-      const isRunning = () =>
-        page.evaluate(
-          (website) => (window as never as Bridge).trellaneStudy.status(...website),
-          target,
-        );
-      await expect.poll(async () => (await isRunning())?.running, { timeout: 90_000 }).toBe(false);
-      const { messages } = await person.ask(chatRequests.messages, {
-        org: orchard.orgId,
-        chat: begun.chatId,
-      });
-      // The window may have begun the next reply already.
-      const said = messages.filter(({ role }) => role === 'assistant').at(-1)?.content;
-      return { ...begun, said };
+    await person.ask(studyRequests.enroll, study);
+    const { chatId: chat } = await page.evaluate(
+      (wanted) => (window as never as Bridge).trellaneStudy.start(wanted),
+      { ...orchard, selection },
+    );
+    const said = async () => {
+      const { messages } = await person.ask(chatRequests.messages, { org: orchard.orgId, chat });
+      return messages.flatMap(({ role, content }) => (role === 'assistant' ? content : []));
     };
+    // The window has it go on after its first reply.
+    await expect
+      .poll(said, { timeout: 180_000, interval: 1000 })
+      .toEqual([
+        expect.stringContaining('End your reply here'),
+        expect.stringContaining('Every document has its full depth.'),
+      ]);
     const levels = async () =>
       (await person.ask(studyRequests.progress, study)).coverage?.documents.map(
         ({ level }) => level,
       );
-    const basic = await run();
-    expect(basic.said).toContain('End your reply here');
-    expect(await levels()).toEqual(Array(10).fill(20));
-    const full = await run();
-    expect([full.chatId, full.said]).toEqual([
-      basic.chatId,
-      expect.stringContaining('Every document has its full depth.'),
-    ]);
     expect(await levels()).toEqual(Array(10).fill(100));
     const documents = await person.ask(documentRequests.list, study);
     expect(documents.find(({ path }) => path === 'trellane.md')?.content).toMatch(
