@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { catalogs, english, type Message, type Namespace } from './index.ts';
+import { english, type Message, type Namespace } from './index.ts';
+import { ukrainian } from './uk/index.ts';
 
 const namespaces = Object.keys(english) as Namespace[];
 const formsOf = (message: Message) =>
@@ -36,7 +37,7 @@ const faults: Readonly<Record<string, (text: string, model: string, key: string)
 
 test.each(namespaces)('%s is whole in Ukrainian', (namespace) => {
   const source = Object.entries<Message>(english[namespace]);
-  const translation = catalogs.uk[namespace];
+  const translation = ukrainian[namespace];
   expect(Object.keys(translation)).toEqual(source.map(([name]) => name));
 
   const found = source.flatMap(([name, original]) => {

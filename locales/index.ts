@@ -10,17 +10,6 @@ import enSpoken from './en/spoken.ts';
 import enSupport from './en/support.ts';
 import enWebsites from './en/websites.ts';
 import type { Messages } from './messages.ts';
-import ukActions from './uk/actions.ts';
-import ukChat from './uk/chat.ts';
-import ukCommon from './uk/common.ts';
-import ukConnections from './uk/connections.ts';
-import ukNative from './uk/native.ts';
-import ukOnboarding from './uk/onboarding.ts';
-import ukProblems from './uk/problems.ts';
-import ukSettings from './uk/settings.ts';
-import ukSpoken from './uk/spoken.ts';
-import ukSupport from './uk/support.ts';
-import ukWebsites from './uk/websites.ts';
 
 export type { Message, Messages } from './messages.ts';
 
@@ -49,23 +38,19 @@ export const english = {
 
 export type Namespace = keyof typeof english;
 
+export type Catalog = Readonly<Record<Namespace, Messages>>;
+
 /**
- * Every text of the interface. The order of locales, namespaces and messages is data: where several messages
- * share a text and one is looked up by its wording, the last of them answers.
+ * Every text of the interface, in the languages that are loaded: a window takes English alone along. The order of locales,
+ * namespaces and messages is data: where several messages share a text and one is looked up by its wording, the last of
+ * them answers.
  */
-export const catalogs: Readonly<Record<Locale, Readonly<Record<Namespace, Messages>>>> = {
-  en: english,
-  uk: {
-    native: ukNative,
-    actions: ukActions,
-    chat: ukChat,
-    common: ukCommon,
-    connections: ukConnections,
-    onboarding: ukOnboarding,
-    problems: ukProblems,
-    settings: ukSettings,
-    spoken: ukSpoken,
-    support: ukSupport,
-    websites: ukWebsites,
-  },
-};
+export const catalogs: { readonly en: Catalog; uk?: Catalog } = { en: english };
+
+/** Completes at once for a language that is here already. */
+export function loadTexts(locale: Locale): Promise<void> | undefined {
+  if (catalogs[locale]) return undefined;
+  return import('./uk/index.ts').then(({ ukrainian }) => {
+    catalogs.uk = ukrainian;
+  });
+}

@@ -1,4 +1,5 @@
 import { app, dialog } from 'electron';
+import { loadTexts } from '../shared/texts/index.ts';
 import { InterfaceLanguages } from './account/languages/index.ts';
 import { createQuitSequence } from './account/personal-services/index.ts';
 import { registrationIntent } from './account/sign-in/index.ts';
@@ -15,6 +16,7 @@ export type Program = Awaited<ReturnType<typeof createProgram>>;
 
 /** Everything behind the window: what the app can do, and who answers the window's requests. */
 export async function createProgram(place: Place, opening: Opening) {
+  await loadTexts('uk');
   const { platform, servesBrowser } = ownPlatform(place);
   const { userData, appVersion } = place;
   const { state } = opening;

@@ -2,7 +2,7 @@ import type { Page as Tab } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PAGES, type PageEntry } from '../renderer/pages/index.ts';
 import { type Page, routeUrl } from '../renderer/routes/index.ts';
-import { type LabelKey, translate } from '../shared/texts/index.ts';
+import { type LabelKey, loadTexts, translate } from '../shared/texts/index.ts';
 import { axeFaults, type Look } from './support/axe.ts';
 import { type Example, startExample } from './support/window.ts';
 
@@ -22,6 +22,7 @@ const SECTIONS = [
 let example: Example;
 let page: Tab;
 beforeAll(async () => {
+  await loadTexts('uk');
   example = await startExample();
   ({ page } = await example.open({ size: { width: 1240, height: 560 } }));
 });

@@ -1,12 +1,14 @@
 // @vitest-environment jsdom
 import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { loadTexts } from '../../shared/texts/index.ts';
 import { applyLanguage } from '../language/index.ts';
 import { Modal } from './dialog.tsx';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
+beforeAll(() => loadTexts('uk'));
 afterEach(() => act(() => applyLanguage(null)));
 
 function Screen() {

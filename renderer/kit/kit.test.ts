@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, beforeAll, expect, test } from 'vitest';
+import { loadTexts } from '../../shared/texts/index.ts';
 import { applyLanguage } from '../language/index.ts';
 import { formatAge, formatDate, formatDateTime, formatDateWithAge, scheduleDate } from './dates.ts';
 import { optionGroups } from './select.tsx';
@@ -7,6 +8,7 @@ import { optionGroups } from './select.tsx';
 const now = new Date(2025, 2, 5, 14, 7).getTime();
 const MINUTE = 60_000;
 
+beforeAll(() => loadTexts('uk'));
 afterEach(() => applyLanguage(null));
 
 test.each([

@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { loadTexts } from '../../shared/texts/index.ts';
 import {
   applyLanguage,
   errorText,
@@ -18,6 +19,7 @@ import {
 const onDesktop = (interfaceLanguage: (next?: string) => Promise<unknown>) =>
   vi.stubGlobal('trellane', { interfaceLanguage });
 
+beforeAll(() => loadTexts('uk'));
 beforeEach(() => applyLanguage(null));
 afterEach(() => vi.unstubAllGlobals());
 

@@ -1,6 +1,7 @@
 import {
   defaultLocale,
   type Locale,
+  loadTexts,
   type MessageKey,
   type MessageValues,
   resolveLocale,
@@ -47,8 +48,14 @@ export function applyLanguage(id: string | null, next: Locale = defaultLocale) {
   publish(id ? next : defaultLocale);
 }
 
-/** The language that a person has saved. A failed bridge request is passed on. */
+/** The language that a person has saved, with its texts. A failed bridge request is passed on. */
 export async function readLanguage(id: string | null): Promise<Locale> {
+  const saved = await savedLanguage(id);
+  await loadTexts(saved);
+  return saved;
+}
+
+async function savedLanguage(id: string | null): Promise<Locale> {
   if (!id) return defaultLocale;
   if (window.trellane) {
     const saved = await window.trellane.interfaceLanguage();
@@ -71,6 +78,10 @@ export async function saveLanguage(next: Locale) {
   const previous = locale;
   generation += 1;
   const choice = generation;
+  // Without texts to wait for, the choice shows at once.
+  const loading = loadTexts(next);
+  if (loading) await loading;
+  if (generation !== choice || user !== actor) return;
   publish(next);
   try {
     if (window.trellane) await window.trellane.interfaceLanguage(next);

@@ -1,19 +1,23 @@
 import { catalogs, english } from '../../locales/index.ts';
 import { pendingSignIn, userErrorMessage } from '../../shared/errors/index.ts';
 import { type LabelKey, type MessageKey, translate } from '../../shared/texts/index.ts';
+import { ofAllTexts } from './of-all-texts.ts';
 import { t } from './store.ts';
 
 /** The message of each text without placeholders, in any language; the last one where several share it. */
-const keys = new Map(
-  Object.values(catalogs).flatMap((namespaces) =>
-    Object.entries(namespaces).flatMap(([namespace, messages]) =>
-      Object.entries(messages).flatMap(([name, message]) =>
-        typeof message === 'string' && !message.includes('{')
-          ? [[message, `${namespace}.${name}` as LabelKey] as const]
-          : [],
+const keys = ofAllTexts(
+  () =>
+    new Map(
+      Object.values(catalogs).flatMap((namespaces) =>
+        Object.entries(namespaces).flatMap(([namespace, messages]) =>
+          Object.entries(messages).flatMap(([name, message]) =>
+            typeof message === 'string' && !message.includes('{')
+              ? [[message, `${namespace}.${name}` as LabelKey] as const]
+              : [],
+          ),
+        ),
       ),
     ),
-  ),
 );
 
 /** The sentences of the main process and the cloud service that name something, such as a website. */
@@ -42,7 +46,7 @@ export function ownedCopy(text: string): string {
 }
 
 function translated(text: string): string | undefined {
-  const key = keys.get(text);
+  const key = keys().get(text);
   if (key) return t(key);
   for (const { key, before, value, after } of sentences) {
     if (!text.startsWith(before) || !text.endsWith(after)) continue;
@@ -65,7 +69,7 @@ const translateNamed = t as (key: MessageKey, values: Record<string, string>) =>
 /** One sentence for the person about any failure, in the current language where it is known. */
 export function errorText(failure: unknown) {
   if (failure === '') return '';
-  const key = typeof failure === 'string' && keys.get(failure);
+  const key = typeof failure === 'string' && keys().get(failure);
   return ownedCopy(userErrorMessage(key ? translate('en', key) : failure));
 }
 

@@ -1,4 +1,4 @@
-export { type Locale, locales } from '../../locales/index.ts';
+export { type Locale, loadTexts, locales } from '../../locales/index.ts';
 export { defaultLocale, isLocale, resolveLocale } from './locale.ts';
 export type { LabelKey, MessageKey, MessageValues } from './message-key.ts';
 export { translate } from './translate.ts';

@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
-import { type MessageKey, resolveLocale, translate } from './index.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { loadTexts, type MessageKey, resolveLocale, translate } from './index.ts';
+
+beforeAll(() => loadTexts('uk'));
 
 test.each([
   ['en', { 0: 'files', 1: 'file', 1.5: 'files', 21: 'files' }],

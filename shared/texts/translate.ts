@@ -31,7 +31,8 @@ export function translate<Key extends MessageKey>(
 
 function findMessage(locale: Locale, key: string): Message | undefined {
   const [namespace = '', name = ''] = key.split('.');
-  const messages = ownValue(catalogs[locale], namespace as Namespace);
+  const catalog = catalogs[locale];
+  const messages = catalog && ownValue(catalog, namespace as Namespace);
   return messages && ownValue(messages, name);
 }
 

@@ -1,6 +1,7 @@
 import { catalogs, type Namespace } from '../../../locales/index.ts';
 import type { UsageAction, UsageEvent, UsageScreen, UsageSurface } from '../../../shared/usage.ts';
 import { parseUsageEvent } from '../../../shared/usage.ts';
+import { ofAllTexts } from '../../language/index.ts';
 
 const ENGLISH: Record<string, UsageAction> = {
   'New chat': 'start_chat',
@@ -21,16 +22,19 @@ const ENGLISH: Record<string, UsageAction> = {
 };
 
 /** What the controls are called, in every language of the window. */
-const namedActions = new Map<string, UsageAction>(Object.entries(ENGLISH));
-for (const space of Object.keys(catalogs.en) as Namespace[])
-  for (const [name, message] of Object.entries(catalogs.en[space])) {
-    const action = typeof message === 'string' ? ENGLISH[message] : undefined;
-    if (!action) continue;
-    for (const catalogue of Object.values(catalogs)) {
-      const translation = catalogue[space][name];
-      if (typeof translation === 'string') namedActions.set(translation, action);
+const namedActions = ofAllTexts(() => {
+  const actions = new Map<string, UsageAction>(Object.entries(ENGLISH));
+  for (const space of Object.keys(catalogs.en) as Namespace[])
+    for (const [name, message] of Object.entries(catalogs.en[space])) {
+      const action = typeof message === 'string' ? ENGLISH[message] : undefined;
+      if (!action) continue;
+      for (const catalogue of Object.values(catalogs)) {
+        const translation = catalogue[space][name];
+        if (typeof translation === 'string') actions.set(translation, action);
+      }
     }
-  }
+  return actions;
+});
 
 /** What a press on a control counts as. Its label only chooses among the known words. */
 export function controlUsageEvent(
@@ -41,5 +45,5 @@ export function controlUsageEvent(
 ): UsageEvent | undefined {
   const pressed = (action: UsageAction | undefined) =>
     parseUsageEvent({ schema: 1, event: 'trellane_action', surface, screen, action });
-  return pressed(namedActions.get(label)) ?? pressed(isLink ? 'click_link' : 'click_button');
+  return pressed(namedActions().get(label)) ?? pressed(isLink ? 'click_link' : 'click_button');
 }

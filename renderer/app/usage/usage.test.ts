@@ -1,8 +1,11 @@
 // @vitest-environment jsdom
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { loadTexts } from '../../../shared/texts/index.ts';
 import { parseUsageEvent, type UsageScreen } from '../../../shared/usage.ts';
 import { controlUsageEvent } from './controls.ts';
 import { startUsageAnalytics, type UsageAnalytics } from './index.ts';
+
+beforeAll(() => loadTexts('uk'));
 
 const view = {
   schema: 1,
