@@ -5,6 +5,7 @@ import { appendFile, readdir, readFile, rm, symlink, writeFile } from 'node:fs/p
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { nativeReadRules } from '../main/ai/providers/claude/allowed-tools.ts';
 import type { CloudCall } from '../main/cloud/call/index.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
 import {
@@ -123,6 +124,19 @@ test('a reply gets a verified folder, and what the agent writes there is in the 
   expect(await readdir(folder)).not.toContain('context-recovery.md');
   const git = (...args: string[]) => execFileSync('git', args, { cwd: copy, encoding: 'utf8' });
   expect(git('status', '--porcelain')).toBe('');
+});
+
+test('the procedures that a reply names are those that Claude reads without asking', async () => {
+  const folder = await prepare();
+  const [rule = ''] = await nativeReadRules(folder);
+  const [allowed = ''] = /\/cores\/\w+\//.exec(rule) ?? [];
+  expect(allowed).not.toBe('');
+  const texts = ['website-context.md', '.trellane/actions.md', '.trellane/health-check.md'];
+  for (const text of await Promise.all(texts.map((name) => read(folder, name)))) {
+    const named = [...text.matchAll(/^(?:Brightfen core|.+ procedure): (\/.+)$/gm)];
+    expect(named).not.toEqual([]);
+    for (const [, path] of named) expect(path).toContain(allowed);
+  }
 });
 
 test('a reply names the skills that the website uses, after every change of them', async () => {

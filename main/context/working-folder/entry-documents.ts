@@ -14,16 +14,18 @@ const CONNECTORS_POINTER =
 /** "trellane.md": what the AI tool reads first. */
 export function entryPoint(options: {
   kind: FolderKind;
+  /** The person's own files lie there. */
   core: string;
+  procedures: string;
   /** Path of the website's central document, where there is one. */
   entryDocument?: string;
   connectors: boolean;
 }): string {
-  const { kind, core, entryDocument } = options;
+  const { kind, core, procedures, entryDocument } = options;
   if (kind === 'general')
     return `# General workspace entry point
 
-Read general-context.md for the current person, authorized projects and connections. Read ${core}/brightfen.md for product procedures and ${core}/user/system-memory.md for personal memory. Shared workspace notes live in .trellane/context/; read its trellane.md when present and preserve its relative links. Use the current app tools to select an explicitly authorized website, then read its own context and skills. Do not copy private website chats or credentials into shared notes.
+Read general-context.md for the current person, authorized projects and connections. Read ${procedures}/brightfen.md for product procedures and ${core}/user/system-memory.md for personal memory. Shared workspace notes live in .trellane/context/; read its trellane.md when present and preserve its relative links. Use the current app tools to select an explicitly authorized website, then read its own context and skills. Do not copy private website chats or credentials into shared notes.
 `;
   const connectors = options.connectors ? CONNECTORS_POINTER : '';
   const text = entryDocument

@@ -61,7 +61,7 @@ export async function loadGeneralContext(
 /** Writes "general-context.md" into the folder of a General conversation. */
 export async function prepareGeneralContext(
   folder: string,
-  core: string,
+  { core, procedures }: { core: string; procedures: string },
   identity: FolderIdentity,
   api: WorkspaceApi,
   loaded?: GeneralContext,
@@ -74,7 +74,7 @@ export async function prepareGeneralContext(
     join(folder, 'general-context.md'),
     `# General workspace
 
-Product core: ${core}/brightfen.md
+Product core: ${procedures}/brightfen.md
 Personal memory: ${core}/user/system-memory.md
 Installed library: ${core}/user/skills/
 ${notes}

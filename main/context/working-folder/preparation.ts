@@ -20,6 +20,7 @@ import {
   type SetAsideEdits,
   syncContextRepository,
 } from '../../repositories/context/index.ts';
+import { brightfenProfile, coreIn } from '../runtime-content/index.ts';
 import { connectorIndex } from './connector-index.ts';
 import {
   type ContextDocument,
@@ -190,6 +191,8 @@ export function createWorkingFolders(
     const { userId, orgId } = identity;
     const kind: FolderKind = !siteId ? 'general' : model ? 'model' : 'website';
     const core = (await options.core) ?? (await prepareCore(root, identity));
+    // By this path Claude reads the procedures without asking; the profile's own leads there by a link.
+    const procedures = coreIn(brightfenProfile(root, identity));
     if (kind === 'website' && !options.skipModel) {
       const ofWebsite = { ...options, core, model: true, connection: null };
       await prepareWebsiteWorkspace(root, identity, ofWebsite);
@@ -237,16 +240,16 @@ export function createWorkingFolders(
         ? await siteSkillLines(api, { orgId, siteId, folder, blobs }, signal)
         : personalSkills(blobs);
     await nameParkedCopies(folder, usesLibrary ? [managed, join(core, 'user')] : [managed]);
-    for (const [name, text] of Object.entries(managedCopies(core)))
+    for (const [name, text] of Object.entries(managedCopies(procedures)))
       await atomicFile(join(managed, name), text);
     if (connectors) {
       const answer = await connectors;
       signal?.throwIfAborted();
-      await writeConnectors(managed, connectorIndex(answer, core));
+      await writeConnectors(managed, connectorIndex(answer, procedures));
     }
     await atomicFile(
       join(folder, 'trellane.md'),
-      entryPoint({ kind, core, entryDocument, connectors: connectors !== undefined }),
+      entryPoint({ kind, core, procedures, entryDocument, connectors: connectors !== undefined }),
     );
     if (!model && !connection)
       for (const name of SSH_FILES) await rm(join(managed, name), { force: true });
@@ -257,14 +260,14 @@ export function createWorkingFolders(
       connection: model ? null : connection,
       skills,
       connectors: connectors !== undefined,
-      documents: [...coreLines(core, listsSiteSkills), ...lines],
+      documents: [...coreLines(core, procedures, listsSiteSkills), ...lines],
     });
     const recovered = await standingAt(join(folder, 'context-recovery.md'));
     await atomicFile(
       join(folder, 'website-context.md'),
       recovered ? withRecoverySection(text) : text,
     );
-    if (general) await prepareGeneralContext(folder, core, identity, api, general);
+    if (general) await prepareGeneralContext(folder, { core, procedures }, identity, api, general);
     return folder;
   }
 
@@ -433,8 +436,8 @@ function documentIndex(documents: readonly unknown[], blobs: ReadonlyMap<string,
   return { lines, entryDocument };
 }
 
-const coreLines = (core: string, listsSiteSkills: boolean) => [
-  `Brightfen core: ${core}/brightfen.md`,
+const coreLines = (core: string, procedures: string, listsSiteSkills: boolean) => [
+  `Brightfen core: ${procedures}/brightfen.md`,
   `Personal memory: ${core}/user/system-memory.md`,
   ...(listsSiteSkills ? [] : [`Installed user skills: ${core}/user/skills/`]),
 ];
