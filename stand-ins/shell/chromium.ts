@@ -100,6 +100,8 @@ function switches(options: ChromiumOptions) {
     '--no-first-run',
     '--no-default-browser-check',
     '--deny-permission-prompts',
+    // It would keep the start page in view until there is something to read. Real windows have no page before the app's.
+    '--disable-features=PaintHolding,PaintHoldingCrossOrigin',
     '--password-store=basic',
     ...(headless ? ['--headless=new'] : []),
     ...(proxy?.proxyRules ? [`--proxy-server=${proxy.proxyRules}`] : []),

@@ -8,12 +8,19 @@ export interface Tool {
   run(args: JsonObject): unknown;
 }
 
-export const defined = (
+/** The schema is made when an agent first sees the tool: for all of them together it would delay every start of the app. */
+export function defined(
   name: string,
   description: string,
   input: z.ZodObject = z.strictObject({}),
-): ToolDefinition => ({
-  name,
-  description,
-  inputSchema: { required: [], ...z.toJSONSchema(input, { io: 'input' }) },
-});
+): ToolDefinition {
+  let schema: ToolDefinition['inputSchema'] | undefined;
+  return {
+    name,
+    description,
+    get inputSchema() {
+      schema ??= { required: [], ...z.toJSONSchema(input, { io: 'input' }) };
+      return schema;
+    },
+  };
+}
