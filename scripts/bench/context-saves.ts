@@ -54,7 +54,7 @@ export async function measure() {
     {
       name: `of ${SAVES} saves in a row the last ${COMPARED}, to the first ${COMPARED}`,
       ratio: median(last) / median(first),
-      limit: 1.5,
+      limit: 1.2,
     },
   ];
 }

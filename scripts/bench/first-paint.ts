@@ -11,7 +11,7 @@ import { freePort } from '../../stand-ins/free-port.ts';
 import { median } from '../measuring.ts';
 
 const RUNS = 9;
-const LIMIT = 1.6;
+const LIMIT = 1.5;
 /** Until then the page has surely been painted; joining it earlier would delay it. */
 const PAINT_TIME = 2500;
 

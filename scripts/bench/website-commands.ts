@@ -53,7 +53,7 @@ export async function measure() {
       {
         name: `${MEGABYTES} MB to a website’s server, against a direct ssh`,
         ratio: await compare(5, 'cat > /dev/null', bytes),
-        limit: 2.5,
+        limit: 1.3,
       },
       {
         name: `${MEGABYTES} MB from a website’s server, against a direct ssh`,

@@ -42,7 +42,7 @@ export async function measure() {
     {
       name: `a proven copy of ${FILES} small files, without its database, to copying and hashing them three times`,
       ratio: median(copies) / median(rounds),
-      limit: 8,
+      limit: 2.5,
     },
   ];
 }

@@ -35,7 +35,16 @@ export const leadsAway = (links: ReadonlySet<string>, path: string): boolean =>
   links.size > 0 &&
   path.split('/').some((_, count, steps) => links.has(steps.slice(0, count + 1).join('/')));
 
+/** Git's objects lie in up to 256 folders of this form, of which a save changes a few. */
+const OBJECTS = /[\\/]\.git[\\/]objects[\\/][0-9a-f]{2}$/;
+/** When the folders of objects without a link had last changed: a new link would change its folder again. */
+const plainSince = new Map<string, number>();
+/** In milliseconds. Two changes at nearly the same time can't be told apart. */
+const SETTLED = 2000;
+
 async function linksBelow(folder: string): Promise<string[]> {
+  const changed = OBJECTS.test(folder) ? lstatSync(folder).ctimeMs : undefined;
+  if (changed !== undefined && plainSince.get(folder) === changed) return [];
   const links: string[] = [];
   const folders: string[] = [];
   for (const child of await readdir(folder, { withFileTypes: true })) {
@@ -44,6 +53,8 @@ async function linksBelow(folder: string): Promise<string[]> {
     // A copy's history has thousands of files, and a promise for each would take most of a sync's time.
     else if (!isPlain(lstatSync(path, { throwIfNoEntry: false }))) links.push(path);
   }
+  if (changed !== undefined && !links.length && !folders.length && Date.now() - changed > SETTLED)
+    plainSince.set(folder, changed);
   return links.concat(...(await Promise.all(folders.map(linksBelow))));
 }
 
