@@ -15,6 +15,8 @@ export async function measure() {
   });
   const person = await cloud.person('writer@example.com');
   await cloud.database.updateTable('users').set({ github_login: 'writer' }).execute();
+  const account = { login: 'writer', user_id: person.user.id, key_hash: null };
+  await cloud.database.insertInto('github_accounts').values(account).execute();
   const { id: workspace_id } = await person.ask(workspaceRequests.create, {
     body: { name: 'Studio' },
   });
