@@ -427,10 +427,10 @@ test('what takes long is done once, and told when the same request comes again',
   const requestId = randomUUID();
   const services = { database: cloud.database };
   const asked = { services, user, requestId, siteId: null } as unknown as Asked;
-  const ask = () => runAppOperation(operation, asked, {}, 20);
-  expect(await ask()).toEqual({ state: 'running', result: null });
-  const again = runAppOperation(operation, asked, {});
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  const ask = (patience?: number) => runAppOperation(operation, asked, {}, patience);
+  expect(await ask(20)).toEqual({ state: 'running', result: null });
+  const again = ask();
+  await vi.waitFor(() => expect(work).toHaveBeenCalled());
   finish('Done');
   expect(await again).toEqual({ state: 'succeeded', result: 'Done' });
   expect(await ask()).toEqual({ state: 'succeeded', result: 'Done' });
