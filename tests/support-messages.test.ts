@@ -104,8 +104,9 @@ test.runIf(hasKeyring)(
     await remove(app.page).waitFor();
     expect(await message(app.page).inputValue()).toBe(WORDS);
     app.process.kill('SIGKILL');
+    // Until the browser has followed the app, files still vanish while they are read.
     for (const readable of [WORDS, 'нотатки.txt'])
-      expect(filesWith(app.profile, readable)).toEqual([]);
+      await expect.poll(() => filesWith(app.profile, readable)).toEqual([]);
 
     const again = await startApp({
       apiOrigin: cloud.origin,
