@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import { registrationExtensionUrl } from '../../shared/extension-release.ts';
-import { Button, Loading } from '../kit/index.ts';
+import { Loading } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
+import { AddExtension } from './add-extension.tsx';
 import { useExtension } from './use-extension.ts';
 
 type BrowserRequirementProps = { children: ReactNode; required?: boolean };
@@ -18,11 +18,7 @@ export function BrowserRequirement({ children, required = true }: BrowserRequire
         {t('onboarding.BrowserRequirementAddBrowserExtension')}
       </h2>
       <p>{t('onboarding.BrowserRequirementRequiredToConnectYourExistingWebsite')}</p>
-      <Button asChild>
-        <a href={registrationExtensionUrl} target="_blank" rel="noopener noreferrer">
-          {t('onboarding.BrowserRequirementAddExtension')}
-        </a>
-      </Button>
+      <AddExtension />
       <p role="status" className="text-muted">
         {errorText(problem) ||
           t(

@@ -1,3 +1,4 @@
+export { AddExtension } from './add-extension.tsx';
 export { BrowserRequirement } from './browser-requirement.tsx';
 export { detectRegistrationExtension } from './detect.ts';
 export { useExtension } from './use-extension.ts';

@@ -1,8 +1,7 @@
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
-import { registrationExtensionUrl } from '../../shared/extension-release.ts';
-import { useExtension } from '../browser-extension/index.ts';
+import { AddExtension, useExtension } from '../browser-extension/index.ts';
 import { Button, IconButton } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useStore, useWorkspace } from '../window/index.ts';
@@ -67,13 +66,7 @@ export function FailureNotice({ runs, hostings, onOpen, otherwise }: FailureNoti
       </p>
       <p>{errorText(message)}</p>
       <div className="flex flex-wrap gap-2">
-        {problem && (
-          <Button asChild size="sm">
-            <a href={registrationExtensionUrl} target="_blank" rel="noopener noreferrer">
-              {t('onboarding.BrowserRequirementAddExtension')}
-            </a>
-          </Button>
-        )}
+        {problem && <AddExtension size="sm" />}
         <Button variant="outline" size="sm" onClick={open}>
           {t('common.hostingrunsViewConnection')}
         </Button>

@@ -187,8 +187,8 @@ const NAMED_IN_ACTIONS = [
 ] as const;
 
 /**
- * What GitHub says now of a repository holds for the websites and skills that have it, and for Actions under way. People keep what they were seen to
- * be allowed there under its former name.
+ * What GitHub says now of a repository holds for the websites and skills that have it, and for Actions under way. People
+ * keep what they were seen to be allowed there under its former name.
  */
 const noteFound = (database: Database, { id, owner, name, branch }: Whereabouts) =>
   transaction(database, async (open) => {

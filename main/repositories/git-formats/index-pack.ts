@@ -12,7 +12,7 @@ interface Place {
   checksum: number;
 }
 
-/** Git's index of a pack that has just come. Each object counts under the id of its own bytes, whatever the sender says. */
+/** Git's index of a pack that has just come. Each object counts under the id of its bytes, whatever the sender says. */
 export async function indexPack(pack: Buffer, signal: AbortSignal): Promise<Buffer> {
   const places = new Map<string, Place>();
   const objectAt = packObjects(pack, (id) => places.get(id.toString('hex'))?.offset);

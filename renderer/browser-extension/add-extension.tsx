@@ -1,0 +1,16 @@
+import type { ComponentProps } from 'react';
+import { registrationExtensionUrl } from '../../shared/extension-release.ts';
+import { Button } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+
+/** Leads to the page where a person adds the extension to their browser. */
+export function AddExtension(props: Pick<ComponentProps<typeof Button>, 'variant' | 'size'>) {
+  const t = useT();
+  return (
+    <Button asChild {...props}>
+      <a href={registrationExtensionUrl} target="_blank" rel="noopener noreferrer">
+        {t('onboarding.BrowserRequirementAddExtension')}
+      </a>
+    </Button>
+  );
+}
