@@ -6,7 +6,14 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { createServer } from 'vite';
 import { plugins } from './plugins.mjs';
-import { chromium, installDisplay, installPackages, installSshServer, root } from './set-up.mjs';
+import {
+  chromium,
+  installDisplay,
+  installPackages,
+  installSshServer,
+  installWordPress,
+  root,
+} from './set-up.mjs';
 
 const folder = join(root, 'scripts/bench');
 const files = readdirSync(folder).sort();
@@ -21,6 +28,7 @@ if (unknown.length) {
 installPackages();
 installSshServer();
 installDisplay();
+installWordPress();
 process.env.TRELLANE_CHROMIUM ??= chromium();
 execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, stdio: 'inherit' });
 

@@ -10,8 +10,8 @@ import { chromium } from 'playwright-core';
 import { freePort } from '../../stand-ins/free-port.ts';
 import { median } from '../measuring.ts';
 
-const RUNS = 9;
-const LIMIT = 1.5;
+const RUNS = 15;
+const LIMIT = 1.3;
 /** Until then the page has surely been painted; joining it earlier would delay it. */
 const PAINT_TIME = 2500;
 
@@ -20,15 +20,16 @@ const built = (path: string) => new URL(`../../dist/${path}`, import.meta.url);
 /** The app's window appears about as soon as a plain browser would show the same page. */
 export async function measure() {
   const display = await openDisplay();
-  const plain: number[] = [];
-  const app: number[] = [];
+  // One beside the other, as a computer can change its speed in the meantime.
+  const ratios: number[] = [];
   for (let run = 0; run < RUNS; run++) {
-    plain.push(await firstPaint(startPlain));
-    app.push(await firstPaint(startApp));
+    const plain = await firstPaint(startPlain);
+    ratios.push((await firstPaint(startApp)) / plain);
   }
   display?.kill();
-  const ratio = median(app) / median(plain);
-  return [{ name: "the window's first paint, to plain Chromium's", ratio, limit: LIMIT }];
+  return [
+    { name: "the window's first paint, to plain Chromium's", ratio: median(ratios), limit: LIMIT },
+  ];
 }
 
 /** Without a display a window is measured on a virtual one: a headless browser starts differently. */
@@ -63,7 +64,8 @@ const startPlain: Start = (switches) =>
 const startApp: Start = (switches) =>
   spawn(process.execPath, [built('main/index.js').pathname, ...switches], {
     stdio: 'ignore',
-    env: { ...process.env, TRELLANE_PLATFORM: 'macos' },
+    // Node would read further certificates before anything else, which neither the real shell nor plain Chromium does.
+    env: { ...process.env, TRELLANE_PLATFORM: 'macos', NODE_EXTRA_CA_CERTS: undefined },
   });
 
 /** From the start of the process to the first paint of the interface, in milliseconds. */

@@ -6,6 +6,7 @@ import { app } from './app.ts';
 import { type Chromium, startChromium } from './chromium.ts';
 import type { PageWindowState } from './page-desktop.ts';
 import { preventable } from './preventable.ts';
+import { inBrowser, isOwn } from './protocol.ts';
 import { screen } from './screen.ts';
 import { WebContentsStandIn } from './web-contents.ts';
 import { WindowPlace } from './window-place.ts';
@@ -45,6 +46,8 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   #focused = false;
   #closing = false;
   #closed = false;
+  /** What was asked for before the browser starts. */
+  #firstPage = '';
   /** Starts the browser of a window with storage of its own; until then its proxy can be set. */
   #begin: (() => void) | undefined;
 
@@ -94,6 +97,7 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   }
 
   loadURL(address: string) {
+    this.#firstPage ||= address;
     this.#begin?.();
     this.#begin = undefined;
     return this.webContents.load(address);
@@ -171,7 +175,7 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
 
   #start() {
     const { width = 800, height = 600, backgroundColor = '#fff' } = this.#options;
-    const page = `<title>${this.#title}</title><html style="background:${backgroundColor}">`;
+    const blank = `<title>${this.#title}</title><html style="background:${backgroundColor}">`;
     const { partition } = this.#options.webPreferences ?? {};
     const partitions = join(app.getPath('userData'), 'partitions');
     const profile = partition
@@ -182,7 +186,11 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
     if (!partition) rmSync(partitions, { recursive: true, force: true });
     const chromium = startChromium({
       profile,
-      startPage: `data:text/html;charset=utf-8,${encodeURIComponent(page)}`,
+      // The page itself replaces it before it shows, and soonest in the process of its own address. Nothing of it is
+      // asked of the network, as it would be of a page from elsewhere.
+      startPage: isOwn(this.#firstPage)
+        ? inBrowser(this.#firstPage)
+        : `data:text/html;charset=utf-8,${encodeURIComponent(blank)}`,
       width,
       height,
       headless: app.commandLine.hasSwitch('headless'),

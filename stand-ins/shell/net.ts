@@ -1,10 +1,14 @@
-import http, { type ClientRequest, type RequestOptions } from 'node:http';
-import https from 'node:https';
+import type { ClientRequest, RequestOptions } from 'node:http';
 
 /** Requests over Node's own network: proxies and certificates of the desktop don't count here. */
 export const net = {
-  request: (options: RequestOptions): ClientRequest =>
-    (options.protocol === 'http:' ? http : https).request(options),
+  request(options: RequestOptions): ClientRequest {
+    // Loaded at the first request, as the window would wait for them at every start.
+    const { request } = process.getBuiltinModule(
+      options.protocol === 'http:' ? 'node:http' : 'node:https',
+    );
+    return request(options);
+  },
 };
 
 /** Nothing is kept between requests, so all sessions are alike. */

@@ -16,12 +16,16 @@ export const protocol: Pick<Protocol, 'registerSchemesAsPrivileged' | 'handle'> 
     if (!app.isReady()) throw new Error('Session can only be received when app is ready');
     if (!announced.has(scheme)) throw new Error(`The page's scheme '${scheme}' was not announced`);
     handlers.set(scheme, handler);
+    // Node loads what a request needs at the first one, for which the page would wait. The browser still starts now.
+    setImmediate(() => new Response(new Request('about:blank').url).arrayBuffer());
   },
 };
 
 // The browser takes no schemes of ours: such an address becomes a name of the web that nobody can have.
 
 export const OWN_ADDRESSES = 'https://*.shell.invalid/*';
+
+export const isOwn = (address: string) => inBrowser(address) !== address;
 
 export const inBrowser = (address: string) =>
   address.replace(/^([a-z][a-z0-9-]*):\/\/([^/]+)/, (whole, scheme, host) =>

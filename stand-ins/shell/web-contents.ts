@@ -95,7 +95,6 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
   /** Loads an address; completes when the page has loaded. */
   async load(address: string) {
     const page = await this.#page;
-    await this.#prepared;
     this.#loading = address;
     const url = inBrowser(address);
     const { errorText, loaderId = '' } = await page.send('Page.navigate', { url });
@@ -133,10 +132,7 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
     this.emit('destroyed');
   }
 
-  /**
-   * All in one go: a page that waits for the debugger answers nothing before it runs. Only what the page
-   * has answered reaches the process of the next document, so nothing may be loaded before that.
-   */
+  /** All in one go: a page that waits for the debugger answers nothing before it runs. */
   #setUp(page: Session) {
     const { bridgeScript, subFrames } = this.#options;
     const scripts = pageScripts(bridgeScript, { subFrames });
@@ -215,6 +211,8 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
       const url = inApp(request.request.url);
       const isAnswered = request.responseStatusCode !== undefined;
       if (topDocument && isAnswered) this.emit('did-navigate', {}, url, request.responseStatusCode);
+      // Only what the page before has answered reaches the process of the next document.
+      await this.#prepared;
       const allowed =
         (isAnswered || (await this.session.mayRequest(url))) &&
         (!topDocument || this.#mayNavigate(url));
