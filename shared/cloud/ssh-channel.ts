@@ -75,6 +75,22 @@ const fromServer = z.discriminatedUnion('type', [
 ]);
 export type FromSshServer = z.infer<typeof fromServer>;
 
+// Whole files go this way, so Base64 is not looked through for what JSON can't hold, neither here nor there.
+const INPUT = '{"type":"input","data":"';
+const INPUT_END = '"}';
+
+/** The text of an input message with these bytes in Base64. */
+export const sshInput = (data: string) => INPUT + data + INPUT_END;
+
+/** The input of a message that is written as `sshInput` does. */
+function inputOf(text: string): ToSshServer | undefined {
+  const end = text.length - INPUT_END.length;
+  const isInput = text.startsWith(INPUT) && text.indexOf('"', INPUT.length) === end;
+  if (!isInput || !text.endsWith(INPUT_END) || text.includes('\\')) return undefined;
+  return { type: 'input', data: text.slice(INPUT.length, end) };
+}
+
 /** A message of the other side, or nothing when it is none that this version knows. */
-export const readToSshServer = (text: string) => toServer.safeParse(parsedJson(text)).data;
+export const readToSshServer = (text: string) =>
+  inputOf(text) ?? toServer.safeParse(parsedJson(text)).data;
 export const readFromSshServer = (text: string) => fromServer.safeParse(parsedJson(text)).data;

@@ -5,6 +5,7 @@ import {
   type FromSshServer,
   readFromSshServer,
   type SshChannelRequest,
+  sshInput,
   type TerminalSize,
   type ToSshServer,
 } from '../../../shared/cloud/index.ts';
@@ -72,9 +73,8 @@ export function relayChannel(
   };
   const sendInput = ({ data, end }: { data: Buffer; end: number }) => {
     if (socket?.readyState !== WebSocket.OPEN) return;
-    // Whole files go this way, and nothing in Base64 has to be looked through for what JSON can't hold.
-    const message = `{"type":"input","data":"${data.toString('base64')}"}`;
-    socket.send(Buffer.from(message, 'latin1'), { binary: false });
+    const message = Buffer.from(sshInput(data.toString('base64')), 'latin1');
+    socket.send(message, { binary: false });
     // The server answers a ping when it has passed on all input before it.
     socket.ping(String(end));
   };
