@@ -36,14 +36,14 @@ export async function measure() {
     return { scroll, choose, type };
   }
 
-  const small = await times(5, 20);
+  const small = await times(5, 100);
   const large = await times(500, 2000);
   await browser.close();
   await cloud.close();
   return [
     { name: 'scrolling the sidebar with 500 websites, to 5', key: 'scroll' as const },
     { name: 'choosing a website among 500, to 5', key: 'choose' as const },
-    { name: 'a letter in the command menu with 2,000 conversations, to 20', key: 'type' as const },
+    { name: 'a letter in the command menu with 2,000 conversations, to 100', key: 'type' as const },
   ].map(({ name, key }) => ({ name, ratio: large[key] / small[key], limit: LIMIT }));
 }
 
@@ -83,11 +83,12 @@ async function scrollSidebar(run: number) {
   return performance.now() - start;
 }
 
+/** It finds more conversations than the menu shows, so that the list is as long for everybody. */
 async function typeLetter(run: number) {
   const field = document.activeElement as HTMLInputElement;
   const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set;
   const start = performance.now();
-  setValue?.call(field, run % 2 ? 'w' : 'we');
+  setValue?.call(field, run % 2 ? 'v' : 've');
   field.dispatchEvent(new InputEvent('input', { bubbles: true }));
   document.body.getBoundingClientRect();
   return performance.now() - start;
