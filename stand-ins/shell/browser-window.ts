@@ -186,8 +186,8 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
     if (!partition) rmSync(partitions, { recursive: true, force: true });
     const chromium = startChromium({
       profile,
-      // The page itself replaces it before it shows, and soonest in the process of its own address. Nothing of it is
-      // asked of the network, as it would be of a page from elsewhere.
+      // The page that is loaded replaces it before it shows, soonest in the process of the same address. One from
+      // elsewhere would be asked for here, before the app could refuse it.
       startPage: isOwn(this.#firstPage)
         ? inBrowser(this.#firstPage)
         : `data:text/html;charset=utf-8,${encodeURIComponent(blank)}`,
