@@ -107,6 +107,23 @@ async function turn(distance: number) {
   return read.evaluate((answer) => answer());
 }
 
+test('a long conversation opens at its end, and nothing else of it is drawn', async () => {
+  await page.getByRole('button', { name: 'Close Conversation 0' }).click();
+  const drawnMessages = await page.evaluateHandle(() => {
+    const numbers = new Set<number>();
+    new MutationObserver(() => {
+      for (const { textContent } of document.querySelectorAll('article'))
+        numbers.add(Number(textContent?.match(/(?:Question|Answer) (\d+)/)?.[1]));
+    }).observe(document.body, { childList: true, subtree: true });
+    return numbers;
+  });
+  await page.getByRole('button', { name: 'Conversation 0', exact: true }).click();
+  await page.getByText('Answer 1999').waitFor();
+  await expect.poll(toEnd).toBe(0);
+  const first = await drawnMessages.evaluate((numbers) => Math.min(...numbers));
+  expect(first).toBeGreaterThan(COUNT - 100);
+});
+
 test('a long conversation is read to its beginning and back without a halt', async () => {
   await viewport().hover();
   let last = COUNT;

@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 
 /** Still the end: a few pixels are lost to rounding and to a line that has just been written. */
 const CLOSE = 24;
@@ -34,6 +34,11 @@ export function useStayAtEnd(
     const element = viewport.current;
     if (element) follow(element.scrollHeight - element.scrollTop - element.clientHeight < CLOSE);
   }, [viewport, follow]);
+
+  // Before anybody looks what is in view: else the beginning would be drawn as well.
+  useLayoutEffect(() => {
+    if (stays.current) goToEnd();
+  }, [goToEnd]);
 
   useEffect(() => {
     const element = viewport.current;

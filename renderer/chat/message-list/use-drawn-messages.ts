@@ -6,7 +6,7 @@ import { areSameSpans, joinedSpans, type Span } from './spans.ts';
 /** Between two messages. */
 export const GAP = 20;
 /** Enough to fill the view before it was measured. */
-const FIRST_DRAWN = 24;
+const FIRST_DRAWN = 16;
 /** Drawn above and below what is seen, so that fast scrolling meets no gap. */
 const MARGIN = 1500;
 /** Messages come and go in groups, not at every pixel. */
