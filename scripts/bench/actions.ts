@@ -4,7 +4,7 @@ import { startTestCloud } from '../../cloud/test-cloud.ts';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { openWindow, signInWindow } from '../../tests/support/window.ts';
 import { fillWorkspace } from '../large-workspace.ts';
-import { median } from '../measuring.ts';
+import { ratioOf } from '../measuring.ts';
 
 const OPENINGS = 9;
 const LIMIT = 2;
@@ -16,7 +16,7 @@ export async function measure() {
   });
   const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
 
-  async function opening(actions: number) {
+  async function windowWith(actions: number) {
     const email = `with-${actions}@example.com`;
     const person = await cloud.person(email);
     const { id: org } = await person.ask(workspaceRequests.create, { body: { name: 'Studio' } });
@@ -37,25 +37,21 @@ export async function measure() {
         .execute();
     const { page, context } = await openWindow(browser, cloud);
     await signInWindow({ page, context }, cloud, email);
-    const times: number[] = [];
-    for (let run = 0; run < OPENINGS; run++) {
+    return async () => {
       await page.getByRole('button', { name: 'Team', exact: true }).first().click();
       await page.getByRole('button', { name: 'Invite a teammate' }).waitFor();
       // What was read before would show at once.
       await page.reload();
       await page.getByRole('button', { name: 'Invite a teammate' }).waitFor();
       const button = page.getByRole('button', { name: 'Actions', exact: true });
-      times.push(await button.first().evaluate(openActions));
-    }
-    await context.close();
-    return median(times);
+      return button.first().evaluate(openActions);
+    };
   }
 
-  const few = await opening(30);
-  const many = await opening(3000);
+  const ratio = await ratioOf(await windowWith(3000), await windowWith(30), OPENINGS);
   await browser.close();
   await cloud.close();
-  return [{ name: 'opening Actions with 3,000, to 30', ratio: many / few, limit: LIMIT }];
+  return [{ name: 'opening Actions with 3,000, to 30', ratio, limit: LIMIT }];
 }
 
 /** Runs in the page, and answers how long it took until the first rows were laid out. */

@@ -4,7 +4,7 @@ import { chromium } from 'playwright-core';
 import { startTestCloud } from '../../cloud/test-cloud.ts';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { openWindow, signInWindow } from '../../tests/support/window.ts';
-import { median } from '../measuring.ts';
+import { median, ratioOf } from '../measuring.ts';
 
 const OPENINGS = 9;
 
@@ -46,31 +46,27 @@ export async function measure() {
   const { page } = window;
   await page.getByRole('button', { name: 'Long', exact: true }).waitFor();
 
-  const opening = async (title: string, last: string) => {
-    const times: number[] = [];
-    for (let run = 0; run < OPENINGS; run++) {
-      const row = page.getByRole('button', { name: title, exact: true });
-      times.push(await row.evaluate(openConversation, last));
-      await page.getByRole('button', { name: `Close ${title}` }).click();
-    }
-    return median(times);
+  const opening = (title: string, last: string) => async () => {
+    const row = page.getByRole('button', { name: title, exact: true });
+    const time = await row.evaluate(openConversation, last);
+    await page.getByRole('button', { name: `Close ${title}` }).click();
+    return time;
   };
-  const short = await opening('Short', 'Short 19');
-  const long = await opening('Long', 'Long 1999');
+  const toShort = await ratioOf(
+    opening('Long', 'Long 1999'),
+    opening('Short', 'Short 19'),
+    OPENINGS,
+  );
 
-  const finding = async (words: string) => {
-    const times: number[] = [];
-    for (let run = 0; run < OPENINGS; run++) {
-      await page.keyboard.press('Control+K');
-      await page.keyboard.type(words);
-      const found = page.getByRole('option').filter({ has: page.locator('mark') });
-      times.push(await found.first().evaluate(openConversation, words));
-      await page.getByRole('button', { name: 'Close Long' }).click();
-    }
-    return median(times);
+  const finding = (words: string) => async () => {
+    await page.keyboard.press('Control+K');
+    await page.keyboard.type(words);
+    const found = page.getByRole('option').filter({ has: page.locator('mark') });
+    const time = await found.first().evaluate(openConversation, words);
+    await page.getByRole('button', { name: 'Close Long' }).click();
+    return time;
   };
-  const atFirst = await finding('Long 0 beginning');
-  const atLast = await finding('Long 1999');
+  const atFirst = await ratioOf(finding('Long 0 beginning'), finding('Long 1999'), OPENINGS);
 
   await page.getByRole('button', { name: 'Short', exact: true }).click();
   await page.getByText('Short 19').waitFor();
@@ -84,12 +80,12 @@ export async function measure() {
   return [
     {
       name: 'opening a conversation of 2,000 messages, to one of 20',
-      ratio: long / short,
+      ratio: toShort,
       limit: 2,
     },
     {
       name: 'opening a conversation of 2,000 messages at its first one, to its last',
-      ratio: atFirst / atLast,
+      ratio: atFirst,
       limit: 2,
     },
     {

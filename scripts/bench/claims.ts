@@ -3,7 +3,7 @@ import { claim } from '../../cloud/actions/index.ts';
 import { startTestCloud } from '../../cloud/test-cloud.ts';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { fillWorkspace } from '../large-workspace.ts';
-import { median, timed } from '../measuring.ts';
+import { ratioOf, timed } from '../measuring.ts';
 
 const RUNS = 200;
 
@@ -11,10 +11,13 @@ const RUNS = 200;
 export async function measure() {
   const few = await claimAmong(10);
   const many = await claimAmong(10_000);
+  const ratio = await ratioOf(many.claim, few.claim, RUNS);
+  await few.cloud.close();
+  await many.cloud.close();
   return [
     {
       name: 'a claim that finds nothing among 10,000 Actions, to one among 10',
-      ratio: many / few,
+      ratio,
       limit: 1.5,
     },
   ];
@@ -45,8 +48,5 @@ async function claimAmong(actions: number) {
   const asked = { deviceId: laptop, deviceName: 'Laptop', capabilities: ['agent-source'] };
   const place = { workspaceId: org, userId: person.user.id, workable, claim: asked };
   const parts = { database: cloud.database, servers: { endLapsed() {} } };
-  const times: number[] = [];
-  for (let run = 0; run < RUNS; run++) times.push(await timed(() => claim(parts, place)));
-  await cloud.close();
-  return median(times);
+  return { cloud, claim: () => timed(() => claim(parts, place)) };
 }

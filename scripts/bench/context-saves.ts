@@ -10,10 +10,12 @@ import {
 } from '../../main/repositories/context/index.ts';
 import { repositoryAddress, workspaceRequests } from '../../shared/cloud/index.ts';
 import { startCloudProgram } from '../../tests/support/cloud-program.ts';
-import { median, timed } from '../measuring.ts';
+import { ratioOf, timed } from '../measuring.ts';
 
 const SAVES = 400;
-const COMPARED = 20;
+const FIRST = 20;
+/** So many contexts make their first saves, as one save differs from the next by more than a tenth. */
+const FRESH = 5;
 
 /** What an agent writes arrives as quickly after hundreds of saves as at the beginning. */
 export async function measure() {
@@ -33,27 +35,33 @@ export async function measure() {
     const endpoint = repositoryAddress({ org, site, kind: 'context' });
     const copy = join(folder, site);
     await syncContextRepository(copy, endpoint, call);
-    return (save: number) => {
-      writeFileSync(join(copy, `note-${save % COMPARED}.md`), `# Note\n\nVersion ${save}\n`);
-      return timed(() => saveContextRepository(copy, endpoint, call, []));
+    const write = (note: number, version: number) =>
+      writeFileSync(join(copy, `note-${note}.md`), `# Note\n\nVersion ${version}\n`);
+    const save = () => saveContextRepository(copy, endpoint, call, []);
+    // Both have all notes from the beginning, and differ in their history alone.
+    for (let note = 0; note < FIRST; note++) write(note, -1);
+    await save();
+    return (version: number) => {
+      write(version % FIRST, version);
+      return timed(save);
     };
   };
-  const [old, fresh] = await Promise.all(sites.slice(0, 2).map(({ id }) => contextOf(id)));
-  if (!old || !fresh) throw new Error('The example has too few websites.');
-  for (let save = 0; save < SAVES - COMPARED; save++) await old(save);
-  const first: number[] = [];
-  const last: number[] = [];
-  // In turn, so that whatever else the computer does slows both.
-  for (let save = 0; save < COMPARED; save++) {
-    first.push(await fresh(save));
-    last.push(await old(SAVES + save));
-  }
+  const [old, ...fresh] = await Promise.all(
+    sites.slice(0, 1 + FRESH).map(({ id }) => contextOf(id)),
+  );
+  if (!old || fresh.length < FRESH) throw new Error('The example has too few websites.');
+  for (let save = 0; save < SAVES; save++) await old(save);
+  const ratio = await ratioOf(
+    (save) => old(SAVES + save),
+    (save) => fresh[save % FRESH]?.(Math.floor(save / FRESH)) ?? Number.NaN,
+    FRESH * FIRST,
+  );
   await cloud.stop();
   rmSync(folder, { recursive: true });
   return [
     {
-      name: `of ${SAVES} saves in a row the last ${COMPARED}, to the first ${COMPARED}`,
-      ratio: median(last) / median(first),
+      name: `a save after ${SAVES} others, to one of the first ${FIRST}`,
+      ratio,
       limit: 1.2,
     },
   ];

@@ -12,7 +12,7 @@ import {
 } from '../../main/repositories/context/index.ts';
 import { savedHead } from '../../shared/cloud/index.ts';
 import { startCloudProgram } from '../../tests/support/cloud-program.ts';
-import { median, timed } from '../measuring.ts';
+import { ratioOf, timed } from '../measuring.ts';
 
 const FILES = 1000;
 const COMMITS = 200;
@@ -34,47 +34,44 @@ export async function measure() {
   const endpoint = `/api/workspaces/${(created as { id: string }).id}/repositories/context`;
   await fillRepository(call, endpoint);
 
-  const first: number[] = [];
-  const bare: number[] = [];
-  let copy = '';
-  for (let run = 0; run < FIRST_RUNS; run++) {
-    copy = join(folder, `copy-${run}`);
-    const requests: Parameters<RepositoryApi>[] = [];
-    const noted: RepositoryApi = (...request) => {
-      requests.push(request);
-      return call(...request);
-    };
-    first.push(await timed(() => sync(copy, endpoint, noted)));
-    bare.push(
-      await timed(async () => {
+  const copy = (run: number) => join(folder, `copy-${run}`);
+  let requests: Parameters<RepositoryApi>[] = [];
+  const noted: RepositoryApi = (...request) => {
+    requests.push(request);
+    return call(...request);
+  };
+  const first = await ratioOf(
+    (run) => {
+      requests = [];
+      return timed(() => sync(copy(run), endpoint, noted));
+    },
+    (run) =>
+      timed(async () => {
         for (const request of requests) await call(...request);
-        checkOut(copy, join(folder, `bare-${run}`));
+        checkOut(copy(run), join(folder, `bare-${run}`));
       }),
-    );
-  }
-
-  const next: number[] = [];
-  const look: number[] = [];
-  for (let run = 0; run < NEXT_RUNS; run++) {
-    next.push(await timed(() => sync(copy, endpoint, call)));
-    look.push(
-      await timed(async () => {
+    FIRST_RUNS,
+  );
+  const next = await ratioOf(
+    () => timed(() => sync(copy(0), endpoint, call)),
+    () =>
+      timed(async () => {
         await call(endpoint);
-        execFileSync('git', ['status', '--porcelain'], { cwd: copy });
+        execFileSync('git', ['status', '--porcelain'], { cwd: copy(0) });
       }),
-    );
-  }
+    NEXT_RUNS,
+  );
   await cloud.stop();
   rmSync(folder, { recursive: true });
   return [
     {
       name: `a first sync of ${FILES} files and ${COMMITS} commits, to its bare requests and a checkout`,
-      ratio: median(first) / median(bare),
+      ratio: first,
       limit: 1.5,
     },
     {
       name: 'a sync without news, to one request and a Git status',
-      ratio: median(next) / median(look),
+      ratio: next,
       limit: 3,
     },
   ];

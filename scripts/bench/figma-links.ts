@@ -1,7 +1,7 @@
 import { startTestCloud } from '../../cloud/test-cloud.ts';
 import { connectorRequests, workspaceRequests } from '../../shared/cloud/index.ts';
 import { fillWorkspace } from '../large-workspace.ts';
-import { median, timed } from '../measuring.ts';
+import { ratioOf, timed } from '../measuring.ts';
 
 const RUNS = 40;
 
@@ -30,19 +30,14 @@ export async function measure() {
   await share(few, 200);
   await share(many, 5000);
 
-  const times = { few: [] as number[], many: [] as number[] };
-  const read = (site: string) =>
+  const read = (site: string) => () =>
     timed(() => person.ask(connectorRequests.ofWebsite, { org, site }));
-  // In turns, so that whatever else the computer does falls on both.
-  for (let run = 0; run < RUNS; run++) {
-    times.few.push(await read(few));
-    times.many.push(await read(many));
-  }
+  const ratio = await ratioOf(read(many), read(few), RUNS);
   await cloud.close();
   return [
     {
       name: 'time to read a website’s connectors with 5,000 Figma links, to 200',
-      ratio: median(times.many) / median(times.few),
+      ratio,
       limit: 1.5,
     },
   ];

@@ -8,7 +8,7 @@ import type { Readable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { freePort } from '../../stand-ins/free-port.ts';
-import { median } from '../measuring.ts';
+import { ratioOf } from '../measuring.ts';
 
 const RUNS = 15;
 const LIMIT = 1.3;
@@ -20,16 +20,13 @@ const built = (path: string) => new URL(`../../dist/${path}`, import.meta.url);
 /** The app's window appears about as soon as a plain browser would show the same page. */
 export async function measure() {
   const display = await openDisplay();
-  // One beside the other, as a computer can change its speed in the meantime.
-  const ratios: number[] = [];
-  for (let run = 0; run < RUNS; run++) {
-    const plain = await firstPaint(startPlain);
-    ratios.push((await firstPaint(startApp)) / plain);
-  }
+  const ratio = await ratioOf(
+    () => firstPaint(startApp),
+    () => firstPaint(startPlain),
+    RUNS,
+  );
   display?.kill();
-  return [
-    { name: "the window's first paint, to plain Chromium's", ratio: median(ratios), limit: LIMIT },
-  ];
+  return [{ name: "the window's first paint, to plain Chromium's", ratio, limit: LIMIT }];
 }
 
 /** Without a display a window is measured on a virtual one: a headless browser starts differently. */

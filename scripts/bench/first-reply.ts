@@ -5,7 +5,7 @@ import { hashOf } from '../../shared/hash.ts';
 import { placeAiTools } from '../../tests/support/ai-tools.ts';
 import { startApp } from '../../tests/support/app.ts';
 import { startSignedIn } from '../../tests/support/signed-in-app.ts';
-import { median } from '../measuring.ts';
+import { ratioOf } from '../measuring.ts';
 import { newChats, replies, THINK } from './replies.ts';
 
 const RECORDS = 1500;
@@ -40,23 +40,25 @@ export async function measure() {
     await again.stop();
     return firstWord;
   };
-  const without: number[] = [];
-  const withMany: number[] = [];
-  // In turn, so that whatever else the computer does slows both.
-  for (let start = 0; start < STARTS; start++) {
-    without.push(await firstWord(chats[2 * start] ?? ''));
+  const firstWordAmongMany = async (chat: string) => {
     const none = join(profile, 'none');
     renameSync(processes, none);
     renameSync(many, processes);
-    withMany.push(await firstWord(chats[2 * start + 1] ?? ''));
+    const time = await firstWord(chat);
     renameSync(processes, many);
     renameSync(none, processes);
-  }
+    return time;
+  };
+  const ratio = await ratioOf(
+    (start) => firstWordAmongMany(chats[2 * start + 1] ?? ''),
+    (start) => firstWord(chats[2 * start] ?? ''),
+    STARTS,
+  );
   await cloud.close();
   return [
     {
       name: `the first word after a start with ${RECORDS} records of earlier work, to one with none`,
-      ratio: median(withMany) / median(without),
+      ratio,
       limit: 1.1,
     },
   ];

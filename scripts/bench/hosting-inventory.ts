@@ -1,30 +1,27 @@
 import { hostingInventory } from '../../renderer/hostings/inventory.ts';
 import type { Hosting, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
-import { median } from '../measuring.ts';
+import { ratioOf } from '../measuring.ts';
 
-const RUNS = 30;
+const RUNS = 100;
 
 /** The list of a hosting's websites is made anew whenever the window draws it. */
 export async function measure() {
-  const large = time(1000);
-  const small = time(100);
   return [
     {
       name: 'the inventory of a hosting with 1,000 websites found and added, to one with 100',
-      ratio: large / small,
+      ratio: await ratioOf(drawing(1000), drawing(100), RUNS),
       limit: 15,
     },
   ];
 }
 
-function time(count: number) {
+function drawing(count: number) {
   const [hosting, data] = workspaceWith(count);
-  const times = Array.from({ length: RUNS }, () => {
+  return () => {
     const start = performance.now();
     hostingInventory(hosting, data);
     return performance.now() - start;
-  });
-  return median(times);
+  };
 }
 
 function workspaceWith(count: number) {

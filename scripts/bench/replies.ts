@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { placeAiTools } from '../../tests/support/ai-tools.ts';
 import { startSignedIn } from '../../tests/support/signed-in-app.ts';
-import { median } from '../measuring.ts';
+import { ratioOf } from '../measuring.ts';
 
 // The stand-in thinks as long as a real model does; without that, only the starts of programs would count.
 export const THINK = '#think 3\nWhat is this website?\n';
@@ -40,16 +40,14 @@ export async function measure() {
     await app.page.evaluate((id) => window.trellane?.connectProvider(id), selection.provider);
     const chats = await app.page.evaluate(newChats, { org, site, count: 10 });
     const [first = ''] = chats;
-    const byHand: number[] = [];
-    const inApp: number[] = [];
-    // The first message of a conversation, which has neither a folder nor a running tool yet.
-    for (const chat of chats.slice(0, 3)) {
-      byHand.push(await firstWordByHand(join(folder, program), args, cwd));
-      inApp.push((await answered([chat], THINK, selection)).firstWord);
-    }
     results.push({
       name: `the first word of a conversation, against ${program} by hand`,
-      ratio: median(inApp) / median(byHand),
+      // The first message of a conversation, which has neither a folder nor a running tool yet.
+      ratio: await ratioOf(
+        async (turn) => (await answered([chats[turn] ?? ''], THINK, selection)).firstWord,
+        () => firstWordByHand(join(folder, program), args, cwd),
+        3,
+      ),
       limit: 1.2,
     });
     const alone = await answered([first], TELL_TIME, selection);

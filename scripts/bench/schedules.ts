@@ -2,7 +2,7 @@ import { startDueWork } from '../../cloud/schedules/index.ts';
 import { startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { fillWorkspace } from '../large-workspace.ts';
-import { median, timed } from '../measuring.ts';
+import { ratioOf, timed } from '../measuring.ts';
 
 const RUNS = 200;
 
@@ -10,10 +10,13 @@ const RUNS = 200;
 export async function measure() {
   const few = await lookAmong(10);
   const many = await lookAmong(10_000);
+  const ratio = await ratioOf(many.look, few.look, RUNS);
+  await few.cloud.close();
+  await many.cloud.close();
   return [
     {
       name: 'a look for due work among 10,000 schedules, to one among 10',
-      ratio: many / few,
+      ratio,
       limit: 1.5,
     },
   ];
@@ -22,10 +25,7 @@ export async function measure() {
 async function lookAmong(schedules: number) {
   const cloud = await startTestCloud();
   await schedule(cloud, schedules);
-  const times: number[] = [];
-  for (let run = 0; run < RUNS; run++) times.push(await timed(() => startDueWork(cloud)));
-  await cloud.close();
-  return median(times);
+  return { cloud, look: () => timed(() => startDueWork(cloud)) };
 }
 
 async function schedule(cloud: TestCloud, count: number) {

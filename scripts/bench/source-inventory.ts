@@ -5,7 +5,7 @@ import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { boundFiles } from '../../main/actions/source/index.ts';
-import { median, timed } from '../measuring.ts';
+import { ratioOf, timed } from '../measuring.ts';
 
 const FILES = 5000;
 const RUNS = 9;
@@ -22,24 +22,22 @@ export async function measure() {
   git('-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '-q', '-m', 'First');
 
   const { signal } = new AbortController();
-  const inventories: number[] = [];
-  const reads: number[] = [];
-  for (let run = 0; run < RUNS; run++) {
-    inventories.push(await timed(() => boundFiles(root, signal)));
-    reads.push(
-      await timed(async () => {
-        for (const path of paths)
-          createHash('sha256')
-            .update(await readFile(join(root, path)))
-            .digest('hex');
-      }),
-    );
-  }
+  const read = async () => {
+    for (const path of paths)
+      createHash('sha256')
+        .update(await readFile(join(root, path)))
+        .digest('hex');
+  };
+  const ratio = await ratioOf(
+    () => timed(() => boundFiles(root, signal)),
+    () => timed(read),
+    RUNS,
+  );
   rmSync(root, { recursive: true });
   return [
     {
       name: `the inventory of a bound working copy of ${FILES} files, to reading and hashing them one by one`,
-      ratio: median(inventories) / median(reads),
+      ratio,
       limit: 4,
     },
   ];

@@ -12,7 +12,7 @@ import { signedInAt } from '../../main/test-session.ts';
 import { startNativeSsh } from '../../main/website-access/relay/index.ts';
 import { type ExampleServers, startExampleServers } from '../../stand-ins/website-server/index.ts';
 import { startCloudProgram } from '../../tests/support/cloud-program.ts';
-import { timed } from '../measuring.ts';
+import { ratioOf, timed } from '../measuring.ts';
 
 const MEGABYTES = 200;
 const COMMANDS = 100;
@@ -39,15 +39,12 @@ export async function measure() {
   const bytes = join(folder, 'bytes');
   writeFileSync(bytes, randomBytes(MEGABYTES * 1024 * 1024));
 
-  async function compare(runs: number, command: string, input?: string) {
-    const times = { relayed: 0, straight: 0 };
-    // In turns, so that whatever else the computer does slows both.
-    for (let run = 0; run < runs; run++) {
-      times.relayed += await timed(() => ssh(relay.config, command, input));
-      times.straight += await timed(() => ssh(straight, command, input));
-    }
-    return times.relayed / times.straight;
-  }
+  const compare = (runs: number, command: string, input?: string) =>
+    ratioOf(
+      () => timed(() => ssh(relay.config, command, input)),
+      () => timed(() => ssh(straight, command, input)),
+      runs,
+    );
   try {
     return [
       {

@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type CopySnapshotSource, copySiteSnapshot } from '../../main/copies/jobs/index.ts';
-import { median, timed } from '../measuring.ts';
+import { ratioOf, timed } from '../measuring.ts';
 
 const FILES = 20_000;
 const RUNS = 3;
@@ -18,30 +18,24 @@ export async function measure() {
     mkdirSync(join(website, `part-${part}`), { recursive: true });
   for (const path of paths) writeFileSync(join(website, path), `<?php // ${path}\n`.repeat(60));
 
-  const copies: number[] = [];
-  const rounds: number[] = [];
-  for (let run = 0; run < RUNS; run++) {
-    const folder = join(root, `copy-${run}`);
-    const start = performance.now();
-    await copySiteSnapshot({ ...orderOf(website, paths), root: folder });
-    copies.push(performance.now() - start);
-    rounds.push(
-      await timed(async () => {
-        for (let round = 0; round < 3; round++) {
-          const copy = join(root, `plain-${run}-${round}`);
-          execFileSync('cp', ['-a', website, copy]);
-          execFileSync('sh', ['-c', 'find . -type f -exec sha256sum {} + > /dev/null'], {
-            cwd: copy,
-          });
-        }
-      }),
-    );
-  }
+  const copyPlainly = async (run: number) => {
+    for (let round = 0; round < 3; round++) {
+      const copy = join(root, `plain-${run}-${round}`);
+      execFileSync('cp', ['-a', website, copy]);
+      execFileSync('sh', ['-c', 'find . -type f -exec sha256sum {} + > /dev/null'], { cwd: copy });
+    }
+  };
+  const order = orderOf(website, paths);
+  const ratio = await ratioOf(
+    (run) => timed(() => copySiteSnapshot({ ...order, root: join(root, `copy-${run}`) })),
+    (run) => timed(() => copyPlainly(run)),
+    RUNS,
+  );
   rmSync(root, { recursive: true });
   return [
     {
       name: `a proven copy of ${FILES} small files, without its database, to copying and hashing them three times`,
-      ratio: median(copies) / median(rounds),
+      ratio,
       limit: 2.5,
     },
   ];

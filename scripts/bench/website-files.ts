@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -8,7 +8,7 @@ import { checkoutGitHubSource } from '../../main/repositories/website-source/ind
 import { signedInAt } from '../../main/test-session.ts';
 import { filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
 import { openExampleWebsite } from '../../tests/support/example-website.ts';
-import { median, timed } from '../measuring.ts';
+import { ratioOf, timed } from '../measuring.ts';
 
 const FILES = 800;
 const COMMITS = 500;
@@ -26,31 +26,28 @@ export async function measure() {
   const header = { GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'http.extraHeader' };
   const env = { ...process.env, ...header, GIT_CONFIG_VALUE_0: `Cookie: ${cookie}` };
 
-  const gets: number[] = [];
-  const clones: number[] = [];
-  for (let run = 0; run < RUNS; run++) {
-    const cwd = mkdtempSync(join(tmpdir(), 'website-files-'));
-    gets.push(
-      await timed(async () => {
-        const got = { cwd, endpoint, person: signedInAt(origin, cookie).session, signal };
-        const { history } = await checkoutGitHubSource(got);
-        if (history !== 'full') throw new Error('The history did not come along.');
-      }),
-    );
-    const copy = join(cwd, 'cloned');
-    clones.push(
-      await timed(async () => {
-        await git(['clone', '-q', `${origin}${endpoint}/git`, copy], env);
-        await git(['-C', copy, 'fsck', '--full', '--no-progress'], env);
-      }),
-    );
-    rmSync(cwd, { recursive: true });
-  }
+  const folder = mkdtempSync(join(tmpdir(), 'website-files-'));
+  const get = async (cwd: string) => {
+    mkdirSync(cwd);
+    const got = { cwd, endpoint, person: signedInAt(origin, cookie).session, signal };
+    const { history } = await checkoutGitHubSource(got);
+    if (history !== 'full') throw new Error('The history did not come along.');
+  };
+  const clone = async (copy: string) => {
+    await git(['clone', '-q', `${origin}${endpoint}/git`, copy], env);
+    await git(['-C', copy, 'fsck', '--full', '--no-progress'], env);
+  };
+  const ratio = await ratioOf(
+    (run) => timed(() => get(join(folder, `got-${run}`))),
+    (run) => timed(() => clone(join(folder, `cloned-${run}`))),
+    RUNS,
+  );
+  rmSync(folder, { recursive: true });
   await cloud.close();
   return [
     {
       name: `getting ${FILES} files with ${COMMITS} commits, to git clone and git fsck through the same proxy`,
-      ratio: median(gets) / median(clones),
+      ratio,
       limit: 4,
     },
   ];

@@ -39,8 +39,8 @@ export const leadsAway = (links: ReadonlySet<string>, path: string): boolean =>
 const OBJECTS = /[\\/]\.git[\\/]objects[\\/][0-9a-f]{2}$/;
 /** When the folders of objects without a link had last changed: a new link would change its folder again. */
 const plainSince = new Map<string, number>();
-/** In milliseconds. Two changes at nearly the same time can't be told apart. */
-const SETTLED = 2000;
+/** In milliseconds: some file systems tell changes apart by the second. */
+const SETTLED = 1000;
 
 async function linksBelow(folder: string): Promise<string[]> {
   const changed = OBJECTS.test(folder) ? lstatSync(folder).ctimeMs : undefined;
