@@ -6,7 +6,7 @@ import { openWindow, signInWindow } from '../../tests/support/window.ts';
 import { fillWorkspace } from '../large-workspace.ts';
 import { ratioOf } from '../measuring.ts';
 
-const OPENINGS = 9;
+const OPENINGS = 15;
 const LIMIT = 2;
 
 /** Years of Actions open like those of a month. */

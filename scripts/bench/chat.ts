@@ -6,7 +6,7 @@ import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { openWindow, signInWindow } from '../../tests/support/window.ts';
 import { median, ratioOf } from '../measuring.ts';
 
-const OPENINGS = 9;
+const OPENINGS = 15;
 
 /** A long conversation opens like a short one, and an AI that writes fast leaves the window quick. */
 export async function measure() {
