@@ -1,7 +1,12 @@
 import { constants } from 'node:os';
 import type { ClientChannel } from 'ssh2';
 import { WebSocket } from 'ws';
-import type { FromSshServer, OpenSshChannel, ToSshServer } from '../../shared/cloud/index.ts';
+import {
+  type FromSshServer,
+  type OpenSshChannel,
+  sshText,
+  type ToSshServer,
+} from '../../shared/cloud/index.ts';
 import { Backlog } from './backlog.ts';
 
 type Ending = Extract<FromSshServer, { type: 'exit' | 'refused' }>;
@@ -287,6 +292,6 @@ export class RemoteChannel {
   }
 
   #send(message: FromSshServer) {
-    if (this.#isAttached) this.#socket?.send(JSON.stringify(message));
+    if (this.#isAttached) this.#socket?.send(sshText(message));
   }
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { parsedJson } from '../parsed.ts';
+import { isObject, parsedJson } from '../parsed.ts';
 import { id } from './request.ts';
 
 // Each SSH channel of a website access has a WebSocket of its own. Its id decides whether something runs:
@@ -75,22 +75,28 @@ const fromServer = z.discriminatedUnion('type', [
 ]);
 export type FromSshServer = z.infer<typeof fromServer>;
 
-// Whole files go this way, so Base64 is not looked through for what JSON can't hold, neither here nor there.
-const INPUT = '{"type":"input","data":"';
-const INPUT_END = '"}';
+// Whole files go this way, so Base64 is not looked through for what JSON can't hold, neither here nor there. It stands
+// last, behind everything that is.
+const DATA = ',"data":"';
+const END = '"}';
 
-/** The text of an input message with these bytes in Base64. */
-export const sshInput = (data: string) => INPUT + data + INPUT_END;
+/** A message as it is sent. */
+export function sshText(message: ToSshServer | FromSshServer): string {
+  if (!('data' in message)) return JSON.stringify(message);
+  const { data, ...others } = message;
+  return JSON.stringify(others).slice(0, -1) + DATA + data + END;
+}
 
-/** The input of a message that is written as `sshInput` does. */
-function inputOf(text: string): ToSshServer | undefined {
-  const end = text.length - INPUT_END.length;
-  const isInput = text.startsWith(INPUT) && text.indexOf('"', INPUT.length) === end;
-  if (!isInput || !text.endsWith(INPUT_END) || text.includes('\\')) return undefined;
-  return { type: 'input', data: text.slice(INPUT.length, end) };
+/** What a message holds that is written as `sshText` does, and any other one. */
+function contentOf(text: string): unknown {
+  const start = text.indexOf(DATA) + DATA.length;
+  const end = text.length - END.length;
+  const isLast = start >= DATA.length && text.indexOf('"', start) === end && text.endsWith(END);
+  if (!isLast || text.includes('\\')) return parsedJson(text);
+  const others = parsedJson(`${text.slice(0, start)}${END}`);
+  return isObject(others) ? { ...others, data: text.slice(start, end) } : undefined;
 }
 
 /** A message of the other side, or nothing when it is none that this version knows. */
-export const readToSshServer = (text: string) =>
-  inputOf(text) ?? toServer.safeParse(parsedJson(text)).data;
-export const readFromSshServer = (text: string) => fromServer.safeParse(parsedJson(text)).data;
+export const readToSshServer = (text: string) => toServer.safeParse(contentOf(text)).data;
+export const readFromSshServer = (text: string) => fromServer.safeParse(contentOf(text)).data;

@@ -5,7 +5,7 @@ import {
   type FromSshServer,
   readFromSshServer,
   type SshChannelRequest,
-  sshInput,
+  sshText,
   type TerminalSize,
   type ToSshServer,
 } from '../../../shared/cloud/index.ts';
@@ -69,12 +69,11 @@ export function relayChannel(
   let retry: NodeJS.Timeout | undefined;
 
   const send = (message: ToSshServer) => {
-    if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
+    if (socket?.readyState === WebSocket.OPEN) socket.send(sshText(message));
   };
   const sendInput = ({ data, end }: { data: Buffer; end: number }) => {
     if (socket?.readyState !== WebSocket.OPEN) return;
-    const message = Buffer.from(sshInput(data.toString('base64')), 'latin1');
-    socket.send(message, { binary: false });
+    send({ type: 'input', data: data.toString('base64') });
     // The server answers a ping when it has passed on all input before it.
     socket.ping(String(end));
   };
