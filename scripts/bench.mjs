@@ -4,12 +4,11 @@ import { execFileSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { createServer } from 'vite';
-import { plugins } from './plugins.mjs';
 import {
   chromium,
   installDisplay,
   installPackages,
+  installPostgres,
   installSshServer,
   installWordPress,
   root,
@@ -29,9 +28,24 @@ installPackages();
 installSshServer();
 installDisplay();
 installWordPress();
+if (!installPostgres()) {
+  console.error('The service is measured on a PostgreSQL server. Install one first.');
+  process.exit(1);
+}
 process.env.TRELLANE_CHROMIUM ??= chromium();
 execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, stdio: 'inherit' });
 
+// These need the packages.
+const { createServer } = await import('vite');
+const { plugins } = await import('./plugins.mjs');
+const { default: startDatabase } = await import('./test-database.mjs');
+
+// As where many people use the service: the embedded database takes longer for long lists.
+const endDatabase = await startDatabase({
+  provide(_, address) {
+    process.env.DATABASE_URL = address;
+  },
+});
 // The modules read the program's own sources, which Node alone cannot load.
 const server = await createServer({
   root,
@@ -55,5 +69,6 @@ try {
   }
 } finally {
   await server.close();
+  await endDatabase();
 }
 process.exit(failed ? 1 : 0);

@@ -5,9 +5,6 @@ import { startCloudInstances } from '../../tests/support/cloud-instances.ts';
 import { fillWorkspace } from '../large-workspace.ts';
 import { median, timed } from '../measuring.ts';
 
-/** Only Node's own modules come before the packages are installed, so it has no types. */
-const databaseModule = new URL('../test-database.mjs', import.meta.url).pathname;
-
 const CALLERS = 32;
 const SECONDS = 4;
 const ROUNDS = 5;
@@ -15,15 +12,8 @@ const READS = 60;
 
 /** What more machines bring, and what a large workspace takes from the others on one. */
 export async function measure() {
-  let address = '';
-  const { default: startDatabase } = await import(databaseModule);
-  const endDatabase = await startDatabase({
-    provide(_: string, value: string) {
-      address = value;
-    },
-  });
   const paths = { small: '', large: '' };
-  const cloud = await startCloudInstances(address, 3, async (filling) => {
+  const cloud = await startCloudInstances(process.env.DATABASE_URL ?? '', 3, async (filling) => {
     const person = await filling.person('ana@example.com');
     for (const [name, websites] of [
       ['small', 5],
@@ -81,7 +71,6 @@ export async function measure() {
 
   agent.destroy();
   await cloud.close();
-  await endDatabase();
   return [
     {
       name: `snapshots that one instance answers to ${CALLERS} callers, to those of three`,
