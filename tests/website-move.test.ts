@@ -209,7 +209,8 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
       wp user create 'eva hart' eva@evil.example --role=editor --user_pass=known
       wp eval 'get_role("editor")->add_cap("manage_options");
         update_user_meta(get_user_by("login", "robin")->ID, "_application_passwords", array("known"));'
-      echo 'define( "WP_DEBUG", false );' >>../../wp-config.php`;
+      echo 'define( "WP_DEBUG", false );' >>../../wp-config.php
+      for table in users usermeta postmeta; do wp db query "CREATE TABLE shop_$table (id INT)"; done`;
     await done(first.run(`(${evil}) 2>/dev/null`));
     expect(await first.run(proveClean)).toMatchObject({
       code: 1,
@@ -233,6 +234,9 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
       code: 0,
       output: expect.stringContaining('6 files'),
     });
+    const tables = await done(within("wp db query 'SHOW TABLES' --skip-column-names"));
+    expect(tables).toContain('wp_users');
+    expect(tables).not.toContain('shop_');
     await done(within(installPlugins));
     const theme = join(
       website.server.servers[SECOND]?.home ?? '',
