@@ -45,6 +45,8 @@ const SETTLED = 1000;
 async function linksBelow(folder: string): Promise<string[]> {
   const changed = OBJECTS.test(folder) ? lstatSync(folder).ctimeMs : undefined;
   if (changed !== undefined && plainSince.get(folder) === changed) return [];
+  // Before it is read: a link that comes while it is must change the folder's time.
+  const isSettled = changed !== undefined && Date.now() - changed > SETTLED;
   const links: string[] = [];
   const folders: string[] = [];
   for (const child of await readdir(folder, { withFileTypes: true })) {
@@ -53,8 +55,7 @@ async function linksBelow(folder: string): Promise<string[]> {
     // A copy's history has thousands of files, and a promise for each would take most of a sync's time.
     else if (!isPlain(lstatSync(path, { throwIfNoEntry: false }))) links.push(path);
   }
-  if (changed !== undefined && !links.length && !folders.length && Date.now() - changed > SETTLED)
-    plainSince.set(folder, changed);
+  if (isSettled && !links.length && !folders.length) plainSince.set(folder, changed);
   return links.concat(...(await Promise.all(folders.map(linksBelow))));
 }
 
