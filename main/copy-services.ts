@@ -1,11 +1,13 @@
 import { join } from 'node:path';
 import { dialog, type OpenDialogOptions, shell } from 'electron';
+import { copyRequests } from '../shared/cloud/index.ts';
 import { LOCAL_GUIDE } from '../shared/product.ts';
 import type { RunInput } from '../shared/runs/index.ts';
 import type { Session } from './account/session/index.ts';
 import type { TaskTickOptions } from './actions/runner/index.ts';
 import { onFirstUse } from './base/first-use/index.ts';
 import type { AppState } from './base/state.ts';
+import { ask } from './cloud/call/index.ts';
 import {
   createCopyRequest,
   createProgressText,
@@ -65,6 +67,11 @@ export function createCopyServices(options: Options) {
       new WebsiteBackups({
         ...(await place()),
         request,
+        async waysBack() {
+          const person = session();
+          if (!person) throw new Error(BACKUP_SIGNED_OUT);
+          return (await ask(person.api, copyRequests.waysBack, {})).backups;
+        },
         showFolder: (path) => shell.showItemInFolder(path),
         installLocal: () => void shell.openExternal(LOCAL_GUIDE),
         async openPreview(url) {

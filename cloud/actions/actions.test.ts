@@ -4,6 +4,7 @@ import {
   type ActionDecision,
   actionRequests,
   attemptRequests,
+  copyRequests,
   type KnownModels,
   UNCHANGED_SOURCE,
   workspaceRequests,
@@ -254,6 +255,9 @@ test('an Action that was cut off says what may be live, until its work is done',
   await fail(attempt, true);
   const part = { state: 'part', running: true, backup: { ...BACKUP, computer: 'Laptop' } };
   expect(await read()).toMatchObject({ status: 'backlog', live: part });
+  const waysBack = async () => (await owner.ask(copyRequests.waysBack, {})).backups;
+  expect(await waysBack()).toEqual([{ folder: BACKUP.folder, action: 'Update a plugin' }]);
+  expect((await viewer.ask(copyRequests.waysBack, {})).backups).toEqual([]);
   await decide('update', { details: 'Simple Forms and Gallery' });
   expect((await read()).live).toMatchObject(part);
 
@@ -270,6 +274,7 @@ test('an Action that was cut off says what may be live, until its work is done',
   const checks = [{ name: 'Version', passed: true, evidence: '2.4.1' }];
   await report(await claimed(), { summary: 'It is', checks });
   expect((await read()).live).toBeUndefined();
+  expect(await waysBack()).toEqual([]);
 });
 
 test('an Action whose agent asks in the middle of its work says what may be live', async () => {

@@ -1,3 +1,4 @@
 export { acceptLinks, knownLinks } from './accepted-links.ts';
 export type { Progress } from './export-website.ts';
 export { WebsiteExports } from './exports.ts';
+export { waysBack } from './ways-back.ts';

@@ -816,6 +816,7 @@ describe('a person without the right is refused', () => {
     const own: CloudRequest[] = [
       ...Object.values(accountRequests),
       appOperationRequests.list,
+      copyRequests.waysBack,
       handOverRequests.waiting,
       registrationRequests.options,
       supportRequests.submit,

@@ -1,9 +1,12 @@
 import type { copyRequests } from '../../shared/cloud/index.ts';
-import { acceptLinks, knownLinks } from '../copies/index.ts';
+import { acceptLinks, knownLinks, waysBack } from '../copies/index.ts';
 import type { Routes } from '../http/route.ts';
-import { inWorkspace } from '../rights/index.ts';
+import { inWorkspace, signedIn } from '../rights/index.ts';
 
 export const copyRoutes: Routes<typeof copyRequests> = {
+  waysBack: signedIn(async ({ database, user }) => ({
+    backups: await waysBack(database, user.id),
+  })),
   source: inWorkspace('work', ({ exports, parts: { org, site }, user }) =>
     exports.source({ org, siteId: site, userId: user.id }),
   ),

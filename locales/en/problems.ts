@@ -332,6 +332,9 @@ export default {
   copyUnfinished:
     'The website backup could not finish. Existing copies were preserved. Resume when access and free space are available.',
   copyNoRoom: 'There is not enough free space for the website and verified recovery copies.',
+  copyNoGigabyte: 'Free at least 1 GB before preparing the website backup.',
+  copyRoomKept: 'The backups from before these unfinished Actions are kept: {names}.',
+  copyRoomMade: 'Finish or decline them to make room.',
   cloneUnread: 'The clone status could not be read. Nothing was changed; it will be checked again.',
   cloneHosting:
     'Trellane could not use this website’s saved hosting access. Check its connection in website settings, then try again.',

@@ -20,14 +20,13 @@ interface BackupOrder {
   native: Pick<SiteCopyNative, 'verifyDatabase'>;
   /** Finds the programs that prove a backup, or fetches them. */
   runtime(signal: AbortSignal): Promise<CopyDatabaseRuntime>;
-  hasRoom(bytes: number): Promise<boolean>;
+  /** Fails where there is none. */
+  demandRoom(bytes: number): Promise<void>;
   former(): Promise<SiteCopyReceipt | undefined>;
   onExport(progress: ExportProgress): void;
   /** Told why the copy could not go on: its job keeps no sentence of it. */
   onFault(sentence: string): void;
 }
-
-const NO_ROOM = 'There is not enough free space for the website and verified recovery copies.';
 
 /** What a copy of a website needs when the cloud service reads the website for it. */
 export function backupOrder(order: BackupOrder): CopyOrder {
@@ -68,7 +67,7 @@ export function backupOrder(order: BackupOrder): CopyOrder {
     async preflight({ expectedBytes = 0 }, signal) {
       await call.admit();
       signal.throwIfAborted();
-      if (!(await order.hasRoom(expectedBytes))) throw new Error(NO_ROOM);
+      await order.demandRoom(expectedBytes);
     },
     verifyDatabase: (path, own, tables) =>
       call.during(own, async (signal) =>

@@ -1,18 +1,19 @@
 import { expect, test } from 'vitest';
 import type { CopyScope, KnownCopy } from '../jobs/index.ts';
-import { hasRoom, possibleRoom, removeUnfinished } from './room.ts';
+import { demandRoom, possibleRoom, removeUnfinished } from './room.ts';
 
 const GIB = 1024 ** 3;
 
 /** A disk with copies on it, each with its backup beside it. */
 function diskOf(gigabytes: number) {
   let copies: (KnownCopy & { bytes: number })[] = [];
+  const open: string[] = [];
   const add = (name: string, bytes: number, more: Partial<CopyScope> = {}, isWhole = true) => {
     const scope = { accountId: 'robin', siteId: 'bakery', sourceRevision: name, ...more };
     copies.push({
       scope: scope as CopyScope,
       status: { bytesCopied: bytes } as KnownCopy['status'],
-      ...(isWhole && { capturedAt: name }),
+      ...(isWhole && { capturedAt: name, backupDirectory: name }),
       bytes,
     });
   };
@@ -32,12 +33,21 @@ function diskOf(gigabytes: number) {
     },
     isNeeded: async ({ sourceRevision }: CopyScope) => sourceRevision === 'setup',
     removed: async () => {},
+    waysBack: async () => open.map((folder) => ({ folder, action: `Update ${folder}` })),
   };
+  const demand = (bytes: number) => demandRoom(room, bytes, 'There is no room.');
   const kept = () => copies.map(({ scope }) => scope.sourceRevision);
   return {
     add,
     kept,
-    hasRoom: (bytes: number) => hasRoom(room, bytes),
+    /** Leaves an Action open that names the copy. */
+    leaveOpen: (name: string) => open.push(name),
+    demandRoom: demand,
+    hasRoom: (bytes: number) =>
+      demand(bytes).then(
+        () => true,
+        () => false,
+      ),
     possible: () => possibleRoom(room),
     removeUnfinished: () => removeUnfinished(room),
   };
@@ -50,6 +60,22 @@ test('ten Actions in a row each have their backup on a small disk', async () => 
     disk.add(`action-${action}`, GIB);
   }
   expect(disk.kept()).toEqual(['action-6', 'action-7', 'action-8', 'action-9']);
+});
+
+test('the way back from an open Action outlives all later copies, and says so where it leaves no room', async () => {
+  const disk = diskOf(8);
+  disk.add('half-done', GIB);
+  disk.leaveOpen('half-done');
+  disk.leaveOpen('on-another-computer');
+  for (let action = 0; action < 5; action++) {
+    expect(await disk.hasRoom(GIB)).toBe(true);
+    disk.add(`action-${action}`, GIB);
+  }
+  expect(disk.kept()).toEqual(['half-done', 'action-4']);
+  await expect(disk.demandRoom(2 * GIB)).rejects.toThrow(
+    'There is no room. The backups from before these unfinished Actions are kept: “Update half-done”. Finish',
+  );
+  expect(disk.kept()).toEqual(['half-done', 'action-4']);
 });
 
 test('what was stopped or refused goes before the next copy begins', async () => {

@@ -24,13 +24,23 @@ export interface Room {
   /** The copy is still needed: by its Action, or by the website's setup. */
   isNeeded(scope: CopyScope): Promise<boolean>;
   removed(scope: CopyScope): Promise<void>;
+  /** The person's backups from before Actions that are still open. */
+  waysBack(): Promise<readonly { folder: string; action: string }[]>;
 }
 
-/** Looks whether a copy of so many bytes fits beside its backup and the checks of both. */
-export async function hasRoom(room: Room, bytes: number): Promise<boolean> {
+/** Fails with the refusal unless a copy of so many bytes fits beside its backup and the checks of both. */
+export async function demandRoom(room: Room, bytes: number, refusal: string) {
   const wanted = 4 * bytes + GIB;
-  return Number.isSafeInteger(wanted) && (await makeRoom(room, wanted, 2 * bytes)) >= wanted;
+  if (Number.isSafeInteger(wanted) && (await makeRoom(room, wanted, 2 * bytes)) >= wanted) return;
+  const here = new Set((await ownCopies(room)).map(({ backupDirectory }) => backupDirectory));
+  const names = (await room.waysBack())
+    .filter(({ folder }) => here.has(folder))
+    .map(({ action }) => `“${action}”`);
+  throw new Error(names.length ? `${refusal} ${keptFor(names)}` : refusal);
 }
+
+const keptFor = (names: readonly string[]) =>
+  `The backups from before these unfinished Actions are kept: ${names.join(', ')}. Finish or decline them to make room.`;
 
 /**
  * Answers what is free, if need be after removing old copies: until so much is, and a tenth of the disk stays when `kept`
@@ -39,19 +49,26 @@ export async function hasRoom(room: Room, bytes: number): Promise<boolean> {
 export async function makeRoom(room: Room, wanted: number, kept: number): Promise<number> {
   const suffices = ({ free, disk }: DiskSpace) => free >= wanted && free - kept >= disk / 10;
   let space = await room.space();
-  if (!suffices(space))
-    for (const { scope } of await removable(room)) {
-      await remove(room, scope);
-      space = await room.space();
-      if (suffices(space)) break;
-    }
+  if (suffices(space)) return space.free;
+  const { old, replaceable } = await removable(room);
+  for (const { scope } of old) {
+    await remove(room, scope);
+    space = await room.space();
+    if (suffices(space)) return space.free;
+  }
+  if (space.free + sizeOf(replaceable) < wanted) return space.free;
+  for (const { scope } of replaceable) {
+    if (space.free >= wanted) break;
+    await remove(room, scope);
+    space = await room.space();
+  }
   return space.free;
 }
 
 /** Removes what was stopped, refused or cut off, and is no beginning of anything: each Action has a copy of its own. */
 export async function removeUnfinished(room: Room) {
-  for (const { scope, capturedAt } of await removable(room))
-    if (!capturedAt) await remove(room, scope);
+  const unfinished = (await ownCopies(room)).filter(({ capturedAt }) => !capturedAt);
+  for (const { scope } of await unneeded(room, unfinished)) await remove(room, scope);
 }
 
 /** One that can't be removed must not keep the others, or the new copy. */
@@ -62,33 +79,56 @@ async function remove({ jobs, removed }: Room, scope: CopyScope) {
 /** What could be free for a new copy. */
 export async function possibleRoom(room: Room): Promise<number> {
   const { free } = await room.space();
-  const sizes = (await removable(room)).map(
-    ({ status, capturedAt }) => status.bytesCopied * (capturedAt ? 2 : 1),
-  );
-  return sizes.reduce((sum, bytes) => sum + bytes, free);
+  const { old, replaceable } = await removable(room);
+  return free + sizeOf(old) + sizeOf(replaceable);
 }
+
+/** A whole copy has its backup beside it. */
+const sizeOf = (copies: readonly KnownCopy[]) =>
+  copies.reduce(
+    (sum, { status, capturedAt }) => sum + status.bytesCopied * (capturedAt ? 2 : 1),
+    0,
+  );
 
 export async function spaceOf(folder: string): Promise<DiskSpace> {
   const { bavail, blocks, bsize } = await statfs(folder);
   return { free: bavail * bsize, disk: blocks * bsize };
 }
 
-/** Of each website the newest stays. */
-async function removable({ jobs, actor, isNeeded }: Room): Promise<KnownCopy[]> {
-  const own = (await jobs.ended()).filter(({ scope }) => scope.accountId === actor);
+/**
+ * Of each website the newest copy stays, and the way back from each open Action. Where there is such a way back, a new
+ * copy may replace the newest one if nothing else makes room for it.
+ */
+async function removable(room: Room) {
+  const own = await ownCopies(room);
+  const folders = new Set((await room.waysBack()).map(({ folder }) => folder));
+  const isWayBack = ({ backupDirectory = '' }: KnownCopy) => folders.has(backupDirectory);
   // The later ones take the earlier ones' places.
   const newest = new Map(
-    own.filter(({ capturedAt }) => capturedAt).map(({ scope }) => [scope.siteId, scope]),
+    own.filter(({ capturedAt }) => capturedAt).map((copy) => [copy.scope.siteId, copy]),
   );
+  const isNewest = (copy: KnownCopy) => newest.get(copy.scope.siteId) === copy;
+  const withWayBack = new Set(own.filter(isWayBack).map(({ scope }) => scope.siteId));
+  const others = own.filter((copy) => !isWayBack(copy));
+  return {
+    old: await unneeded(
+      room,
+      others.filter((copy) => !isNewest(copy)),
+    ),
+    replaceable: await unneeded(
+      room,
+      others.filter((copy) => isNewest(copy) && withWayBack.has(copy.scope.siteId)),
+    ),
+  };
+}
+
+const ownCopies = async ({ jobs, actor }: Room): Promise<KnownCopy[]> =>
+  (await jobs.ended()).filter(({ scope }) => scope.accountId === actor);
+
+async function unneeded({ isNeeded }: Room, copies: readonly KnownCopy[]): Promise<KnownCopy[]> {
   const found: KnownCopy[] = [];
-  for (const copy of own) {
-    const { scope } = copy;
-    if (
-      !scope.sourceRevision.startsWith('clone:') &&
-      newest.get(scope.siteId) !== scope &&
-      !(await isNeeded(scope))
-    )
+  for (const copy of copies)
+    if (!copy.scope.sourceRevision.startsWith('clone:') && !(await isNeeded(copy.scope)))
       found.push(copy);
-  }
   return found;
 }

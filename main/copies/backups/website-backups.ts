@@ -33,7 +33,7 @@ import { CopyPreviews, type PreviewOptions } from './previews.ts';
 import { releaseExport } from './release.ts';
 import {
   type CopySpace,
-  hasRoom,
+  demandRoom,
   makeRoom,
   possibleRoom,
   type Room,
@@ -51,6 +51,7 @@ export interface WebsiteBackupsOptions extends PreviewOptions {
   request: CopyRequest;
   native: SiteCopyNative;
   showFolder(path: string): void;
+  waysBack: Room['waysBack'];
 }
 
 interface Copy {
@@ -59,6 +60,8 @@ interface Copy {
   known: Catalogue;
   scope: CopyScope;
 }
+
+const NO_ROOM = 'There is not enough free space for the website and verified recovery copies.';
 
 type Action = SiteCopyRequest['action'];
 const IN_SETUP: readonly Action[] = ['status', 'start', 'resume', 'refresh'];
@@ -264,8 +267,7 @@ export class WebsiteBackups {
     const { operationId } = copy.known;
     const room = this.#room(copy.scope);
     await removeUnfinished(room);
-    if (!(await hasRoom(room, 0)))
-      throw new Error('Free at least 1 GB before preparing the website backup.');
+    await demandRoom(room, 0, 'Free at least 1 GB before preparing the website backup.');
     this.#faults.delete(operationId);
     return jobs.start(
       backupOrder({
@@ -274,7 +276,7 @@ export class WebsiteBackups {
         native,
         runtime: async (signal) =>
           installed ?? this.#runtime ?? (await this.#prepareRuntime(copy, signal)),
-        hasRoom: (bytes) => hasRoom(room, bytes),
+        demandRoom: (bytes) => demandRoom(room, bytes, NO_ROOM),
         former: () => jobs.newestReceipt(copy.scope),
         onExport: (progress) => this.#exports.set(operationId, progress),
         onFault: (sentence) => this.#faults.set(operationId, sentence),
@@ -284,12 +286,13 @@ export class WebsiteBackups {
 
   /** The signed-in person's, for a copy that may be theirs already in part. */
   #room(own?: CopyScope): Room {
-    const { root, jobs } = this.#options;
+    const { root, jobs, waysBack } = this.#options;
     const actor = this.#options.session()?.userId ?? '';
     return {
       space: () => spaceOf(root),
       jobs,
       actor,
+      waysBack,
       isNeeded: async (scope) => {
         const [binding = '', operationId = ''] = scope.sourceRevision.split(':');
         if (

@@ -48,8 +48,9 @@ export interface SiteCopyJobsOptions {
 export interface KnownCopy {
   scope: CopyScope;
   status: CopyJobStatus;
-  /** When the copy was whole; absent for one that isn't. */
+  /** When the copy was whole, and where its backup lies; absent for one that isn't. */
   capturedAt?: string;
+  backupDirectory?: string;
 }
 
 interface RunningCopy {
@@ -183,7 +184,8 @@ export class SiteCopyJobs {
       const { scope, receipt } = record;
       const isLeft = record.status.state === 'running';
       const status = isLeft ? { ...record.status, state: 'interrupted' as const } : record.status;
-      found.push({ scope, status, at, ...(receipt && { capturedAt: receipt.capturedAt }) });
+      const { capturedAt, backupDirectory } = receipt ?? {};
+      found.push({ scope, status, at, ...(receipt && { capturedAt, backupDirectory }) });
     }
     return found.sort((one, other) => one.at - other.at).map(({ at: _, ...copy }) => copy);
   }

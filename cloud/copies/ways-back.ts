@@ -1,0 +1,23 @@
+import type { Database } from '../database/index.ts';
+
+/** A closed Action is as its people want it, so that nothing of it has to be undone. */
+const CLOSED = ['complete', 'declined'] as const;
+
+/** The backups of a person that open Actions name, or will name when the work on them is cut off now. */
+export async function waysBack(database: Database, userId: string) {
+  const attempts = await database
+    .selectFrom('task_attempts')
+    .innerJoin('tasks', 'tasks.id', 'task_id')
+    .select(['title', 'live', 'backup', 'ended_at'])
+    .where('task_attempts.user_id', '=', userId)
+    .where('status', 'not in', CLOSED)
+    .where((attempt) =>
+      attempt.or([attempt('live', 'is not', null), attempt('ended_at', 'is', null)]),
+    )
+    .execute();
+  const titles = new Map<string, string>();
+  for (const { title, live, backup, ended_at } of attempts)
+    for (const needed of [live?.backup, ended_at ? undefined : backup])
+      if (needed) titles.set(needed.folder, title);
+  return [...titles].map(([folder, action]) => ({ folder, action }));
+}
