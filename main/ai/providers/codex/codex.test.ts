@@ -42,13 +42,13 @@ test('each of the person’s own tool servers and plugins is switched off', () =
 
 test.each([
   [undefined, ['(not reported)']],
-  [['/work/AGENTS.md', '/work/docs/a.md'], []],
+  [['/site/AGENTS.md', '/site/docs/a.md'], []],
   [
-    ['/work', '/home/me/AGENTS.md'],
-    ['/work', '/home/me/AGENTS.md'],
+    ['/site', '/home/me/AGENTS.md'],
+    ['/site', '/home/me/AGENTS.md'],
   ],
 ])('instructions read from %j', (sources, personal) => {
-  expect(personalInstructionSources(sources, '/work')).toEqual(personal);
+  expect(personalInstructionSources(sources, '/site')).toEqual(personal);
 });
 
 test('a Codex that does not say what it has read works, but not where that matters', async () => {
