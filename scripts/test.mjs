@@ -1,6 +1,7 @@
 // `npm test`: types, lint, borders between the folders, what nobody uses, unit tests, and journeys through the whole
-// program.
-// The last line says how many checks and tests passed and failed.
+// program. The last line says how many checks and tests passed and failed.
+// `npm test FILE…` runs the tests of these files only, with all that they need; a part of a file's path is enough.
+// `npm test -- FILE -t 'its name'` runs a single one.
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -39,6 +40,11 @@ const run = (command, args) =>
     shell: process.platform === 'win32',
   }).status === 0;
 
+const build = () => run(process.execPath, ['scripts/build.mjs']);
+
+const chosen = process.argv.slice(2);
+if (chosen.length) process.exit(build() && run(program('vitest'), ['run', ...chosen]) ? 0 : 1);
+
 const count = { passed: 0, failed: 0 };
 const note = (passed) => count[passed ? 'passed' : 'failed']++;
 
@@ -46,7 +52,7 @@ note(run(program('tsc'), []));
 note(run(program('biome'), ['check', '--error-on-warnings']));
 note(run(process.execPath, ['scripts/borders.mjs']));
 note(run(program('knip'), ['--no-progress']));
-note(run(process.execPath, ['scripts/build.mjs']));
+note(build());
 
 const folder = mkdtempSync(join(tmpdir(), 'trellane-test-'));
 const report = join(folder, 'report.json');
