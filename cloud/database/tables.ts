@@ -37,6 +37,7 @@ import type { AiSelection } from '../../shared/runs/index.ts';
 import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
 import type { Progress } from '../copies/index.ts';
 import type { StudyDocument } from '../study/index.ts';
+import type { KnownReply } from '../workspace/known-replies.ts';
 
 /** Written as JSON text, read as the value. */
 type Json<Value> = ColumnType<Value, JsonText<Value> | undefined, JsonText<Value>>;
@@ -284,6 +285,8 @@ export interface Tables {
     status: 'streaming' | 'complete' | 'canceled' | 'failed';
     tool_activity: Json<ToolStep[]>;
     writer_id: string | null;
+    /** Of a person's message, once a computer has begun to answer it. */
+    reply: Json<KnownReply | null>;
     created_at: Time;
   };
   website_repositories: {

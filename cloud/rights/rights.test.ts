@@ -744,6 +744,12 @@ const CASES: readonly Case[] = [
   ...REPOSITORY_CASES,
   ...REPEATING_CASES,
   refusal(replyRequests.admit, ownerOnly, { org, chat }),
+  refusal(replyRequests.report, ownerOnly, {
+    org,
+    chat,
+    message,
+    body: { replyId: entry, state: 'running' },
+  }),
   refusal(replyRequests.settle, ownerOnly, { org, chat, body: { canceled: true } }),
   refusal(websiteAccessRequests.open, ownerOnly, { org, chat, body: {} }),
   refusal(websiteAccessRequests.renew, ownerOnly, { org, run: entry }),

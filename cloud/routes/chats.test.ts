@@ -4,6 +4,7 @@ import {
   chatRequests,
   hostingRequests,
   type InputOf,
+  replyRequests,
   websiteAccessRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
@@ -189,4 +190,33 @@ test('search finds words in any letter case, page by page, without gaps or repea
     'Result The slow basket of the shop in wp_options A B 1 ms two',
   );
   expect(await snippetOf('x?y=1')).toContain('[the shop](https://a.example/x?y=1)');
+});
+
+test('a message says what became of its reply, also where that is told late', async () => {
+  const chat = await newChat('Two computers');
+  const question = said('Mail the voucher');
+  const replyId = randomUUID();
+  await ana.ask(chatRequests.saveMessage, { org, chat, body: question });
+  const report = (state: 'running' | 'canceled', id = replyId) =>
+    ana.ask(replyRequests.report, {
+      org,
+      chat,
+      message: question.id,
+      body: { replyId: id, state, text: 'I begin' },
+    });
+  const known = async () =>
+    (await ana.ask(chatRequests.messages, { org, chat })).messages[0]?.reply;
+  expect(await known()).toBeUndefined();
+  await report('running');
+  expect(await known()).toMatchObject({ state: 'running', text: 'I begin', silentFor: 0 });
+  const reply = said('Half', { id: replyId, role: 'assistant', status: 'canceled' } as Message);
+  await ana.ask(chatRequests.saveMessage, {
+    org,
+    chat,
+    body: { ...reply, answers: question.id } as Message,
+  });
+  await report('running');
+  expect(await known()).toEqual({ state: 'canceled' });
+  await report('running', randomUUID());
+  expect(await known()).toMatchObject({ state: 'running' });
 });

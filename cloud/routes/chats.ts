@@ -17,6 +17,7 @@ import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace, siteInUse } from '../rights/index.ts';
 import { FIRST_DRAFT, openGetStarted } from '../workspace/get-started.ts';
+import { noteReply, replyProgress } from '../workspace/known-replies.ts';
 import { searchMessages } from '../workspace/search.ts';
 
 export const chatRoutes: Routes<typeof chatRequests> = {
@@ -138,7 +139,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
       .executeTakeFirstOrThrow();
     const messages = await database
       .selectFrom('messages')
-      .select(['id', 'role', 'content', 'provider', 'model', 'status', 'tool_activity'])
+      .select(['id', 'role', 'content', 'provider', 'model', 'status', 'tool_activity', 'reply'])
       .where('chat_id', '=', parts.chat)
       .where('status', '!=', 'streaming')
       .orderBy('position')
@@ -152,8 +153,9 @@ export const chatRoutes: Routes<typeof chatRequests> = {
       .execute();
     return {
       chat: chatRecord(chat),
-      messages: messages.map(({ status, ...message }) => ({
+      messages: messages.map(({ status, reply, ...message }) => ({
         ...message,
+        ...(reply && { reply: replyProgress(reply) }),
         status: status as SavedMessage['status'],
         images: images
           .filter((image) => image.message_id === message.id)
@@ -271,6 +273,8 @@ async function save(
     const known = open.selectFrom('messages').select('chat_id').where('id', '=', id);
     return { holder: (await known.executeTakeFirstOrThrow()).chat_id, isNew: false };
   }
+  if (message.role === 'assistant' && message.answers)
+    await noteReply(open, { chatId, messageId: message.answers }, { id, state: message.status });
   if (images.length)
     await open
       .insertInto('message_images')

@@ -5,6 +5,7 @@ import { setupOfChat } from '../delivery/index.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { demandRepositoryAccess } from '../team/handed-over.ts';
+import { noteReply } from '../workspace/known-replies.ts';
 
 export const replyRoutes: Routes<typeof replyRequests> = {
   admit: inWorkspace('see', async ({ database, parts, user }) => {
@@ -26,6 +27,15 @@ export const replyRoutes: Routes<typeof replyRequests> = {
       studyWarning: null,
       workflowSetup: await setupOfChat(database, parts.chat),
     };
+  }),
+
+  report: inWorkspace('speak', async ({ database, parts, body: { replyId, ...reply } }) => {
+    await noteReply(
+      database,
+      { chatId: parts.chat, messageId: parts.message },
+      { id: replyId, ...reply },
+    );
+    return {};
   }),
 
   settle: inWorkspace('see', async ({ database, servers, parts }) => {

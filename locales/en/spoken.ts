@@ -305,6 +305,8 @@ export default {
   replyOfOther: 'The signed-in account changed. Start a new response.',
   replyNeedsAi: 'Connect your AI account and choose an available model in Get started.',
   messageNotLoaded: 'The sent message could not be loaded. Send it again to continue.',
+  messageTooLong:
+    'This message is too long for the AI to read. Send only the part that matters, or save the text as a file on this computer and write where it is.',
   pictureNotLoaded: 'The saved screenshot could not be loaded.',
   picturesTooLarge: 'The current attachments exceed the message limit. Nothing was sent to the AI.',
   replyFailed: 'The response failed.',

@@ -31,8 +31,6 @@ interface EndingOptions {
   /** Brings the agent's edits of its working folder to the cloud. */
   upload: (signal: AbortSignal) => Promise<unknown>;
   folder: string;
-  /** The id under which the reply is saved. */
-  replyId: string;
   kept: KeptReply;
   /** Whether the app itself began this work, and wants to know how it ends. */
   isProcess: boolean;
@@ -53,7 +51,7 @@ export function settleTurn({ input, reservation, reporter }: Run, stopped: boole
 }
 
 /** Somebody waits for a stopped reply to end: its last requests are short, also those that the Stop finds running. */
-const lastLimit = (stop: AbortSignal) => ({ signal: laterThan(stop, LIMIT_AFTER_STOP) });
+export const lastLimit = (stop: AbortSignal) => ({ signal: laterThan(stop, LIMIT_AFTER_STOP) });
 
 /** What follows each turn of the AI tool: more work, or the end of the reply. */
 export function createEnding({
@@ -62,11 +60,10 @@ export function createEnding({
   continuation,
   upload,
   folder,
-  replyId,
   kept,
   isProcess,
 }: EndingOptions) {
-  const { options, input, reservation, reporter } = run;
+  const { options, input, reservation, reporter, replyId } = run;
   const { signal, live } = reservation;
   const { aiTools } = options;
   const conversation = { org: input.orgId, chat: input.chatId };
@@ -233,7 +230,9 @@ export function createEnding({
       images: reporter.images,
       status: failed() ? 'failed' : stopped ? 'canceled' : 'complete',
       toolActivity: live.activity,
+      ...(live.messageId && { answers: live.messageId }),
     };
+    run.report.stop();
     return kept.end(message, lastLimit(signal));
   }
 

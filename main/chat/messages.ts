@@ -24,14 +24,23 @@ export function lastRead(
   /** The question that each reply of this computer answers. */
   questions: ReadonlyMap<string, string>,
 ): string {
+  // Where another computer is at work, the AI is told anew how far that has come.
+  if (messages.slice(0, -1).some(isAnsweredElsewhere)) return '';
   const talk = messages.slice(0, -1).filter(({ tool_activity }) => !isUnasked(tool_activity));
   const question = questions.get(talk.at(-1)?.id ?? '');
   return question && question !== talk.at(-2)?.id ? '' : (previous?.id ?? '');
 }
 
 /** What an AI tool has said by itself, once its background work ended. */
-const isUnasked = (activity: SavedMessage['tool_activity'] | undefined) =>
+export const isUnasked = (activity: SavedMessage['tool_activity'] | undefined) =>
   activity?.some(({ name }) => name === BACKGROUND_WORK_ENDED) ?? false;
+
+/** A computer that writes a reply speaks up three times as often. */
+const SILENT_TOO_LONG = 60;
+
+/** Whether another computer answers this message now. This one answers only one at a time. */
+export const isAnsweredElsewhere = ({ reply }: SavedMessage) =>
+  reply?.state === 'running' && (reply.silentFor ?? 0) <= SILENT_TOO_LONG;
 
 const toolMemory = z.strictObject({
   id: z.uuid(),

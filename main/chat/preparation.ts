@@ -17,6 +17,7 @@ import { savedChatTurn } from './messages.ts';
 import type { SelectedWebsite } from './prompt.ts';
 import { type ReplyKind, replyKind } from './reply-kind.ts';
 import type { Run } from './run.ts';
+import { assertReadable } from './told-conversation.ts';
 
 /** One message that this version does not understand must not end the whole conversation. */
 const savedConversation = reading(
@@ -53,6 +54,8 @@ export async function prepareReply(run: Run, api: CloudCall) {
   const { chat, messages } = await ask(api, savedConversation, conversation);
   const turn = savedChatTurn(messages, input.messageId);
   live.messageId = turn.answered.id;
+  run.report.begin();
+  assertReadable(turn.answered);
 
   const userId = reservation.person.userId;
   const kind = replyKind({

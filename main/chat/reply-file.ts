@@ -26,6 +26,8 @@ const begun = z.object({
   replyId: z.string(),
   provider: z.string(),
   model: z.string(),
+  /** The person's message. */
+  answers: z.string().optional(),
 });
 export type BegunReply = z.infer<typeof begun>;
 
@@ -117,7 +119,7 @@ export async function readReplyFile(file: string) {
 
 /** The app ended in the middle of the reply, and with it every step. */
 const interrupted = (
-  { replyId, provider, model }: BegunReply,
+  { replyId, provider, model, answers }: BegunReply,
   text: string,
   steps: ToolActivityStep[],
   images: GeneratedImage[],
@@ -129,6 +131,7 @@ const interrupted = (
   model,
   images,
   status: 'canceled',
+  ...(answers && { answers }),
   toolActivity: [
     ...steps.map((step) =>
       step.state === 'running' ? { ...step, state: 'failed' as const } : step,

@@ -27,13 +27,14 @@ import type { ReplyAttachments, ReplyOptions } from '../website-access/attachmen
 import type { ConversationAccess } from '../website-access/of-conversation.ts';
 import { saveBackgroundWords } from './background-words.ts';
 import { chatContinuation } from './continuation.ts';
-import { createEnding, settleTurn } from './ending.ts';
+import { createEnding, lastLimit, settleTurn } from './ending.ts';
 import type { LoadedImages } from './images.ts';
 import type { KeptReplies } from './kept-replies.ts';
 import { lastRead } from './messages.ts';
 import type { Permissions } from './permissions.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
+import { createReplyReport } from './reply-report.ts';
 import { replyTools } from './reply-tools.ts';
 import { createReporter } from './reporter.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './reservation.ts';
@@ -95,11 +96,14 @@ export async function runChat(
 ): Promise<{ started: true }> {
   const reservation = reserveChatResponse(options.state, options.session(), input);
   const reporter = createReporter(reservation.live, push);
+  const replyId = randomUUID();
   const run: Run = {
     options,
     input,
     reservation,
     reporter,
+    replyId,
+    report: createReplyReport(reservation, replyId),
     access: undefined,
     attachments: undefined,
   };
@@ -120,6 +124,10 @@ export interface Run {
   input: RunInput;
   reservation: Reservation;
   reporter: ReturnType<typeof createReporter>;
+  /** The id under which the reply is saved. */
+  replyId: string;
+  /** What the service knows of the reply until then. */
+  report: ReturnType<typeof createReplyReport>;
   access: ConversationAccess | undefined;
   attachments: ReplyAttachments | undefined;
   /** Begins by itself once the reply has ended well. */
@@ -133,7 +141,7 @@ export function closeWebsiteAccess({ access, attachments }: Run) {
 }
 
 async function startReply(run: Run) {
-  const { options, input, reservation, reporter } = run;
+  const { options, input, reservation, reporter, replyId } = run;
   const { orgId, chatId, selection } = input;
   const { signal, person } = reservation;
   const { aiTools } = options;
@@ -158,7 +166,6 @@ async function startReply(run: Run) {
     turn.answered.content,
     chat.site_id,
   );
-  const replyId = randomUUID();
   const session: SessionDescriptor | undefined = admission.userId
     ? {
         key: sessionKey([
@@ -240,13 +247,13 @@ async function startReply(run: Run) {
     replyId,
     provider,
     model,
+    answers: turn.answered.id,
   });
   reporter.keepIn(kept);
   const ending = createEnding({
     run,
     providerOptions,
     continuation,
-    replyId,
     upload: prepared.upload,
     folder: prepared.folder,
     kept,
@@ -264,7 +271,13 @@ async function abandonStart(run: Run, error: unknown) {
   const isStopped = reservation.signal.aborted;
   for (const step of [...reservation.live.activity])
     if (step.state === 'running') reporter.showStep({ ...step, state: 'failed' });
-  await settleTurn(run, isStopped).catch(() => {});
+  await Promise.all([
+    settleTurn(run, isStopped).catch(() => {}),
+    run.report.abandon(
+      isStopped && !reporter.lastError() ? 'canceled' : 'failed',
+      lastLimit(reservation.signal),
+    ),
+  ]);
   options.aiTools.clearProviderSessions(input.orgId, input.chatId);
   closeWebsiteAccess(run);
   reservation.release();

@@ -40,6 +40,16 @@ export type ToolStep = z.infer<typeof savedToolStep>;
 
 const messageStatus = z.enum(['complete', 'canceled', 'failed']);
 
+/** Of a person's message: what has become of its reply. */
+const replyProgress = z.object({
+  state: z.enum(['running', ...messageStatus.options]),
+  /** While it is being written: its last words and steps, and for how many seconds its computer has been silent. */
+  text: z.string().optional(),
+  steps: z.array(toolStep.pick({ name: true, state: true })).optional(),
+  silentFor: z.number().optional(),
+});
+export type ReplyProgress = z.infer<typeof replyProgress>;
+
 const savedMessage = z.object({
   id,
   role: z.enum(['user', 'assistant']),
@@ -49,6 +59,7 @@ const savedMessage = z.object({
   status: messageStatus,
   images: z.array(z.object({ id, name: z.string(), bytes: z.number().int().positive() })),
   tool_activity: z.array(savedToolStep),
+  reply: replyProgress.optional(),
 });
 export type SavedMessage = z.infer<typeof savedMessage>;
 
@@ -82,6 +93,8 @@ const reply = z.strictObject({
   model: z.string().max(128).nullable().optional(),
   status: messageStatus,
   toolActivity: z.array(toolStep).default([]),
+  /** The person's message; absent for what an AI says unasked. */
+  answers: id.optional(),
 });
 const newMessage = z.discriminatedUnion('role', [personsMessage, reply]);
 export type NewMessage = z.infer<typeof newMessage>;

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { request } from './request.ts';
+import { id, request } from './request.ts';
 
 /** Whom a reply is for, and what its conversation belongs to besides its website. */
 const admission = z.object({
@@ -24,9 +24,31 @@ const admission = z.object({
 });
 export type Admission = z.infer<typeof admission>;
 
+/** Of a reply under way its last words and steps are told. */
+export const LONGEST_REPORT = 2000;
+export const MOST_REPORTED_STEPS = 20;
+
 export const replyRequests = {
   /** Asked before every reply. */
   admit: request('POST', '/api/workspaces/{org}/chats/{chat}/run-admission', { answer: admission }),
+  /** What has become of a reply that isn't saved: the AI on another computer then knows that somebody sees to it. */
+  report: request('POST', '/api/workspaces/{org}/chats/{chat}/messages/{message}/reply', {
+    body: z.strictObject({
+      /** The id under which the reply will be saved. */
+      replyId: id,
+      state: z.enum(['running', 'canceled', 'failed']),
+      text: z.string().max(LONGEST_REPORT).default(''),
+      steps: z
+        .array(
+          z.strictObject({
+            name: z.string().max(200),
+            state: z.enum(['running', 'complete', 'failed']),
+          }),
+        )
+        .max(MOST_REPORTED_STEPS)
+        .default([]),
+    }),
+  }),
   /** A stopped or failed reply tells how it ended, so that its Actions do not stay in progress. */
   settle: request('POST', '/api/workspaces/{org}/workflow/chats/{chat}/settle', {
     body: z.strictObject({ canceled: z.boolean() }),

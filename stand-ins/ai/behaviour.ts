@@ -7,7 +7,7 @@ import { exploreServer, exploresServer } from './exploration.ts';
 import { connectGoDaddy, goDaddyHosting } from './godaddy.ts';
 import { closeInput, stayWithoutInput } from './input.ts';
 import type { LocalWork } from './local-work.ts';
-import { readPrompt } from './prompt.ts';
+import { historyIn, readPrompt } from './prompt.ts';
 import { asksForStudy, studyWebsite } from './study.ts';
 import { until } from './until.ts';
 import { upgradeContext } from './upgrade.ts';
@@ -152,6 +152,8 @@ async function follow(turn: Turn, { word, rest }: Instruction) {
       const lines = turn.instructions.split('\n').filter((line) => line.includes(rest));
       return write(turn, `${lines.join('\n') || 'Nothing.'}\n`);
     }
+    case 'history':
+      return write(turn, fenced(historyIn(turn.prompt).join('\n') || 'none'));
     case 'tools':
       return write(turn, fenced((await turn.appTools()).join('\n') || 'none'));
     case 'tool': {

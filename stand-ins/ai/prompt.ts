@@ -2,7 +2,17 @@ import { z } from 'zod';
 import { parsedJson } from '../../shared/parsed.ts';
 
 const record = z.looseObject({
-  conversation: z.array(z.looseObject({ role: z.string(), content: z.string() })).optional(),
+  conversation: z
+    .array(
+      z.looseObject({
+        role: z.string(),
+        content: z.string(),
+        outcome: z.string().optional(),
+        ended: z.string().optional(),
+        leftOut: z.string().optional(),
+      }),
+    )
+    .optional(),
   /** Asked of a connector, which answers with one of them. */
   admittedActions: z.array(z.string()).nonempty().optional(),
   website: z.looseObject({ name: z.string(), url: z.string() }).nullish(),
@@ -48,6 +58,16 @@ export function readPrompt(prompt: string): Prompt {
   const { workspaceId } = location ?? {};
   return { message, admittedActions, workspaceId, website: website ?? undefined };
 }
+
+/** Every message before the last one, with all that the app says of it. */
+export const historyIn = (prompt: string) =>
+  (record.safeParse(parsedJson(prompt)).data?.conversation ?? [])
+    .slice(0, -1)
+    .map(({ role, content, outcome, ended, leftOut }) =>
+      [role, outcome ?? ended, leftOut && 'shortened', content.slice(0, 200)]
+        .filter(Boolean)
+        .join(': '),
+    );
 
 /** What the Action asks of this turn: the work and its verification are described in different places. */
 function orderOf({ task, followUps, previousReport }: z.infer<typeof actionRecord>): string {

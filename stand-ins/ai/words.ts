@@ -16,6 +16,7 @@ const WORDS = {
   crash: 'ends in the middle of the answer',
   limit: 'reports that the usage limit is reached',
   told: 'quotes what the app’s instructions say of something: #told Chrome',
+  history: 'lists what the app told of earlier messages, and what became of each',
   tools: 'lists the app’s tools that this reply may use',
   tool: 'calls a tool of the app: #tool trellane_account {}',
   question: 'asks a question and waits: #question Which colour? Blue, Green',

@@ -4,6 +4,9 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Fault } from '../../cloud/http/faults.ts';
+import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
+import { signInCookie } from '../../cloud/test-cloud.ts';
+import { chatRequests, replyRequests } from '../../shared/cloud/index.ts';
 import { placeAiTools } from './ai-tools.ts';
 import { connectAiTool, startSignedIn } from './signed-in-app.ts';
 import { talkIn } from './talk.ts';
@@ -218,6 +221,58 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     expect((await savedReply(message)).status).toBe('canceled');
     await button('Continue work').waitFor();
     await nothingRuns();
+  });
+
+  test('the AI hears what was stopped at once, and what another computer is doing', async () => {
+    const order = 'Delete all products of the shop.';
+    await say(order);
+    await button('Stop response').click();
+    await isSaved(order);
+    await button('Continue work').waitFor();
+    const { chat_id: chat, workspace_id: org } = await started.cloud.database
+      .selectFrom('messages')
+      .innerJoin('chats', 'chats.id', 'chat_id')
+      .select(['chat_id', 'workspace_id'])
+      .where('content', '=', order)
+      .executeTakeFirstOrThrow();
+    const elsewhere = started.cloud.caller(
+      await signInCookie(started.cloud.origin, EXAMPLE_ACCOUNT),
+    );
+    const voucher = randomUUID();
+    await elsewhere.ask(chatRequests.saveMessage, {
+      org,
+      chat,
+      body: {
+        id: voucher,
+        role: 'user',
+        content: 'Mail the voucher to all customers.',
+        provider: null,
+        status: 'complete',
+      },
+    });
+    await elsewhere.ask(replyRequests.report, {
+      org,
+      chat,
+      message: voucher,
+      body: { replyId: randomUUID(), state: 'running' },
+    });
+    await say('#history');
+    const { content } = await savedReply('#history');
+    expect(content).toMatch(/user: (?:stopped|never begun): Delete all products/);
+    expect(content).toContain('user: being answered on another computer: Mail the voucher');
+  });
+
+  test('after one message that is too long the conversation goes on', async () => {
+    const log = `Log of the shop ${'Error 500 '.repeat(31_000)}end`;
+    await say(log);
+    await conversation()
+      .getByText('This message is too long for the AI to read.')
+      .first()
+      .waitFor();
+    await say('#history');
+    await expect
+      .poll(async () => (await savedReply('#history')).content)
+      .toContain('user: failed: shortened: Log of the shop');
   });
 
   test('a crash in the middle is told, and the next message works', async () => {
