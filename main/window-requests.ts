@@ -95,6 +95,10 @@ export function serveWindow(
           }
         },
       },
+      wayBack: {
+        guard: refuseWithoutCopies,
+        serve: async (request) => (await services.copies.backups.get()).wayBack(request),
+      },
       workflowSetup: {
         guard: refuseDuringSignOut,
         serve: (request) => services.workflowSetups.handle(request),

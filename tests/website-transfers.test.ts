@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -143,6 +144,14 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     const earlier = (job: string) => again.earlierReceipt(place(), job);
     expect((await earlier(jobId))?.backupDirectory).toBe(backup);
     expect(await earlier(randomUUID())).toBeUndefined();
+    const wayBack = (folder: string, deviceId = 'this computer') =>
+      again.wayBack({ folder, deviceId });
+    expect(await wayBack(backup)).toBe('here');
+    expect(await wayBack(`${backup}-older`)).toBe('gone');
+    expect(await wayBack(`${backup}-older`, 'another computer')).toBe('elsewhere');
+    // Somebody has tidied up by hand.
+    renameSync(backup, `${backup}.away`);
+    expect(await wayBack(backup)).toBe('gone');
   }, 120_000);
 
   test('ends with the access to the website, and nothing of it is kept', async () => {

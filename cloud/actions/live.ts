@@ -43,7 +43,7 @@ async function backupOf(open: Database, { backup, user_id, device_id }: Attempt)
     .where('user_id', '=', user_id)
     .where('device_id', '=', device_id)
     .executeTakeFirst();
-  return { ...backup, computer: computer?.name ?? '' };
+  return { ...backup, computer: computer?.name ?? '', deviceId: device_id };
 }
 
 /** Whether a command that the Action has left behind still runs. */

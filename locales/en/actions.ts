@@ -490,6 +490,8 @@ export default {
   liveRunning:
     'A website command of that attempt still runs. Nothing else changes the website until it has ended.',
   liveBackup: 'The backup from before it ({time}) lies on the computer {computer}: {folder}',
+  liveBackupGone: 'The backup from before it ({time}) is no longer on this computer.',
+  liveBackupShow: 'Show backup',
   // Whose computer an Action waits for.
   waitsOwn: 'Waits for your computer {computer}.',
   waitsOwnUnknown: 'Waits until you open Trellane on a computer.',

@@ -511,6 +511,8 @@ export default {
     'Команда тієї спроби ще виконується на сайті. Поки вона не завершиться, ніщо інше сайт не змінює.',
   liveBackup:
     'Резервна копія, зроблена перед цим ({time}), лежить на комп’ютері {computer}: {folder}',
+  liveBackupGone: 'Резервної копії, зробленої перед цим ({time}), на цьому комп’ютері вже немає.',
+  liveBackupShow: 'Показати резервну копію',
   // Whose computer an Action waits for.
   waitsOwn: 'Очікує на ваш комп’ютер {computer}.',
   waitsOwnUnknown: 'Очікує, доки ви відкриєте Trellane на комп’ютері.',

@@ -1,4 +1,5 @@
 import type { ListedAction } from '../../shared/cloud/index.ts';
+import { WayBack } from '../backups/index.ts';
 import { Alert, AlertDescription, formatDateTime } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
@@ -23,7 +24,7 @@ export function LiveWork({ task }: { task: ListedAction }) {
       <AlertDescription className="wrap-anywhere flex flex-col gap-1">
         <LiveSentence live={live} />
         {running && <p>{t('actions.liveRunning')}</p>}
-        {backup && <p>{t('actions.liveBackup', { ...backup, time: formatDateTime(backup.at) })}</p>}
+        {backup && <WayBack backup={backup} />}
       </AlertDescription>
     </Alert>
   );

@@ -1,1 +1,2 @@
 export { MissingLinks } from './missing-links.tsx';
+export { WayBack } from './way-back.tsx';

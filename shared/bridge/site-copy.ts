@@ -18,6 +18,16 @@ export const siteCopyRequest = z.strictObject({
 });
 export type SiteCopyRequest = z.infer<typeof siteCopyRequest>;
 
+/** The backup that an Action names. */
+export const wayBackRequest = z.strictObject({
+  folder: z.string().max(4000),
+  /** Of the computer that has made it. */
+  deviceId: z.string().optional(),
+  /** Opens its folder, where it is here. */
+  show: z.boolean().optional(),
+});
+export type WayBackRequest = z.infer<typeof wayBackRequest>;
+
 /** A website’s copy and backup on this computer. */
 export interface SiteCopyView {
   source: { url: string; environment: string; localFirst: boolean };

@@ -18,7 +18,7 @@ import {
 import type { ServiceConnectorRequest } from './service-connector.ts';
 import { type SetAsideText, setAsideFileRequest, setAsideRequest } from './set-aside.ts';
 import type { SiteCloneView } from './site-clone.ts';
-import type { SiteCopyView } from './site-copy.ts';
+import { type SiteCopyView, wayBackRequest } from './site-copy.ts';
 import { type SupportDraft, supportDraftRequest } from './support-draft.ts';
 import { type TerminalEvent, type TerminalSnapshot, terminalRequest } from './terminals.ts';
 import { type UpdateState, updateRequest } from './updates.ts';
@@ -100,6 +100,8 @@ export const REQUESTS = {
     }),
   ),
   siteCopy: row<SiteCopyView>().takesRaw(),
+  /** Where it is, seen from this computer. */
+  wayBack: row<'here' | 'gone' | 'elsewhere'>().takes(wayBackRequest),
   siteClone: row<SiteCloneView>().takesRaw(),
   workflowSetup: row<WorkflowSetupView>().takes(workflowSetupRequest),
   runAttach: row<RunSnapshot | null>().takes(z.strictObject({ orgId: id, chatId: id })),

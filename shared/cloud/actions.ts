@@ -108,8 +108,10 @@ const liveWork = z.object({
   at: time,
   /** A command that an ended attempt has left behind still runs there. */
   running: z.boolean().optional(),
-  /** From before the first change; it lies on this computer. */
-  backup: attemptBackup.extend({ computer: z.string() }).optional(),
+  /** From before the first change, and the computer that it lies on. */
+  backup: attemptBackup
+    .extend({ computer: z.string(), deviceId: z.string().optional() })
+    .optional(),
 });
 
 const preparedFile = z.object({ path: z.string().min(1).max(240), content: z.string() });

@@ -4,10 +4,11 @@ import {
   type SiteCopyRequest,
   type SiteCopyView,
   siteCopyRequest,
+  type WayBackRequest,
 } from '../../../shared/bridge/index.ts';
 import { type CopySource, copyRequests, copySource, filled } from '../../../shared/cloud/index.ts';
 import type { Session } from '../../account/session/index.ts';
-import { exclusiveQueue } from '../../base/files/index.ts';
+import { exclusiveQueue, standingAt } from '../../base/files/index.ts';
 import type {
   CopyDatabaseRuntime,
   CopyJobStatus,
@@ -138,6 +139,20 @@ export class WebsiteBackups {
         scope.siteId === siteId,
     );
     return known && (await jobs.inspect(known.scope)).receipt;
+  }
+
+  /** Looks for the backup that an Action names; one of this computer may have been removed by hand. */
+  async wayBack({
+    folder,
+    deviceId,
+    show,
+  }: WayBackRequest): Promise<'here' | 'gone' | 'elsewhere'> {
+    const { jobs, showFolder } = this.#options;
+    const isKnown = (await jobs.ended()).some(({ backupDirectory }) => backupDirectory === folder);
+    if (!isKnown || !(await standingAt(folder)))
+      return isKnown || deviceId === this.#options.deviceId ? 'gone' : 'elsewhere';
+    if (show) showFolder(folder);
+    return 'here';
   }
 
   /** Ends the copy of an attempt that goes on without one, or is over, and keeps nothing of it here or in the service. */

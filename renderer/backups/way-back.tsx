@@ -1,0 +1,47 @@
+import { useEffect, useState } from 'react';
+import type { WayBackRequest } from '../../shared/bridge/index.ts';
+import type { ListedAction } from '../../shared/cloud/index.ts';
+import { Button, formatDateTime } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+
+type Backup = NonNullable<NonNullable<ListedAction['live']>['backup']>;
+
+/** The backup from before an Action, as far as this computer knows of it. */
+export function WayBack({ backup }: { backup: Backup }) {
+  const t = useT();
+  const { folder, deviceId } = backup;
+  const place = useWhereabouts({ folder, deviceId });
+  const values = { ...backup, time: formatDateTime(backup.at) };
+  if (place === 'gone') return <p>{t('actions.liveBackupGone', values)}</p>;
+  return (
+    <>
+      <p>{t('actions.liveBackup', values)}</p>
+      {place === 'here' && (
+        <Button
+          variant="outline"
+          size="sm"
+          className="self-start"
+          onClick={() => window.trellane?.wayBack({ folder, deviceId, show: true })}
+        >
+          {t('actions.liveBackupShow')}
+        </Button>
+      )}
+    </>
+  );
+}
+
+/** Nothing until it is known; a computer that keeps no backups never knows. */
+function useWhereabouts({ folder, deviceId }: WayBackRequest) {
+  const [place, setPlace] = useState<'here' | 'gone' | 'elsewhere'>();
+  useEffect(() => {
+    let isCurrent = true;
+    window.trellane?.wayBack({ folder, deviceId }).then(
+      (found) => isCurrent && setPlace(found),
+      () => {},
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [folder, deviceId]);
+  return place;
+}
