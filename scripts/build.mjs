@@ -1,6 +1,7 @@
 // Builds the program into dist/: one folder for each side, all from the same sources.
 // `node scripts/build.mjs main renderer` builds only the sides named.
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import tailwind from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build } from 'vite';
@@ -90,20 +91,22 @@ const sides = {
   },
 };
 
-const wanted = process.argv.slice(2);
-// First: the other sides carry its description.
-await writeExtension(join(root, 'dist/browser-extension'));
-await Promise.all(
-  Object.entries(sides)
-    .filter(([name]) => !wanted.length || wanted.includes(name))
-    .map(([, side]) =>
-      build({
-        root,
-        configFile: false,
-        logLevel: 'warn',
-        ...side,
-        plugins: [...plugins, ...(side.plugins ?? [])],
-        build: { emptyOutDir: true, reportCompressedSize: false, ...side.build },
-      }),
-    ),
-);
+/** Builds one side. With `keepOld`, a program that still runs goes on finding the files of its own build. */
+export const buildSide = (name, { keepOld = false } = {}) => {
+  const side = sides[name];
+  return build({
+    root,
+    configFile: false,
+    logLevel: 'warn',
+    ...side,
+    plugins: [...plugins, ...(side.plugins ?? [])],
+    build: { emptyOutDir: !keepOld, reportCompressedSize: false, ...side.build },
+  });
+};
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const wanted = process.argv.slice(2);
+  // First: the other sides carry its description.
+  await writeExtension(join(root, 'dist/browser-extension'));
+  await Promise.all((wanted.length ? wanted : Object.keys(sides)).map((name) => buildSide(name)));
+}

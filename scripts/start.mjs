@@ -1,5 +1,5 @@
 // `npm start`: installs what is missing, builds, runs the cloud service and the app, ends both together.
-// Everything after `--` is handed to the app.
+// Everything after `--` is handed to the app. `npm run dev` is the same with `--live`: what runs follows its files.
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -24,7 +24,10 @@ const CLOUD_PORT = 4310;
 const DEBUGGING_PORT = 9222;
 const workFolder = join(root, '.trellane');
 const runningFile = join(workFolder, 'running');
-const appSwitches = process.argv.slice(2);
+/** Always the same: what the window keeps belongs to the page's address. */
+const PAGE_PORT = 4309;
+const LIVE = '--live';
+const appSwitches = process.argv.slice(2).filter((value) => value !== LIVE);
 
 installPackages();
 const hasDisplay =
@@ -91,20 +94,15 @@ if (headless && !appSwitches.includes('--headless')) appSwitches.push('--headles
 if (headless && !appSwitches.some((value) => value.startsWith('--remote-debugging-port=')))
   appSwitches.push(`--remote-debugging-port=${DEBUGGING_PORT}`);
 
-const app = electron
-  ? spawn(electron, [root, ...appSwitches], { stdio: 'inherit', env: environment })
-  : spawn(process.execPath, [...namesFirst(), join(root, 'dist/main/index.js'), ...appSwitches], {
-      stdio: 'inherit',
-      env: { ...environment, TRELLANE_CHROMIUM: browser },
-    });
+const live = process.argv.includes(LIVE) && !alreadyRuns ? await import('./live.mjs') : undefined;
+const page = await live?.servePage('index.html', PAGE_PORT);
+if (page) environment.TRELLANE_DEV_PAGE = page.address;
 
-// A window whose service is gone would take every later start. This ends it when we are killed.
-const ending = `process.stdin.resume().on('end', () => process.kill(${app.pid}))`;
-const guard = spawn(process.execPath, ['-e', ending], {
-  stdio: ['pipe', 'ignore', 'ignore'],
-  detached: true,
-  windowsHide: true,
-});
+const app = keepRunning(spawnApp);
+if (page) {
+  live.followFiles(page.watcher, 'app', app.renew);
+  if (cloud) live.followFiles(page.watcher, 'cloud', cloud.renew);
+}
 
 if (!alreadyRuns) {
   console.log(`Opening Trellane. Its cloud service: ${cloudOrigin}`);
@@ -127,16 +125,68 @@ if (!alreadyRuns) {
     );
 }
 
-whenEnded(() => app.kill('SIGTERM'));
-cloud?.on('exit', () => app.kill('SIGTERM'));
-app.on('exit', (code) => {
-  guard.kill();
-  cloud?.removeAllListeners('exit');
-  const hasEnded = cloud && (cloud.exitCode !== null || cloud.signalCode !== null);
-  if (!cloud || hasEnded) process.exit(code ?? 0);
-  cloud.on('exit', () => process.exit(code ?? 0));
-  cloud.kill('SIGTERM');
-});
+const leave = (code) => {
+  const exit = () => process.exit(code ?? 0);
+  if (cloud) cloud.end(exit);
+  else exit();
+};
+whenEnded(() => app.end(leave));
+app.ended = unlessLive('app', leave);
+if (cloud) cloud.ended = unlessLive('cloud service', () => app.end(leave));
+
+/** One program's end is that of both, but for one that failed while somebody works on it. */
+function unlessLive(name, end) {
+  return (code) => {
+    if (!live || !code) return end(code);
+    console.error(`The ${name} has ended. The next change of its code starts it again.`);
+  };
+}
+
+/** Runs a program until it ends by itself or is asked to, or in order to begin again. */
+function keepRunning(begin) {
+  let child;
+  let next;
+  const program = {
+    /** What follows an end that nobody here asked for. */
+    ended() {},
+    runs: () => child !== undefined,
+    renew: () => program.end(start),
+    end(afterwards) {
+      if (!child) return afterwards();
+      next = afterwards;
+      child.kill('SIGTERM');
+    },
+  };
+  function start() {
+    child = begin();
+    child.once('exit', (code) => {
+      child = undefined;
+      const follow = next ?? program.ended;
+      next = undefined;
+      follow(code);
+    });
+  }
+  start();
+  return program;
+}
+
+function spawnApp() {
+  const child = electron
+    ? spawn(electron, [root, ...appSwitches], { stdio: 'inherit', env: environment })
+    : spawn(process.execPath, [...namesFirst(), join(root, 'dist/main/index.js'), ...appSwitches], {
+        stdio: 'inherit',
+        env: { ...environment, TRELLANE_CHROMIUM: browser },
+      });
+  // A window whose service is gone would take every later start. This ends it when we are killed.
+  const ending = `process.stdin.resume().on('end', () => process.kill(${child.pid}))`;
+  const guard = spawn(process.execPath, ['-e', ending], {
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+    windowsHide: true,
+  });
+  child.once('exit', () => guard.kill());
+  return child;
+}
 
 /** Gives the example websites their servers. Answers how other programs find them, and does not wait for more. */
 async function startExampleServers() {
@@ -201,10 +251,21 @@ function namesFirst() {
     : [];
 }
 
-/** Starts the cloud service and waits until it answers; it ends by itself when this process does. */
 async function startCloud() {
+  const cloud = keepRunning(spawnCloud);
+  while (cloud.runs()) {
+    const answer = await fetch(`${cloudOrigin}/api/me`).catch(() => undefined);
+    if (answer) return cloud;
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  console.error('The cloud service did not start.');
+  process.exit(1);
+}
+
+/** It ends by itself when this process does. */
+function spawnCloud() {
   const program = [...namesFirst(), join(root, 'dist/cloud/index.js'), '--with-parent'];
-  const child = spawn(process.execPath, program, {
+  return spawn(process.execPath, program, {
     stdio: ['pipe', 'inherit', 'inherit'],
     env: {
       ...process.env,
@@ -220,13 +281,6 @@ async function startCloud() {
       ...(example && { TRELLANE_EXAMPLE_SERVERS: example.servers, ...example.clients }),
     },
   });
-  while (child.exitCode === null) {
-    const answer = await fetch(`${cloudOrigin}/api/me`).catch(() => undefined);
-    if (answer) return child;
-    await new Promise((resolve) => setTimeout(resolve, 100));
-  }
-  console.error('The cloud service did not start.');
-  process.exit(1);
 }
 
 /** Whether anything answers there, whatever it speaks. */

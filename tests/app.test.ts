@@ -3,9 +3,13 @@ import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { startSignedIn } from './support/signed-in-app.ts';
 
-test('the page’s process dies, and the window comes back where it was', async () => {
+test('the page loads itself again, and comes back when its process dies', async () => {
   const { app, stop } = await startSignedIn();
   onTestFinished(stop);
+  const loaded = app.page.waitForEvent('domcontentloaded');
+  await app.page.evaluate(() => window.location.reload());
+  await loaded;
+  await app.page.getByText('Harbor Bakery').first().waitFor();
   const session = await app.page.context().newCDPSession(app.page);
   void session.send('Page.crash').catch(() => {});
   await app.rejoin();

@@ -225,7 +225,9 @@ test('the page cannot take a title that the app keeps', async () => {
   await until(async () => (await page.title()) === 'Test');
 });
 
-test('pop-ups and other documents are refused, with their address to the app', async () => {
+test('pop-ups and documents, the page’s own too, are refused with their address to the app', async () => {
+  await run('void location.reload()');
+  await until(() => noted().includes('navigate test://app/page.html'));
   await run('void window.open("https://example.org/popup")');
   await run('void (location.href = "https://example.org/elsewhere")');
   await page.getByRole('link').click({ modifiers: ['Control'] });

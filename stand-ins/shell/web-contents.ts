@@ -50,6 +50,8 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
   #lastQuestion = 0;
   #destroyed = false;
   #loading = '';
+  /** While the app itself leads the page somewhere, which is not announced to it. */
+  #isLoading = false;
   #navigationAsked = false;
   #windowOpenHandler: WindowOpenHandler | undefined;
 
@@ -96,8 +98,10 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
   async load(address: string) {
     const page = await this.#page;
     this.#loading = address;
+    this.#isLoading = true;
     const url = inBrowser(address);
     const { errorText, loaderId = '' } = await page.send('Page.navigate', { url });
+    this.#isLoading = false;
     if (errorText) throw new Error(`${errorText.replace(/^net::/, '')} loading '${address}'`);
     while (!this.#loaded.has(loaderId)) {
       if (this.#destroyed) throw new Error(`The window closed while loading '${address}'`);
@@ -214,14 +218,14 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
       // Only what the page before has answered reaches the process of the next document.
       await this.#prepared;
       const allowed =
-        (isAnswered || (await this.session.mayRequest(url))) &&
-        (!topDocument || this.#mayNavigate(url));
+        isAnswered ||
+        ((await this.session.mayRequest(url)) && (!topDocument || this.#mayNavigate(url)));
       answerRequest(page, request, { allowed, topDocument }).catch(() => {});
     });
   }
 
   #mayNavigate(url: string) {
-    if (withoutFragment(url) === withoutFragment(this.#loading)) return true;
+    if (this.#isLoading && withoutFragment(url) === withoutFragment(this.#loading)) return true;
     return preventable((event) => this.emit('will-navigate', Object.assign(event, { url }), url));
   }
 

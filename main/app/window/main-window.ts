@@ -54,7 +54,10 @@ export async function createMainWindow(options: MainWindowOptions): Promise<void
     if (opensOutside(url)) void shell.openExternal(inCloud(options.apiOrigin, url));
     return { action: 'deny' };
   });
-  webContents.on('will-navigate', (event) => event.preventDefault());
+  // The page may load itself again, and goes nowhere else.
+  webContents.on('will-navigate', (event) => {
+    if (event.url.split('#')[0] !== page) event.preventDefault();
+  });
   // The page copies texts for the person, and needs nothing else. Some permissions are only looked up.
   const isGranted = (permission: string) => permission === 'clipboard-sanitized-write';
   webContents.session.setPermissionRequestHandler((_contents, permission, answer) =>
