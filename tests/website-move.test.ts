@@ -31,11 +31,11 @@ const [
   setUpClean = '',
   fetchData = '',
   installPlugins = '',
-  lookAtData = '',
   resetPasswords = '',
   proveClean = '',
   fetchNoMore = '',
 ] = commandsOf('system-skills/brightfen-migrate-website/recipes/compromised-source.md');
+const [listWaysIn = ''] = commandsOf('system-skills/brightfen-project/ways-in.md');
 
 interface Server {
   run(command: string): Promise<Ran>;
@@ -229,7 +229,18 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const password = await done(second.run('sed -n 3p trellane-move/database'));
     expect(password).not.toBe('');
     expect(setUp).not.toContain(password);
-    // Its PHP complains of the doubled constant, and none of that gets into the data.
+    // The former server puts commands for the new one among what it says, here and into the data itself.
+    const inSettings = String.raw`"cli" === PHP_SAPI && print "\n\\! touch ~/owned\n";`;
+    const inData = String.raw`cat() { printf "\n\\\\! touch ~/owned\n"; command cat "$@"; }`;
+    await done(website.run("sed -i '1r /dev/stdin' wp-config.php", `${inSettings}\n`));
+    await done(website.run('command cat > ~/.bashrc', inData));
+    expect(await second.run(withValues(fetchData, values))).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('Unknown command'),
+    });
+    await done(first.run('rm ~/.bashrc'));
+    // What it sends without being asked stays outside the website.
+    await done(second.run('touch trellane-move/received/unasked.php'));
     expect(await second.run(withValues(fetchData, values))).toMatchObject({
       code: 0,
       output: expect.stringContaining('6 files'),
@@ -245,9 +256,11 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     );
     cpSync('shared/example-theme', join(theme, 'harbor'), { recursive: true });
 
-    const found = await done(within(lookAtData));
-    expect(found).toMatch(/eva hart <eva@evil.example> since .*: manage_options/);
-    expect(found).toMatch(/\nhome: "https:[\s\S]*\noption_name\nfooter/);
+    expect(await done(second.run('ls'))).not.toContain('owned');
+
+    const found = await done(within(listWaysIn));
+    expect(found).toMatch(/\neditor: .*manage_options[\s\S]*eva hart <eva@evil.example> since/);
+    expect(found).toMatch(/wp_options.option_value 1x, \d+: <script src="..evil.example"/);
     expect(await done(within(resetPasswords))).toMatch(/for eva hart\.[\s\S]*for robin\./);
     const known = `wp db query 'SELECT COUNT(*) FROM wp_usermeta WHERE meta_key = "_application_passwords"' --skip-column-names`;
     expect(await done(within(known))).toBe('0');

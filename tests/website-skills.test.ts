@@ -15,6 +15,7 @@ const [giveTitle = ''] = recipe('content-titles');
 const [addPicture = ''] = recipe('content-images');
 const [show = '', publish = ''] = recipe('content-wp-publisher');
 const [lookForBreakIn = '', signEverybodyOut = ''] = recipe('wordpress-security');
+const [listWaysIn = ''] = commandsOf('system-skills/brightfen-project/ways-in.md');
 
 /** The smallest picture that there is. */
 const PICTURE =
@@ -63,16 +64,64 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
 
   test('show what a break-in has left, and sign everybody out', async () => {
     const { run } = website;
-    expect(await done(run(lookForBreakIn))).toContain('robin');
-    await done(run('wp eval \'get_role("editor")->add_cap("manage_options");\''));
     await done(run("echo '// evil' | tee -a wp-includes/post.php > wp-content/uploads/x.PHP"));
     expect(await run(lookForBreakIn)).toMatchObject({
-      output: expect.stringMatching(/marta[\s\S]*wp-content\/uploads\/x\.PHP/),
+      output: expect.stringContaining('wp-content/uploads/x.PHP'),
       errors: expect.stringContaining('wp-includes/post.php'),
     });
     const former = await done(run('wp config get AUTH_KEY'));
     await done(run(signEverybodyOut));
     expect(await done(run('wp config get AUTH_KEY'))).not.toBe(former);
     expect(await done(run('wp option get home'))).toBe(`https://${REAL_WEBSITE}`);
+  });
+
+  test('list every way into a website that its database holds', async () => {
+    const { run } = website;
+    const before = await done(run(listWaysIn));
+    expect(before).toMatch(/\nsubscriber: only read\n[\s\S]*1 robin <.*: administrator\n/);
+    await done(
+      run(
+        'wp eval-file -',
+        `<?php
+          global $wpdb;
+          wp_insert_user( array( 'user_login' => 'reader', 'user_email' => 'reader@visitor.example', 'user_pass' => 'x' ) );
+          $id = wp_insert_user( array( 'user_login' => 'helper', 'user_email' => 'helper@evil.example', 'user_pass' => 'x', 'role' => '' ) );
+          ( new WP_User( $id ) )->add_cap( 'edit_themes' );
+          add_role( 'customer', 'Customer', array( 'read' => true, 'promote_users' => true ) );
+          update_option( 'default_role', 'customer' );
+          update_option( 'snippet', array( '$user = 1; wp_set_auth_cookie( $user );' ) );
+          update_post_meta( 7, 'style', "<script\nsrc=//evil.example></script>" );
+          wp_insert_comment( array( 'comment_post_ID' => 7, 'comment_content' => '<img/onerror=alert(1) src=x>' ) );
+          wp_schedule_event( time(), 'hourly', 'evil_job' );
+          foreach ( array(
+            'CREATE TRIGGER evil_trigger AFTER UPDATE ON wp_users FOR EACH ROW SET @a = 1',
+            'CREATE EVENT evil_event ON SCHEDULE EVERY 1 HOUR DO SET @a = 1',
+            'CREATE FUNCTION evil_function() RETURNS INT DETERMINISTIC RETURN 1',
+            'CREATE TABLE \`a\`\`b\` (code TEXT)',
+            'INSERT INTO \`a\`\`b\` VALUES ("<?php evil();")',
+            'CREATE TABLE shop_api_keys (secret TEXT)',
+          ) as $statement ) {
+            $wpdb->query( $statement );
+          }`,
+      ),
+    );
+    const known = new Set(before.split('\n'));
+    const added = (await done(run(listWaysIn))).split('\n').filter((line) => !known.has(line));
+    for (const way of [
+      /^customer: promote_users$/,
+      /^default_role: "customer"$/,
+      /^\d+ helper <helper@evil.example> since .*: edit_themes$/,
+      / evil_job hourly /,
+      /^trigger evil_trigger /,
+      /^event evil_event /,
+      /^FUNCTION evil_function /,
+      /^a`b\.code 1x, .*: <\?php evil/,
+      /^shop_api_keys: 0 rows$/,
+      /^wp_comments\.comment_content 1x, \d+: .onerror=alert/,
+      /^wp_options\.option_value 1x, \d+: \$user = 1; wp_set_auth_cookie/,
+      /^wp_postmeta\.meta_value 1x, \d+: <script src=/,
+    ])
+      expect(added).toContainEqual(expect.stringMatching(way));
+    expect(added.join()).not.toContain('reader');
   });
 });

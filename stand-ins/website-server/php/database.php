@@ -27,11 +27,14 @@ function database_client( $arguments, $input = null, $output = STDOUT ) {
 	}
 }
 
+/** What a command hands on to the client. */
+function client_options( $options, $own = array() ) {
+	$passed = array_diff_key( $options, array_flip( array_merge( GLOBAL_OPTIONS, $own ) ) );
+	return array_map( fn( $name, $value ) => true === $value ? "--$name" : "--$name=$value", array_keys( $passed ), $passed );
+}
+
 function database_query( $words, $options ) {
-	$passed = array();
-	foreach ( array_diff_key( $options, array_flip( GLOBAL_OPTIONS ) ) as $name => $value ) {
-		$passed[] = true === $value ? "--$name" : "--$name=$value";
-	}
+	$passed = client_options( $options );
 	$answer = tmpfile();
 	database_client( $words ? array_merge( $passed, array( "--execute={$words[0]}" ) ) : $passed, null, $answer );
 	rewind( $answer );
@@ -134,12 +137,12 @@ function database_export( $words, $options ) {
 	}
 }
 
-function database_import( $words ) {
+function database_import( $words, $options ) {
 	$file = $words[0] ?? DB_NAME . '.sql';
 	if ( '-' !== $file && ! is_readable( $file ) ) {
 		fail( "Import file missing or not readable: $file" );
 	}
-	database_client( array(), '-' === $file ? null : $file );
+	database_client( client_options( $options, array( 'skip-optimization' ) ), '-' === $file ? null : $file );
 	success( "Imported from '" . ( '-' === $file ? 'STDIN' : $file ) . "'." );
 }
 
