@@ -3,7 +3,6 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
-import { attemptCommands, forgetLostCommands } from './actions/index.ts';
 import type { DeliverMail } from './base/mail.ts';
 import { forgetInterruptedWork, hasOwnWork, inTurn } from './base/one-at-a-time.ts';
 import { type Secrets, secretsWithKeyIn, secretsWithKeys } from './base/secrets.ts';
@@ -33,7 +32,7 @@ import { startDueWork } from './schedules/index.ts';
 import { CLIENT_ADDRESS, createSignIn, newPasswordLinks, type SignIn } from './sign-in/index.ts';
 import { updateInstalledSkills } from './skills/index.ts';
 import { mailSupportMessages } from './support/index.ts';
-import { Reach, WebsiteServers } from './website-server/index.ts';
+import { forgetLostCommands, Reach, WebsiteServers } from './website-server/index.ts';
 
 export interface CloudOptions {
   database: DatabasePlace;
@@ -132,7 +131,6 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       user: signIn.user,
       reach: new Reach(options.privateAddresses),
       others: () => instances,
-      record: attemptCommands(database, () => instances?.id ?? null),
     });
     const exports = new WebsiteExports({
       database,
@@ -184,7 +182,6 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
           databaseAddress: options.database.address,
           secret,
           listen: options.instanceAddress ?? { host: '127.0.0.1', port: 0 },
-          busySites: () => servers.busySites(),
           onNews: (news) => servers.hear(news),
           onUpgrade: (request, socket, head) => servers.upgrade(request, socket, head, true),
         });

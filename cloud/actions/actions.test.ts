@@ -4,9 +4,11 @@ import {
   type ActionDecision,
   actionRequests,
   attemptRequests,
+  chatRequests,
   copyRequests,
   type KnownModels,
   UNCHANGED_SOURCE,
+  websiteAccessRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../seed/index.ts';
@@ -17,7 +19,7 @@ import {
   startTestCloud,
   type TestCloud,
 } from '../test-cloud.ts';
-import { attemptCommands } from './index.ts';
+import { commandRecord } from '../website-server/index.ts';
 
 let cloud: TestCloud;
 let owner: ReturnType<TestCloud['caller']>;
@@ -236,9 +238,9 @@ async function begunCommand(attempt: string) {
     .where('id', '=', attempt)
     .executeTakeFirstOrThrow();
   const id = randomUUID();
-  const commands = attemptCommands(cloud.database, () => null);
-  await commands.begin(id, run_id ?? '');
-  return { end: () => commands.end(id, 0) };
+  const commands = commandRecord(cloud, () => null);
+  await commands.begin(id, { runId: run_id ?? '' }, 'wp plugin update gallery');
+  return { leave: () => commands.left(id, true), end: () => commands.end(id, 0) };
 }
 const BACKUP = { at: '2030-05-01T08:00:00.000Z', folder: '/backups/one' };
 const fail = (attempt: string, canceled = false) =>
@@ -261,7 +263,7 @@ test('an Action that was cut off says what may be live, until its work is done',
   await decide('update', { details: 'Simple Forms and Gallery' });
   expect((await read()).live).toMatchObject(part);
 
-  await cloud.database.deleteFrom('attempt_commands').execute();
+  await cloud.database.deleteFrom('server_commands').execute();
   await decide('approve');
   // It changed nothing itself, and has mended nothing either.
   await fail(await claimed());
@@ -292,7 +294,7 @@ test('an Action whose agent asks in the middle of its work says what may be live
   });
 
   // The person has answered, and their agent queues it again.
-  await cloud.database.deleteFrom('attempt_commands').execute();
+  await cloud.database.deleteFrom('server_commands').execute();
   await cloud.database.updateTable('tasks').set({ status: 'queued', waiting: true }).execute();
   expect((await claim())?.recovery).toMatchObject({
     error: asking.question,
@@ -306,6 +308,7 @@ test('nothing else changes a website while a command runs there that its compute
   const told = { id: randomUUID(), sequence: 0, text: 'Updating', state: 'running' as const };
   await owner.ask(attemptRequests.tell, { org, task, body: { attempt, ...told, tools: [] } });
   const command = await begunCommand(attempt);
+  await command.leave();
   // The app was ended and has started anew.
   expect(await claim()).toBeNull();
   await decide('retry');
@@ -315,9 +318,37 @@ test('nothing else changes a website while a command runs there that its compute
     phase: 'execute',
     recovery: {
       lastWords: expect.stringMatching(/^Updating\n\nRecovery needed: The connection/),
-      websiteCommandsThatEndedLater: [{ exitCode: 0 }],
+      websiteCommandsThatEndedLater: [{ command: 'wp plugin update gallery', exitCode: 0 }],
     },
   });
+});
+
+test('an Action works beside a living conversation, and waits for what a conversation has left behind', async () => {
+  const { id: chatId } = await owner.ask(chatRequests.create, {
+    org,
+    body: { title: 'Hours', siteId: site },
+  });
+  const chat = { org, chat: chatId };
+  const access = await owner.ask(websiteAccessRequests.open, { ...chat, body: {} });
+  const website = await cloud.database
+    .selectFrom('websites')
+    .innerJoin('members', 'members.workspace_id', 'websites.workspace_id')
+    .select(['hosting_id as hostingId', 'user_id as userId'])
+    .where('websites.id', '=', site)
+    .where('role', '=', 'owner')
+    .executeTakeFirstOrThrow();
+  const commands = commandRecord(cloud, () => null);
+  for (const work of [{ runId: access.id }, { ...website, chatId }]) {
+    const id = randomUUID();
+    await commands.begin(id, work, 'wp option update blogname');
+    await commands.left(id, true);
+    await decide('approve');
+    expect(await claim()).toBeNull();
+    await commands.left(id, false);
+    await fail(await claimed(), true);
+    await commands.end(id, 0);
+  }
+  await owner.ask(websiteAccessRequests.end, { org, run: access.id });
 });
 
 test('a new attempt knows how the last one ended, and what people have said', async () => {

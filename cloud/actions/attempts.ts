@@ -26,7 +26,10 @@ type Parts = Pick<Services, 'database'> & { servers: Pick<Services['servers'], '
 const LEASE = 15 * 60_000;
 
 /** Gives the person's computer the Action that has waited longest for it, if there is any. */
-export async function claim({ database, servers }: Parts, asking: Asking) {
+export async function claim(
+  { database, servers, secrets }: Parts & Pick<Services, 'secrets'>,
+  asking: Asking,
+) {
   const { userId, workable } = asking;
   const { deviceId, assessmentId } = asking.claim;
   // An assessment runs beside other work; whoever asks for just any Action has none any more.
@@ -56,12 +59,13 @@ export async function claim({ database, servers }: Parts, asking: Asking) {
       .returning('id')
       .executeTakeFirst();
     if (!attempt) return null;
-    const recovery = await recoveryOf(open, task);
+    const recovery = await recoveryOf(open, secrets, task);
     const taken: Partial<Task> = {
       status: 'in_progress',
       waiting: false,
       device_id: deviceId,
       error: null,
+      taken_up_in: null,
     };
     await open
       .updateTable('tasks')

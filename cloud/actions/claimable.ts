@@ -2,8 +2,8 @@ import { type ExpressionBuilder, sql } from 'kysely';
 import type { z } from 'zod';
 import type { attemptRequests } from '../../shared/cloud/index.ts';
 import type { Database, Tables } from '../database/index.ts';
+import { leftBehind, touching } from '../website-server/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
-import { leftBehind } from './commands.ts';
 
 /** A person's computer that asks for work. */
 export interface Asking {
@@ -44,7 +44,7 @@ export function claimable(open: Database, asking: Asking) {
   return waiting;
 }
 
-/** Nobody else changes its website, and nothing that an ended attempt has left running there. */
+/** Nobody else changes its website, and nothing runs there that its computer has left. */
 const isUndisturbed = (open: Database, { and, not, exists, selectFrom }: Waiting) =>
   and([
     not(
@@ -56,7 +56,7 @@ const isUndisturbed = (open: Database, { and, not, exists, selectFrom }: Waiting
           .where('task_attempts.phase', '=', 'execute'),
       ),
     ),
-    not(exists(leftBehind(open).where('former.site_id', '=', changedWebsite))),
+    not(exists(leftBehind(open).select('server_commands.id').where(touching(changedWebsite)))),
   ]);
 
 /** The person's other computers that have been there lately. */

@@ -1,6 +1,7 @@
+import { sql } from 'kysely';
 import type { Database } from '../database/index.ts';
+import { leftBehind, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
-import { leftBehind } from './commands.ts';
 import type { Task } from './tasks.ts';
 
 /**
@@ -12,9 +13,9 @@ export async function liveAfter(
   task: Task,
   attempt: Attempt,
 ): Promise<Task['live']> {
-  const before = liveBefore(task, attempt);
+  const before = liveBefore(task, attempt.site_id);
   const command = await open
-    .selectFrom('attempt_commands')
+    .selectFrom('server_commands')
     .select('id')
     .where('attempt_id', '=', attempt.id)
     .limit(1)
@@ -25,15 +26,32 @@ export async function liveAfter(
   return { state: 'part', siteId: attempt.site_id, at, ...(backup && { backup }) };
 }
 
+/** The same where a conversation has carried the Action out, by all that ran there since. */
+export async function liveAfterConversation(open: Database, task: Task): Promise<Task['live']> {
+  const { site_id, taken_up_in, taken_up_at } = task;
+  const before = liveBefore(task, site_id);
+  if (!taken_up_in || !taken_up_at) return before;
+  const command = await open
+    .selectFrom('server_commands')
+    .select('id')
+    .where('chat_id', '=', taken_up_in)
+    .where('begun_at', '>=', taken_up_at)
+    .where(touching(site_id))
+    .limit(1)
+    .executeTakeFirst();
+  const at = new Date().toISOString();
+  if (!command) return before ?? { state: 'nothing', siteId: site_id, at };
+  return { ...before, state: 'part', siteId: site_id, at };
+}
+
 /** The whole of it is there, whether or not it turns out right. */
 export async function allLive(open: Database, task: Task, attempt: Attempt): Promise<Task['live']> {
-  const backup = liveBefore(task, attempt)?.backup ?? (await backupOf(open, attempt));
+  const backup = liveBefore(task, attempt.site_id)?.backup ?? (await backupOf(open, attempt));
   const at = new Date().toISOString();
   return { state: 'all', siteId: attempt.site_id, at, ...(backup && { backup }) };
 }
 
-const liveBefore = ({ live }: Task, { site_id }: Attempt) =>
-  live?.siteId === site_id ? live : undefined;
+const liveBefore = ({ live }: Task, siteId: string) => (live?.siteId === siteId ? live : undefined);
 
 async function backupOf(open: Database, { backup, user_id, device_id }: Attempt) {
   if (!backup) return;
@@ -47,5 +65,17 @@ async function backupOf(open: Database, { backup, user_id, device_id }: Attempt)
 }
 
 /** Whether a command that the Action has left behind still runs. */
-export const runsOn = async (database: Database, task: Pick<Task, 'id'>): Promise<boolean> =>
-  (await leftBehind(database).where('former.task_id', '=', task.id).limit(1).execute()).length > 0;
+export async function runsOn(database: Database, task: Task): Promise<boolean> {
+  const running = await leftBehind(database)
+    .select('server_commands.id')
+    .where(ofAction(task))
+    .limit(1)
+    .executeTakeFirst();
+  return running !== undefined;
+}
+
+/** The commands of its workers, and those of the conversation that has taken it up. */
+export const ofAction = ({ id, taken_up_in, taken_up_at }: Task) => sql<boolean>`(
+  attempt_id in (select id from task_attempts where task_id = ${id})
+    or chat_id = ${taken_up_in} and begun_at >= ${taken_up_at}
+)`;

@@ -1,6 +1,8 @@
 import { sql } from 'kysely';
 import { UNFINISHED } from '../../shared/cloud/index.ts';
+import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
+import { ofAction } from './live.ts';
 import type { Task } from './tasks.ts';
 
 const LONGEST_WORDS = 8000;
@@ -12,7 +14,8 @@ const STOPS = ['stopped', 'canceled', 'verification_failed', ...UNFINISHED];
  * What the agent of a new attempt has to know: how the last one ended, how far it had come, and what people have said
  * since they approved the work. Nothing when there was neither.
  */
-export async function recoveryOf(open: Database, { id }: Pick<Task, 'id'>) {
+export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
+  const { id } = task;
   const approved = await approvalOf(open, id);
   if (!approved) return;
   const stop = await open
@@ -29,21 +32,22 @@ export async function recoveryOf(open: Database, { id }: Pick<Task, 'id'>) {
   const last = await open
     .selectFrom('task_attempts')
     .innerJoin('messages', 'messages.id', 'message_id')
-    .select(['task_attempts.id', 'content', 'tool_activity', 'ended_at'])
+    .select(['content', 'tool_activity'])
     .where('task_id', '=', id)
     .where('delivered', 'in', [false, hasAsked])
     .where('ended_at', '>', approved.created_at)
     .orderBy('ended_at', 'desc')
     .limit(1)
     .executeTakeFirst();
-  const endedLater = last
-    ? await open
-        .selectFrom('attempt_commands')
-        .select('exit_code as exitCode')
-        .where('attempt_id', '=', last.id)
-        .where('ended_at', '>', last.ended_at)
-        .execute()
-    : [];
+  const endedLater = await open
+    .selectFrom('server_commands')
+    .select(['command', 'exit_code as exitCode'])
+    .where(ofAction(task))
+    .where('begun_at', '>', approved.created_at)
+    .where('left_at', 'is not', null)
+    .where('ended_at', 'is not', null)
+    .orderBy('begun_at')
+    .execute();
   const people = await open
     .selectFrom('messages')
     .innerJoin('chats', 'chats.id', 'chat_id')
@@ -63,7 +67,12 @@ export async function recoveryOf(open: Database, { id }: Pick<Task, 'id'>) {
       lastSteps: last.tool_activity.slice(-MOST_STEPS).map(({ name, state }) => ({ name, state })),
     }),
     // They ran on without their computer. Whoever repeats them does their work twice.
-    ...(endedLater.length && { websiteCommandsThatEndedLater: endedLater }),
+    ...(endedLater.length && {
+      websiteCommandsThatEndedLater: endedLater.map(({ command, exitCode }) => ({
+        command: secrets.open(command ?? '') ?? '',
+        exitCode,
+      })),
+    }),
     people: people
       .reverse()
       .map(({ author, text, at }) => ({ author: author ?? '', text, at: at.toISOString() })),

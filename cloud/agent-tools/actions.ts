@@ -13,6 +13,7 @@ import {
   demandApproved,
   demandDecided,
   editAsAgent,
+  liveAfterConversation,
   lockedTask,
   queue,
   recordEvent,
@@ -31,6 +32,8 @@ const MOST_LISTED = 200;
 const revision = z.int().min(1);
 /** Nothing of the work is missing on its website any more. */
 const DONE: readonly ActionStatus[] = ['review_staging', 'ready_for_review', 'complete'];
+/** Some of the work may be there. */
+const GIVEN_UP: readonly ActionStatus[] = ['waiting_for_user', 'impossible', 'backlog', 'declined'];
 
 /** What an agent does with the Actions of its conversation's project. */
 export const ACTION_OPERATIONS = {
@@ -124,6 +127,9 @@ export const ACTION_OPERATIONS = {
           'Only a person approves this Action or takes it up again, on its page.',
         );
         const isQueued = status === 'queued' && task.status !== 'queued';
+        const isHere = task.status === 'in_progress' && task.taken_up_in === place.chat.id;
+        const isTakenUp = status === 'in_progress' && !isHere;
+        const isGivenUp = task.status === 'in_progress' && GIVEN_UP.includes(status);
         if (isQueued) await demandApproved(open, task);
         const progress = await changeTask(
           open,
@@ -132,6 +138,8 @@ export const ACTION_OPERATIONS = {
             revision: task.revision + 1,
             error: null,
             ...(status !== 'queued' && { status, waiting: false }),
+            ...(isTakenUp && { taken_up_in: place.chat.id, taken_up_at: new Date() }),
+            ...(isGivenUp && { live: await liveAfterConversation(open, task) }),
             ...(DONE.includes(status) && { live: null }),
           },
           { kind: 'progress', note },

@@ -11,6 +11,7 @@ import {
   type NewMessage,
   problemReportRequests,
   replyRequests,
+  websiteAccessRequests,
 } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import type { Mail } from '../base/mail.ts';
@@ -23,6 +24,7 @@ import {
   startTestCloud,
   type TestCloud,
 } from '../test-cloud.ts';
+import { commandRecord } from '../website-server/index.ts';
 import { type Asked, appOperation, runAppOperation } from './index.ts';
 
 let cloud: TestCloud;
@@ -96,12 +98,22 @@ test('an Action is made once, keeps its last progress, and waits for the person 
   });
   expect((await use(chat, 'progress', { ...progress, status: 'done' })).error).toContain('status');
 
+  const access = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  const commands = commandRecord(cloud, () => null);
+  const command = randomUUID();
+  await commands.begin(command, { runId: access.id }, 'wp option update blogname');
   await owner.ask(replyRequests.settle, { org, chat, body: { canceled: true } });
   expect(await use(chat, 'task', { id })).toMatchObject({
     status: 'waiting_for_user',
     result: 'Half of it',
     workerActive: false,
   });
+  // Whoever reads only the Action knows what has happened to the website.
+  await commands.left(command, true);
+  const page = async () => (await owner.ask(actionRequests.read, { org, task: id })).task;
+  expect(await page()).toMatchObject({ live: { state: 'part', siteId: bakery, running: true } });
+  await commands.end(command, null);
+  expect(await page()).toMatchObject({ live: { state: 'part', running: false } });
 
   // Queued again, it is a worker's, and the agent keeps its hands off.
   await use(chat, 'progress', { id, revision: 3, status: 'queued' });

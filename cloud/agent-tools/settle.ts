@@ -1,4 +1,4 @@
-import { changeTask, lockedTask } from '../actions/index.ts';
+import { changeTask, liveAfterConversation, lockedTask } from '../actions/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { isInHand } from './actions.ts';
 
@@ -25,7 +25,7 @@ export async function settleChat(database: Database, chatId: string) {
   const tasks = await database
     .selectFrom('tasks')
     .select('id')
-    .where('conversation_id', '=', chatId)
+    .where('taken_up_in', '=', chatId)
     .where('status', '=', 'in_progress')
     .execute();
   for (const { id } of tasks)
@@ -35,7 +35,11 @@ export async function settleChat(database: Database, chatId: string) {
       await changeTask(
         open,
         task,
-        { status: 'waiting_for_user', revision: task.revision + 1 },
+        {
+          status: 'waiting_for_user',
+          revision: task.revision + 1,
+          live: await liveAfterConversation(open, task),
+        },
         { kind: 'waiting_for_user' },
       );
     });

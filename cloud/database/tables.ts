@@ -380,6 +380,8 @@ export interface Tables {
     user_id: string | null;
     device_id: string | null;
     conversation_id: string | null;
+    taken_up_in: string | null;
+    taken_up_at: Date | null;
     created_at: Time;
     queued_at: Date | null;
   };
@@ -461,10 +463,19 @@ export interface Tables {
     delivered: Generated<boolean>;
     ended_at: Date | null;
   };
-  attempt_commands: {
+  server_commands: {
     id: string;
-    attempt_id: string;
+    workspace_id: string;
+    hosting_id: string | null;
+    site_id: string | null;
+    user_id: string;
+    chat_id: string | null;
+    attempt_id: string | null;
+    run_id: string | null;
+    command: string | null;
     instance_id: string | null;
+    begun_at: Time;
+    left_at: Date | null;
     ended_at: Date | null;
     exit_code: number | null;
   };
@@ -642,7 +653,6 @@ export interface Tables {
     id: string;
     address: string;
     seen_at: Date;
-    busy_sites: Json<string[]>;
   };
   running_work: { key: string; holder: string; until: Date };
   sent_invitations: { user_id: string; count: number; until: Date };

@@ -3,7 +3,7 @@ import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, visibleSites } from '../rights/index.ts';
-import { liveAccesses } from '../website-server/index.ts';
+import { leftBehind, liveAccesses, touching } from '../website-server/index.ts';
 import { publishingDocuments, signatureOf } from './documents.ts';
 import { type Asking, currentSetup, setupRecord } from './setups.ts';
 
@@ -26,7 +26,7 @@ export async function setupContext(
   return {
     setup: setupRecord(setup, asking),
     website,
-    waitingForResponses: await othersWork(services, siteId, chatId),
+    waitingForResponses: await othersWork(database, siteId, chatId),
     documents,
     contextSignature: signatureOf(documents),
     environments: await environments(database, await visibleSites(database, access)),
@@ -35,8 +35,12 @@ export async function setupContext(
 }
 
 /** Other conversations' replies, Actions and commands, but nobody's open terminal. */
-async function othersWork({ database, servers }: Services, siteId: string, chatId: string) {
-  if (await servers.runsAlone(siteId)) return true;
+async function othersWork(database: Database, siteId: string, chatId: string) {
+  const command = await leftBehind(database)
+    .select('server_commands.id')
+    .where(touching(siteId))
+    .limit(1)
+    .executeTakeFirst();
   const reply = await liveAccesses(database)
     .where('site_id', '=', siteId)
     .where('chat_id', 'is not', null)
@@ -49,7 +53,7 @@ async function othersWork({ database, servers }: Services, siteId: string, chatI
     .where('site_id', '=', siteId)
     .where('ended_at', 'is', null)
     .executeTakeFirst();
-  return (reply ?? attempt) !== undefined;
+  return (command ?? reply ?? attempt) !== undefined;
 }
 
 const environments = (database: Database, siteIds: readonly string[]) =>

@@ -39,7 +39,6 @@ export interface Services {
     | 'endOfReply'
     | 'run'
     | 'runForAgent'
-    | 'runsAlone'
   >;
   exports: Pick<WebsiteExports, 'source' | 'operate'>;
 }

@@ -31,8 +31,6 @@ interface Options {
   secret: string;
   /** Where the others reach this one: a host and a port of a network that only they are in. */
   listen: { host: string; port: number };
-  /** Websites on which a command of this instance goes on without its desktop. */
-  busySites: () => string[];
   onNews: (news: News) => void;
   onUpgrade: (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 }
@@ -73,10 +71,7 @@ export class Instances {
     const { port } = this.#peers.address() as AddressInfo;
     const address = `${listen.host}:${port}`;
     const beat = async () => {
-      const state = {
-        seen_at: sql<Date>`now()`,
-        busy_sites: JSON.stringify(this.#options.busySites()),
-      };
+      const state = { seen_at: sql<Date>`now()` };
       await database
         .insertInto('service_instances')
         .values({ id: this.id, address, ...state })
@@ -106,15 +101,10 @@ export class Instances {
     return (await this.#living()).map(({ id }) => id);
   }
 
-  /** Whether a command goes on without its desktop at another instance; known there since a few seconds. */
-  async areBusyOn(siteId: string): Promise<boolean> {
-    return (await this.#living()).some(({ busy_sites }) => busy_sites.includes(siteId));
-  }
-
   #living() {
     return this.#options.database
       .selectFrom('service_instances')
-      .select(['id', 'address', 'busy_sites'])
+      .select(['id', 'address'])
       .where('id', '!=', this.id)
       .where('seen_at', '>', LONG_AGO)
       .orderBy('seen_at', 'desc')

@@ -39,9 +39,8 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
   }),
 
   leave: inWorkspace('see', async (request) => {
-    const { database, servers, parts, user } = request;
-    const run = await liveAccess(database, parts.run, user.id);
-    if (run && (await servers.runsLeft(run.id, run.site_id))) return { ended: false };
+    const { servers, parts, user } = request;
+    if (await servers.runsLeft(parts.run, user.id)) return { ended: false };
     await endAccess(request, parts.run);
     return { ended: true };
   }),

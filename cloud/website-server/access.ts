@@ -1,7 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { text } from 'node:stream/consumers';
-import { setTimeout as pause } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import {
   type OpenSshChannel,
@@ -30,6 +30,7 @@ import { liveAccess } from './live-access.ts';
 import { type LongCommand, type RunningCommand, runLong } from './long-command.ts';
 import { type ServerPlace, serverFor } from './place.ts';
 import type { Reach } from './reach.ts';
+import { type CommandRecord, commandRecord, type HostingWork, runningCommands } from './record.ts';
 import { type CommandResult, runShort, type ShortCommand } from './short-command.ts';
 import { visit } from './visit.ts';
 
@@ -42,21 +43,9 @@ interface Options {
   reach: Reach;
   /** The other instances of the service, where there can be any. */
   others: () => Others | undefined;
-  /** Is told of every command of a desktop. */
-  record: CommandRecord;
 }
 
-export interface CommandRecord {
-  /** Awaited before the command begins. */
-  begin(id: string, runId: string): Promise<unknown>;
-  /** Without a code nothing has run after all; with null nobody knows how it ended. */
-  end(id: string, exitCode?: number | null): Promise<unknown>;
-}
-
-type Others = Pick<
-  Instances,
-  'id' | 'tell' | 'addressOf' | 'addressOfAny' | 'handThrough' | 'areBusyOn'
->;
+type Others = Pick<Instances, 'id' | 'tell' | 'addressOf' | 'addressOfAny' | 'handThrough'>;
 
 type Parts = NonNullable<ReturnType<typeof sshChannelParts>>;
 
@@ -68,16 +57,13 @@ interface OpenChannel {
 }
 
 /** What an agent runs by way of the app, without a desktop's channel. */
-interface AgentCommand {
-  chatId: string;
+interface AgentCommand extends HostingWork {
   /** Whether the person may still have it run there. */
   isAllowed: () => Promise<boolean>;
 }
 
 const MOST_MESSAGE_BYTES = 4 * 1024 * 1024;
 const SWEEP = 60_000;
-/** Another instance has told of its commands by then. */
-const TOLD_AFTER = 11_000;
 
 const ACCESS_ENDED = 'This access to the website has ended. Start the work again to renew it.';
 const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
@@ -93,6 +79,7 @@ function reasonOf(error: unknown): string {
 export class WebsiteServers {
   readonly #options: Options;
   readonly #servers: ServerConnections;
+  readonly #record: CommandRecord;
   readonly #channels = new Map<string, OpenChannel>();
   readonly #agentCommands = new Map<AbortController, AgentCommand>();
   readonly #watchers: (() => void)[] = [];
@@ -110,6 +97,7 @@ export class WebsiteServers {
   constructor(options: Options) {
     this.#options = options;
     this.#servers = new ServerConnections(options.reach);
+    this.#record = commandRecord(options, () => options.others()?.id ?? null);
     this.#sweep = setInterval(() => this.#lookForLapsed(), SWEEP).unref();
   }
 
@@ -181,30 +169,22 @@ export class WebsiteServers {
     for (const look of this.#watchers) look();
   }
 
-  /** The desktop that held this access has ended. Answers whether a command still goes on to its end on the website. */
-  async runsLeft(runId: string, siteId: string): Promise<boolean> {
+  /** The desktop that held this access has ended. Answers whether a command of it still runs on the website. */
+  async runsLeft(runId: string, userId: string): Promise<boolean> {
+    const running = await runningCommands(this.#options.database)
+      .select('server_commands.id')
+      .where('run_id', '=', runId)
+      .where('user_id', '=', userId)
+      .executeTakeFirst();
+    if (!running) return false;
     this.#leave(runId);
-    const others = this.#options.others();
-    others?.tell({ kind: 'left', id: runId });
-    if (others) await pause(TOLD_AFTER);
-    return this.runsAlone(siteId);
+    this.#options.others()?.tell({ kind: 'left', id: runId });
+    return true;
   }
 
   #leave(runId: string) {
     for (const { channel, parts } of this.#channels.values())
       if (parts.run === runId) channel.leave();
-  }
-
-  /** Whether a command still runs on the website whose desktop has gone. */
-  async runsAlone(siteId: string): Promise<boolean> {
-    if (this.busySites().includes(siteId)) return true;
-    return (await this.#options.others()?.areBusyOn(siteId)) ?? false;
-  }
-
-  /** The websites on which this instance runs such commands. */
-  busySites(): string[] {
-    const alone = [...this.#channels.values()].filter(({ channel }) => channel.finishesAlone);
-    return alone.map(({ siteId }) => siteId);
   }
 
   /** Calls `look` whenever somebody may have lost an access, and once a minute. */
@@ -235,9 +215,19 @@ export class WebsiteServers {
       (isAllowed) => isAllowed || ending.abort(),
       () => {},
     );
-    return this.run(server, { ...command, signal: ending.signal }).finally(() =>
-      this.#agentCommands.delete(ending),
-    );
+    const id = randomUUID();
+    await this.#record.begin(id, agent, command.command);
+    ending.signal.addEventListener('abort', () => void this.#record.left(id, true));
+    try {
+      const result = await this.run(server, { ...command, signal: ending.signal });
+      await this.#record.end(id, result.exitCode);
+      return result;
+    } catch (error) {
+      await this.#record.end(id, error instanceof NothingStarted ? undefined : null);
+      throw error;
+    } finally {
+      this.#agentCommands.delete(ending);
+    }
   }
 
   /** Ends what the agent of a conversation still runs by way of the app. */
@@ -326,7 +316,8 @@ export class WebsiteServers {
     }
     const channel = new RemoteChannel({
       signal: (name) => this.#signal(place, parts.channel, name),
-      ended: (exitCode) => void this.#options.record.end(parts.channel, exitCode).catch(() => {}),
+      left: (isLeft) => void this.#record.left(parts.channel, isLeft),
+      ended: (exitCode) => void this.#record.end(parts.channel, exitCode).catch(() => {}),
       done: () => this.#channels.delete(parts.channel),
     });
     this.#channels.set(parts.channel, { channel, parts, userId: user.id, siteId });
@@ -360,7 +351,8 @@ export class WebsiteServers {
       }
       // It ran before this service was started anew, and its result went with the old one.
       if (!first) return channel.end(UNKNOWN);
-      await this.#options.record.begin(parts.channel, parts.run);
+      const command = request.kind === 'exec' ? request.command : request.kind;
+      await this.#record.begin(parts.channel, { runId: parts.run }, command);
     } catch {
       return channel.end({ type: 'refused', reason: ACCESS_ENDED });
     }

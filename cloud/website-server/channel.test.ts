@@ -36,11 +36,12 @@ function desktop(silent = false) {
 }
 
 /** A command that runs on a website's server. */
-function command() {
+function command(kind: 'exec' | 'shell' = 'exec') {
   const signals: string[] = [];
-  const [done, ended] = [vi.fn(), vi.fn()];
+  const [done, ended, left] = [vi.fn(), vi.fn(), vi.fn()];
   const channel = new RemoteChannel({
     signal: async (name) => signals.push(name),
+    left,
     ended,
     done,
   });
@@ -52,8 +53,7 @@ function command() {
   const attach = (socket: WebSocket, after?: number) =>
     channel.attach(socket, {
       type: 'open',
-      kind: 'exec',
-      command: 'dump',
+      ...(kind === 'exec' ? { kind, command: 'dump' } : { kind }),
       ...(after && { after }),
     });
   /** Answers whether the command may write on. */
@@ -69,19 +69,16 @@ function command() {
     await vi.waitFor(() => expect(remote.readableEnded && stderr.destroyed).toBe(true));
   };
   channel.start(remote as unknown as ClientChannel);
-  return { channel, signals, done, attach, write, exit };
+  return { channel, signals, done, left, attach, write, exit };
 }
 
 test('a command waits for a desktop that is away, but not for ever', async () => {
-  const { attach, write, exit, channel } = command();
+  const { attach, write, exit } = command();
   const first = desktop(true);
   attach(first.socket);
   first.socket.lose();
   expect(await write(5 * MEGABYTE)).toBe(false);
-  vi.advanceTimersByTime(MINUTE - 2 * SECOND);
-  expect(channel.finishesAlone).toBe(false);
-  vi.advanceTimersByTime(SECOND);
-  expect(channel.finishesAlone).toBe(true);
+  vi.advanceTimersByTime(MINUTE);
   expect(await write(50 * MEGABYTE)).toBe(true);
   const late = desktop();
   attach(late.socket);
@@ -147,13 +144,30 @@ test('an upload waits for a computer that sleeps', () => {
   expect(signals).toEqual([]);
 });
 
-test('a command whose app was ended goes on alone at once', () => {
-  const { channel, attach } = command();
+test('the record knows when the desktop of a command is away, also one that only keeps silent', () => {
+  const { attach, left } = command();
   const { socket } = desktop();
   attach(socket);
-  channel.leave();
   socket.lose();
-  expect(channel.finishesAlone).toBe(true);
+  const asleep = desktop(true);
+  attach(asleep.socket);
+  vi.advanceTimersByTime(2 * MINUTE);
+  asleep.socket.emit('ping', Buffer.alloc(0));
+  expect(left.mock.calls.flat()).toEqual([true, false, true, false]);
+});
+
+test('a command whose app was ended goes on alone, and a shell ends', () => {
+  for (const [kind, ending] of [
+    ['exec', []],
+    ['shell', ['HUP']],
+  ] as const) {
+    const { channel, attach, left, signals } = command(kind);
+    const { socket } = desktop();
+    attach(socket);
+    channel.leave();
+    expect(left).toHaveBeenLastCalledWith(true);
+    expect(signals).toEqual(ending);
+  }
 });
 
 test('a command that hangs without its desktop is ended at last', () => {

@@ -14,6 +14,8 @@ type Ending = Extract<FromSshServer, { type: 'exit' | 'refused' }>;
 interface ChannelOwner {
   /** Sends a signal to all that the channel runs. Answers when it has arrived, or can't. */
   signal(name: string): Promise<unknown>;
+  /** Called whenever its desktop goes, and whenever that comes back. */
+  left(isLeft: boolean): void;
   /** Called once, when nothing of it runs any more. Without a code nothing has run, with null nobody knows. */
   ended(exitCode?: number | null): void;
   /** Called when nobody will ask for the channel again. */
@@ -65,6 +67,8 @@ export class RemoteChannel {
   /** It was asked to end by a signal. */
   #signalled = false;
   #hungUp = false;
+  /** As it was last told. */
+  #wasLeft = false;
   /** The last question whether all input has been passed on, while some has not. */
   #unansweredPing: Buffer | undefined;
 
@@ -108,6 +112,7 @@ export class RemoteChannel {
   /** The server has begun with it. */
   start(remote: ClientChannel) {
     this.#remote = remote;
+    if (this.#wasLeft) this.#owner.left(true);
     remote.on('error', () => {});
     const take = (type: 'stdout' | 'stderr') => (data: Buffer) => {
       if (!this.#backlog) return this.#takeSlowly(data.length);
@@ -191,7 +196,8 @@ export class RemoteChannel {
     const socket = this.#socket;
     this.#socket = undefined;
     socket?.terminate();
-    this.#goOnAlone();
+    if (this.#isCommand) this.#goOnAlone();
+    else this.hangUp();
   }
 
   /** Ends what runs: first it is asked to, and after a while it is not. */
@@ -199,13 +205,9 @@ export class RemoteChannel {
     if (this.#ending) return this.#owner.done();
     if (this.#hungUp) return;
     this.#hungUp = true;
+    this.#tellWhetherLeft();
     if (!this.#signalled) void this.#owner.signal('HUP');
     setTimeout(() => void this.#kill(), GRACE).unref();
-  }
-
-  /** Whether it is a command that goes on though its desktop has been gone for long. */
-  get finishesAlone(): boolean {
-    return this.#alone && this.isLeft;
   }
 
   /** Whether it is a command that comes to its end without the desktop, which is away. */
@@ -239,10 +241,19 @@ export class RemoteChannel {
     this.#alone = false;
     clearTimeout(this.#hangs);
     this.#silence.refresh();
+    this.#tellWhetherLeft();
+  }
+
+  #tellWhetherLeft() {
+    const isLeft = this.#hungUp || this.#alone || !this.#isAttached;
+    if (isLeft === this.#wasLeft || this.#ending) return;
+    this.#wasLeft = isLeft;
+    this.#owner.left(isLeft);
   }
 
   #goOnAlone() {
     this.#alone = true;
+    this.#tellWhetherLeft();
     // A computer that sleeps has closed nothing, and sends the rest when it wakes up.
     if (this.#isCommand && this.#waitsForInput && !this.#isAttached) return this.hangUp();
     clearTimeout(this.#hangs);

@@ -22,4 +22,10 @@ export {
   usableSecretOf,
 } from './place.ts';
 export { InnerAddress, Reach } from './reach.ts';
+export {
+  commandRecord,
+  forgetLostCommands,
+  leftBehind,
+  touching,
+} from './record.ts';
 export type { ShortCommand } from './short-command.ts';

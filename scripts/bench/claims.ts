@@ -47,6 +47,7 @@ async function claimAmong(actions: number) {
       .execute();
   const asked = { deviceId: laptop, deviceName: 'Laptop', capabilities: ['agent-source'] };
   const place = { workspaceId: org, userId: person.user.id, workable, claim: asked };
-  const parts = { database: cloud.database, servers: { endLapsed() {} } };
+  const { database, secrets } = cloud;
+  const parts = { database, secrets, servers: { endLapsed() {} } };
   return { cloud, claim: () => timed(() => claim(parts, place)) };
 }

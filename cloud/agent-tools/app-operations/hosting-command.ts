@@ -38,7 +38,12 @@ export const hostingCommand = appOperation({
     };
     return async () => {
       await noteSupportActivity(services.database, access, { hosting: resourceId }, 'worked on');
-      return services.servers.runForAgent(server, command, { chatId, isAllowed });
+      return services.servers.runForAgent(server, command, {
+        hostingId: resourceId,
+        userId: user.id,
+        chatId,
+        isAllowed,
+      });
     };
   },
 });

@@ -1,0 +1,125 @@
+import { type Expression, sql } from 'kysely';
+import type { Secrets } from '../base/secrets.ts';
+import type { Database } from '../database/index.ts';
+
+/** Done by the login of a hosting, which leads to all its websites. */
+export interface HostingWork {
+  hostingId: string;
+  userId: string;
+  chatId: string;
+}
+
+/** As much of a command as somebody may have to be told of it. */
+const LONGEST = 2000;
+
+export type CommandRecord = ReturnType<typeof commandRecord>;
+
+/**
+ * All that people and agents run on websites' servers, as the service itself sees it: a computer that was switched off
+ * tells of no end, and its command may go on.
+ */
+export function commandRecord(
+  { database, secrets }: { database: Database; secrets: Secrets },
+  instanceId: () => string | null,
+) {
+  /** What is told of one command comes one after the other. */
+  const told = new Map<string, Promise<unknown>>();
+  function tell(id: string, change: object, isLast = false) {
+    const write = () =>
+      database.updateTable('server_commands').set(change).where('id', '=', id).execute();
+    const written = (told.get(id) ?? Promise.resolve()).then(write).catch(() => {});
+    told.set(id, written);
+    if (isLast) void written.then(() => told.delete(id));
+    return written;
+  }
+
+  return {
+    /** Before it runs. Fails where the work has no access any more. */
+    async begin(id: string, work: { runId: string } | HostingWork, command: string) {
+      const begun = {
+        id,
+        command: secrets.seal(command.slice(0, LONGEST)),
+        instance_id: instanceId(),
+      };
+      const place =
+        'runId' in work
+          ? await database
+              .selectFrom('project_runs')
+              .innerJoin('websites', 'websites.id', 'project_runs.site_id')
+              .leftJoin('task_attempts', 'run_id', 'project_runs.id')
+              .select([
+                'websites.workspace_id',
+                'hosting_id',
+                'project_runs.site_id',
+                'project_runs.user_id',
+                'chat_id',
+                'task_attempts.id as attempt_id',
+                'project_runs.id as run_id',
+              ])
+              .where('project_runs.id', '=', work.runId)
+              .executeTakeFirstOrThrow()
+          : await database
+              .selectFrom('hostings')
+              .select(['workspace_id', 'id as hosting_id'])
+              .where('id', '=', work.hostingId)
+              .executeTakeFirstOrThrow()
+              .then((hosting) => ({ ...hosting, user_id: work.userId, chat_id: work.chatId }));
+      await database
+        .insertInto('server_commands')
+        .values({ ...begun, ...place })
+        .execute();
+    },
+
+    /** Its computer is away, or there again. */
+    left: (id: string, isLeft: boolean) => tell(id, { left_at: isLeft ? new Date() : null }),
+
+    /** Without a code nothing has run after all; with null nobody knows how it ended. */
+    async end(id: string, exitCode?: number | null) {
+      const ended = { ended_at: new Date(), exit_code: exitCode ?? null };
+      // Whoever stood by it until its end knows what it was.
+      const command = sql`case when left_at is not null then command end`;
+      await tell(id, { ...ended, command }, true);
+      if (exitCode === undefined)
+        await database.deleteFrom('server_commands').where('id', '=', id).execute();
+    },
+  };
+}
+
+/** A service that runs alone has lost sight of its commands when it starts anew. */
+export const forgetLostCommands = (database: Database) =>
+  database
+    .updateTable('server_commands')
+    .set({ ended_at: new Date() })
+    .where('ended_at', 'is', null)
+    .where('instance_id', 'is', null)
+    .execute();
+
+/** What runs at this moment. What an instance ran that is gone has been lost sight of. */
+export const runningCommands = (database: Database) =>
+  database
+    .selectFrom('server_commands')
+    .where('server_commands.ended_at', 'is', null)
+    .where(({ or, eb, exists, selectFrom }) =>
+      or([
+        eb('server_commands.instance_id', 'is', null),
+        exists(
+          selectFrom('service_instances')
+            .select('service_instances.id')
+            .whereRef('service_instances.id', '=', 'server_commands.instance_id'),
+        ),
+      ]),
+    );
+
+/** Those by which nobody stands any more: they run on without their computer, or after their Action’s attempt. */
+export const leftBehind = (database: Database) =>
+  runningCommands(database)
+    .leftJoin('task_attempts as former', 'former.id', 'attempt_id')
+    .where(({ or, eb }) =>
+      or([eb('left_at', 'is not', null), eb('former.ended_at', 'is not', null)]),
+    );
+
+/** Commands that may change the website: its own, and all that run by its hosting’s login. */
+export const touching = (siteId: string | Expression<string>) => sql<boolean>`(
+  server_commands.site_id = ${siteId} or server_commands.site_id is null
+    and server_commands.hosting_id = (select hosting_id from websites where id = ${siteId})
+)`;
