@@ -103,8 +103,8 @@ export class Conversation {
   }
 
   /** Stops the running reply, once for one intention; the next waiting message then starts. */
-  stop(press: { isRepeated: boolean; clicks: number }): boolean {
-    if (!this.stopReply || !this.press.first(press)) return false;
+  stop(): boolean {
+    if (!this.stopReply || !this.press.first()) return false;
     this.stopReply();
     return true;
   }

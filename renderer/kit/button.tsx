@@ -1,6 +1,7 @@
 import { Slot } from 'radix-ui';
 import type { ComponentProps, ReactNode } from 'react';
 import { part } from './part.ts';
+import './repeated-presses.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx';
 
 export type ButtonLook = {

@@ -51,13 +51,16 @@ export function ComposerForm({
     conversation.send();
     onSent();
   }
-  const stop = (press: { isRepeated: boolean; clicks: number }) => {
-    if (conversation.stop(press)) setStoppedReply(runningReply);
+  const stop = () => {
+    if (conversation.stop()) setStoppedReply(runningReply);
   };
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Escape') return stop({ isRepeated: event.repeat, clicks: 0 });
+    if (event.key === 'Escape') {
+      if (!event.repeat) stop();
+      return;
+    }
     if (event.key === 'PageUp' || event.key === 'PageDown') {
       event.preventDefault();
       return onPage(event.key === 'PageUp' ? -1 : 1);
@@ -144,9 +147,8 @@ export function ComposerForm({
             label={stopLabel}
             aria-label={t('chat.ChatPanelStopResponse')}
             disabled={isStopping}
-            onKeyDown={(event) => event.key === 'Enter' && event.repeat && event.preventDefault()}
-            onClick={(event) => {
-              stop({ isRepeated: false, clicks: event.detail });
+            onClick={() => {
+              stop();
               input.current?.focus();
             }}
           >

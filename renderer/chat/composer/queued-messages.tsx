@@ -32,8 +32,7 @@ export function QueuedMessages({ queue, onRemove }: QueuedMessagesProps) {
             label={t('chat.ChatPanelRemove')}
             aria-label={t('chat.ChatPanelRemoveQueuedMessage')}
             size="icon-sm"
-            // The second click of a double click would hit the message that moved up.
-            onClick={(event) => event.detail > 1 || onRemove(id)}
+            onClick={() => onRemove(id)}
           >
             <X />
           </IconButton>

@@ -19,23 +19,13 @@ export function ProviderInteraction() {
   const { request } = first;
   const dismiss = () => setQueue((open) => open.filter((item) => item.request.id !== request.id));
   return (
-    // The second half of a double click is not meant for the request that comes next.
-    <div
-      className="contents"
-      onClickCapture={(event) => {
-        if (event.detail < 2) return;
-        event.preventDefault();
-        event.stopPropagation();
-      }}
-    >
-      <AfterTyping key={request.id}>
-        {request.permission ? (
-          <PermissionForm {...request} dismiss={dismiss} />
-        ) : (
-          <ProviderForm request={request} dismiss={dismiss} />
-        )}
-      </AfterTyping>
-    </div>
+    <AfterTyping key={request.id}>
+      {request.permission ? (
+        <PermissionForm {...request} dismiss={dismiss} />
+      ) : (
+        <ProviderForm request={request} dismiss={dismiss} />
+      )}
+    </AfterTyping>
   );
 }
 

@@ -1,15 +1,13 @@
 const SAME_PRESS = 500;
 
-type Press = { isRepeated: boolean; clicks: number };
-
 /** Makes one intention stop one reply, however the key or button is pressed. */
 export function singlePress(now = () => performance.now()) {
   let last = Number.NEGATIVE_INFINITY;
   let expectsNext = false;
   return {
     /** Whether the press counts. */
-    first({ isRepeated, clicks }: Press) {
-      if (isRepeated || clicks > 1 || now() - last < SAME_PRESS) return false;
+    first() {
+      if (now() - last < SAME_PRESS) return false;
       last = now();
       expectsNext = true;
       return true;

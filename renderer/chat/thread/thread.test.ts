@@ -63,15 +63,13 @@ test('a reply that ended elsewhere leaves no trace and has the messages read aga
 test('one intention stops one reply', () => {
   let now = 1000;
   const press = singlePress(() => now);
-  const once = { isRepeated: false, clicks: 1 };
-  expect(press.first({ isRepeated: true, clicks: 0 })).toBe(false);
-  expect(press.first(once)).toBe(true);
+  expect(press.first()).toBe(true);
   now += 300;
-  expect(press.first(once)).toBe(false);
+  expect(press.first()).toBe(false);
   now += 250;
   press.started();
   now += 300;
-  expect(press.first(once), 'a late press, meant for the reply before').toBe(false);
+  expect(press.first(), 'a late press, meant for the reply before').toBe(false);
   now += 300;
-  expect(press.first(once)).toBe(true);
+  expect(press.first()).toBe(true);
 });
