@@ -11,12 +11,15 @@ import { AddExtension } from './sign-in/index.tsx';
 recordFailures();
 installQuietScrollbars();
 const isExtensionPage = !window.trellane && window.location.pathname === EXTENSION_PAGE;
-const root = document.getElementById('root');
-if (root)
-  createRoot(root).render(
+const place = document.getElementById('root');
+const root = place && createRoot(place);
+const show = () =>
+  root?.render(
     <StrictMode>
       <TooltipProvider delayDuration={350}>
         <Contained>{isExtensionPage ? <AddExtension /> : <App />}</Contained>
       </TooltipProvider>
     </StrictMode>,
   );
+show();
+if (import.meta.hot) window.addEventListener('texts-changed', show);

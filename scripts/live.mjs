@@ -18,7 +18,7 @@ export async function servePage(name, port) {
     root: folder,
     configFile: false,
     logLevel: 'error',
-    plugins: [...plugins, react(), tailwind(), scriptsWith(nonce)],
+    plugins: [...plugins, liveTexts, react(), tailwind(), scriptsWith(nonce)],
     html: { cspNonce: nonce },
     build: { rolldownOptions: { input: join(folder, name) } },
     // As single files, what all rooms share would exist twice once something in it has changed.
@@ -35,6 +35,20 @@ const scriptsWith = (nonce) => ({
   transformIndexHtml: (page) =>
     page.replace("default-src 'self';", `$& script-src 'self' 'nonce-${nonce}';`),
 });
+
+/** Puts changed texts in the place of those that are shown: everything is made with them, so the page would load anew. */
+const liveTexts = {
+  name: 'live-texts',
+  enforce: 'pre',
+  transform: (code, id) =>
+    /\/locales\/(en|uk)\/(?!index)\w+\.ts$/.test(id)
+      ? `${code.replace('export default {', 'const texts = {')}
+         export default texts;
+         Object.assign((import.meta.hot.data.shown ??= texts), texts);
+         import.meta.hot.accept();
+         dispatchEvent(new Event('texts-changed'));`
+      : undefined,
+};
 
 /**
  * What each program is made of. Texts are left out: the window shows a new one at once, and the app, which says few of
