@@ -1,6 +1,8 @@
-import { defineConfig } from 'vitest/config';
+import { defineConfig, type Plugin } from 'vitest/config';
 import { plugins } from './scripts/plugins.mjs';
-import { postgresPrograms } from './scripts/set-up.mjs';
+import { chromium, postgresPrograms } from './scripts/set-up.mjs';
+
+process.env.TRELLANE_CHROMIUM ??= chromium();
 
 /** The cloud's tests once more, on a PostgreSQL server instead of the embedded database. */
 const server = {
@@ -19,9 +21,17 @@ const severalInstances = postgresPrograms() && {
   setupFiles: process.env.TRELLANE_TEST_INSTANCES ? server.test.setupFiles : [],
 };
 
+/** What isn't a file of its own, such as the documents for agents, is put together anew in each run. */
+const alwaysNew: Plugin = {
+  name: 'always-new',
+  configureVitest: ({ experimental_defineCacheKeyGenerator }) =>
+    experimental_defineCacheKeyGenerator(({ id }) => (id.startsWith('\0') ? false : undefined)),
+};
+
 export default defineConfig({
-  plugins,
+  plugins: [...plugins, alwaysNew],
   test: {
+    experimental: { fsModuleCache: true },
     globalSetup: './scripts/test-folder.mjs',
     setupFiles: './scripts/patient-tests.mjs',
     // Read as text; styles of pages are left out.

@@ -24,7 +24,7 @@ export default async function setup(project) {
     'listen_addresses=',
     'fsync=off',
     'max_connections=500',
-    'log_min_messages=fatal',
+    'log_min_messages=panic',
   ];
   const server = spawn(
     join(programs, 'postgres'),

@@ -25,8 +25,7 @@ if (!installPostgres())
   console.log('No PostgreSQL server here: the cloud is tested on its embedded database only.');
 if (!installWordPress())
   console.log('No WordPress here: the example websites are tested as small ones only.');
-const browser = chromium();
-if (!browser) {
+if (!chromium()) {
   console.error('The tests drive a real Chromium. Install Chromium or Google Chrome first.');
   process.exit(1);
 }
@@ -36,7 +35,6 @@ const run = (command, args) =>
   spawnSync(command, args, {
     cwd: root,
     stdio: 'inherit',
-    env: { ...process.env, TRELLANE_CHROMIUM: browser },
     shell: process.platform === 'win32',
   }).status === 0;
 
