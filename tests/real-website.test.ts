@@ -8,6 +8,7 @@ import { bundle } from '../content/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
+import { ssh } from './support/website-server.ts';
 
 const projectGuidePath = 'system-skills/brightfen-project/update.md';
 const projectGuide = bundle.files.find(({ path }) => path === projectGuidePath)?.text ?? '';
@@ -106,6 +107,22 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(await run('wp option get blogdescription')).toMatchObject({
       output: 'Written meanwhile',
     });
+  });
+
+  test('gets a plugin put back whose update is stopped in the middle', async () => {
+    const former = await version('opening-hours');
+    const stopped = await website.openRelay();
+    const updating = ssh(stopped.config, [withValues(update, { name: 'opening-hours' })]);
+    const copies = () => run('ls ~/db-backups | grep ^plugin-opening-hours.*gz$');
+    const settings = { timeout: 60_000, interval: 100 };
+    await expect.poll(async () => (await copies()).code, settings).toBe(0);
+    // From here on the new version comes, with which nothing loads.
+    await expect.poll(status, settings).toBe('500');
+    stopped.close();
+    await updating;
+    await expect.poll(async () => (await copies()).code, settings).toBe(1);
+    expect(await status()).toBe('200');
+    expect(await version('opening-hours')).toBe(former);
   });
 
   test('gets a backup while a must-use plugin keeps WordPress from loading', async () => {

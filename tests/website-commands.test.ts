@@ -172,10 +172,15 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
   });
 
   /** Begins a command, and answers whether it still is among the server's processes. */
-  async function begin(config: string, command: string) {
+  async function begin(config: string, command: string, promise = '') {
     const name = `pid-${randomUUID()}`;
     const file = join(websites.siteFolder, name);
-    const client = spawn('ssh', ['-F', config, 'trellane-site', `echo $$ > ${name}; ${command}`]);
+    const client = spawn('ssh', [
+      '-F',
+      config,
+      'trellane-site',
+      `${promise}echo $$ > ${name}; ${command}`,
+    ]);
     client.stdout.resume();
     await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\d\n/);
     const process = `/proc/${readFileSync(file, 'utf8').trim()}`;
@@ -255,6 +260,19 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     await command;
     await expect.poll(leave, { timeout: 10_000 }).toEqual({ ended: true });
     expect(existsSync(join(siteFolder, 'finished'))).toBe(true);
+  });
+
+  test('get the time to put back what they have begun, when they say so beforehand', async () => {
+    const other = await websites.openRelay();
+    const command = `sh -c 'trap "sleep 6; rm index.off; exit 1" HUP; touch index.off; sleep 60; true'`;
+    const { isRunning } = await begin(other.config, command, 'export TRELLANE_PUTS_BACK=1; ');
+    const isOff = () => existsSync(join(websites.siteFolder, 'index.off'));
+    await expect.poll(isOff).toBe(true);
+    other.close();
+    await pause(5000);
+    expect([isRunning(), isOff()]).toEqual([true, true]);
+    await expect.poll(isRunning, withinFiveSeconds).toBe(false);
+    expect(isOff()).toBe(false);
   });
 
   test('end when a person interrupts them in a terminal', async () => {

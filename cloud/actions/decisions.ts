@@ -29,7 +29,7 @@ const ALLOWED: Record<ActionDecision, readonly ActionStatus[]> = {
   backlog: ['needs_approval', 'queued'],
   decline: ['needs_approval', 'queued', 'backlog'],
   update: [...EDITABLE_STATUSES, 'review_staging', 'ready_for_review'],
-  retry: ['backlog'],
+  retry: ['backlog', 'waiting_for_user'],
   publish: ['review_staging'],
   complete: ['ready_for_review'],
 };

@@ -18,7 +18,7 @@ export {
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide, queue } from './decisions.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
-export { liveAfterConversation, runsOn } from './live.ts';
+export { liveAfterConversation, liveNow } from './live.ts';
 export { assess, carryOut, repeat } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { sourcePathsOf } from './route.ts';

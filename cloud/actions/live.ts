@@ -1,5 +1,6 @@
 import { sql } from 'kysely';
 import type { Database } from '../database/index.ts';
+import type { Services } from '../http/route.ts';
 import { leftBehind, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
 import type { Task } from './tasks.ts';
@@ -64,14 +65,39 @@ async function backupOf(open: Database, { backup, user_id, device_id }: Attempt)
   return { ...backup, computer: computer?.name ?? '', deviceId: device_id };
 }
 
-/** Whether a command that the Action has left behind still runs. */
-export async function runsOn(database: Database, task: Task): Promise<boolean> {
+/** How things stand at this moment: what the Action has left running, and whether its website still answers. */
+export async function liveNow(
+  { database, servers }: Pick<Services, 'database' | 'servers'>,
+  task: Task,
+): Promise<Task['live']> {
+  const { live } = task;
+  if (!live) return null;
   const running = await leftBehind(database)
-    .select('server_commands.id')
+    .select('putting_back')
     .where(ofAction(task))
+    .orderBy('putting_back', 'desc')
     .limit(1)
     .executeTakeFirst();
-  return running !== undefined;
+  const state = { running: running !== undefined, puttingBack: running?.putting_back ?? false };
+  if (live.state === 'nothing' || running) return { ...live, ...state };
+  const { url } =
+    (await database
+      .selectFrom('websites')
+      .select('url')
+      .where('id', '=', live.siteId)
+      .executeTakeFirst()) ?? {};
+  const failure = url && (await failureOf(servers, new URL(url)));
+  return { ...live, ...state, ...(failure && { failure }) };
+}
+
+const PATIENCE = 2000;
+
+/** Nothing while the website answers, and where only it is not known what it would. */
+async function failureOf(servers: Pick<Services['servers'], 'visit'>, url: URL) {
+  const answer = await servers.visit(url, AbortSignal.timeout(PATIENCE)).catch(() => undefined);
+  answer?.destroy();
+  const status = answer?.statusCode ?? 0;
+  return status === 404 || status >= 500 ? status : undefined;
 }
 
 /** The commands of its workers, and those of the conversation that has taken it up. */

@@ -43,7 +43,9 @@ export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
     .selectFrom('server_commands')
     .select(['command', 'exit_code as exitCode'])
     .where(ofAction(task))
-    .where('begun_at', '>', approved.created_at)
+    .where(({ or, eb }) =>
+      or([eb('begun_at', '>', approved.created_at), eb('chat_id', '=', task.taken_up_in)]),
+    )
     .where('left_at', 'is not', null)
     .where('ended_at', 'is not', null)
     .orderBy('begun_at')

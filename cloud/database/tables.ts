@@ -476,6 +476,7 @@ export interface Tables {
     instance_id: string | null;
     begun_at: Time;
     left_at: Date | null;
+    putting_back: Generated<boolean>;
     ended_at: Date | null;
     exit_code: number | null;
   };

@@ -12,12 +12,12 @@ import {
   isDelivered,
   listedTasks,
   liveAttempt,
+  liveNow,
   noteComputer,
   readInputs,
   readToolDefinitions,
   rememberHeldFiles,
   reviewedSource,
-  runsOn,
   setExecution,
   showActivity,
   taskOf,
@@ -84,12 +84,12 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       .where('task_id', '=', task.id)
       .orderBy('position')
       .execute();
-    const { live, ...record } = taskRecord(task);
+    const live = await liveNow(services, task);
     const waited = await waitsFor(database, task, user.id);
     return {
       task: {
-        ...record,
-        ...(live && { live: { ...live, running: await runsOn(database, task) } }),
+        ...taskRecord(task),
+        ...(live && { live }),
       },
       ...(chat && { chat: chatRecord(chat) }),
       ...(website && { website }),

@@ -21,6 +21,7 @@ import {
   commandOf,
   FIND_TRANSFER_PROGRAM,
   isSignal,
+  putsBack,
   signalCommand,
   transferCommand,
 } from './commands.ts';
@@ -217,7 +218,8 @@ export class WebsiteServers {
     );
     const id = randomUUID();
     await this.#record.begin(id, agent, command.command);
-    ending.signal.addEventListener('abort', () => void this.#record.left(id, true));
+    const leave = () => void this.#record.left(id, true, putsBack(command.command));
+    ending.signal.addEventListener('abort', leave);
     try {
       const result = await this.run(server, { ...command, signal: ending.signal });
       await this.#record.end(id, result.exitCode);
@@ -316,7 +318,7 @@ export class WebsiteServers {
     }
     const channel = new RemoteChannel({
       signal: (name) => this.#signal(place, parts.channel, name),
-      left: (isLeft) => void this.#record.left(parts.channel, isLeft),
+      left: (...state) => void this.#record.left(parts.channel, ...state),
       ended: (exitCode) => void this.#record.end(parts.channel, exitCode).catch(() => {}),
       done: () => this.#channels.delete(parts.channel),
     });

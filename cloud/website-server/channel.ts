@@ -8,14 +8,15 @@ import {
   type ToSshServer,
 } from '../../shared/cloud/index.ts';
 import { Backlog } from './backlog.ts';
+import { graceOf, putsBack } from './commands.ts';
 
 type Ending = Extract<FromSshServer, { type: 'exit' | 'refused' }>;
 
 interface ChannelOwner {
   /** Sends a signal to all that the channel runs. Answers when it has arrived, or can't. */
   signal(name: string): Promise<unknown>;
-  /** Called whenever its desktop goes, and whenever that comes back. */
-  left(isLeft: boolean): void;
+  /** Called whenever its desktop goes, and whenever that comes back; also when it puts back what it has begun. */
+  left(isLeft: boolean, isPuttingBack?: boolean): void;
   /** Called once, when nothing of it runs any more. Without a code nothing has run, with null nobody knows. */
   ended(exitCode?: number | null): void;
   /** Called when nobody will ask for the channel again. */
@@ -26,8 +27,6 @@ interface ChannelOwner {
 export const UNKNOWN: Ending = { type: 'exit', state: 'failed', code: null };
 
 const SIGNALS: Readonly<Record<string, number | undefined>> = constants.signals;
-/** Whoever should have ended by now is not asked again. */
-const GRACE = 3000;
 /** Longer than a desktop that is there ever keeps silent. */
 const LONGEST_SILENCE = 60_000;
 /** Who waits for a website must not wait for ever for a command that hangs there and that nobody can stop. */
@@ -61,6 +60,7 @@ export class RemoteChannel {
   /** Whether this connection was told how it ended. */
   #told = false;
   #isCommand = false;
+  #command = '';
   /** Bytes of input. */
   #received = 0;
   #inputEnded = false;
@@ -80,6 +80,7 @@ export class RemoteChannel {
   attach(socket: WebSocket, request: OpenSshChannel) {
     const { after = -1, kind, pty } = request;
     this.#isCommand = kind === 'exec' && !pty;
+    this.#command = request.kind === 'exec' ? request.command : '';
     const former = this.#socket;
     this.#socket = socket;
     this.#told = false;
@@ -112,7 +113,7 @@ export class RemoteChannel {
   /** The server has begun with it. */
   start(remote: ClientChannel) {
     this.#remote = remote;
-    if (this.#wasLeft) this.#owner.left(true);
+    if (this.#wasLeft) this.#owner.left(true, this.#hungUp && putsBack(this.#command));
     remote.on('error', () => {});
     const take = (type: 'stdout' | 'stderr') => (data: Buffer) => {
       if (!this.#backlog) return this.#takeSlowly(data.length);
@@ -205,9 +206,10 @@ export class RemoteChannel {
     if (this.#ending) return this.#owner.done();
     if (this.#hungUp) return;
     this.#hungUp = true;
-    this.#tellWhetherLeft();
+    this.#wasLeft = true;
+    this.#owner.left(true, putsBack(this.#command));
     if (!this.#signalled) void this.#owner.signal('HUP');
-    setTimeout(() => void this.#kill(), GRACE).unref();
+    setTimeout(() => void this.#kill(), graceOf(this.#command)).unref();
   }
 
   /** Whether it is a command that comes to its end without the desktop, which is away. */
@@ -245,8 +247,8 @@ export class RemoteChannel {
   }
 
   #tellWhetherLeft() {
-    const isLeft = this.#hungUp || this.#alone || !this.#isAttached;
-    if (isLeft === this.#wasLeft || this.#ending) return;
+    const isLeft = this.#alone || !this.#isAttached;
+    if (isLeft === this.#wasLeft || this.#ending || this.#hungUp) return;
     this.#wasLeft = isLeft;
     this.#owner.left(isLeft);
   }

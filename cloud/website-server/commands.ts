@@ -13,11 +13,23 @@ const inFolder = (channel: string, folder: string, command: string) =>
   `export ${MARK}=${channel} PATH="$PATH:${OWN_TOOLS}"; cd ${quoted(folder)} || exit\n${command}`;
 
 /** The command as the server's shell reads it: it runs in the website's folder. */
-export const commandOf = (
+export function commandOf(
   request: Exclude<SshChannelRequest, { kind: 'sftp' }>,
   channel: string,
   folder: string,
-) => inFolder(channel, folder, request.kind === 'exec' ? request.command : 'exec "$SHELL" -l');
+): string {
+  if (request.kind !== 'exec') return inFolder(channel, folder, 'exec "$SHELL" -l');
+  const { command } = request;
+  // The shell around it stays until it is done.
+  return inFolder(channel, folder, putsBack(command) ? `trap : HUP INT TERM\n${command}` : command);
+}
+
+/** It says beforehand that it puts back what it has begun, when a signal asks it to end. */
+export const putsBack = (command: string) =>
+  /^\s*(?:export\s+)?TRELLANE_PUTS_BACK=1[\s;]/.test(command);
+
+/** So long a command may go on after it was asked to end. */
+export const graceOf = (command: string) => (putsBack(command) ? 2 * 60_000 : 3000);
 
 /**
  * Sends a signal to all that a channel runs. The SSH protocol has a request for it, but older servers ignore

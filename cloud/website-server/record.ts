@@ -70,8 +70,9 @@ export function commandRecord(
         .execute();
     },
 
-    /** Its computer is away, or there again. */
-    left: (id: string, isLeft: boolean) => tell(id, { left_at: isLeft ? new Date() : null }),
+    /** Its computer is away, or there again. One that was asked to end may first put back what it has begun. */
+    left: (id: string, isLeft: boolean, isPuttingBack = false) =>
+      tell(id, { left_at: isLeft ? new Date() : null, putting_back: isPuttingBack }),
 
     /** Without a code nothing has run after all; with null nobody knows how it ended. */
     async end(id: string, exitCode?: number | null) {

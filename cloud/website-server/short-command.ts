@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ClientChannel } from 'ssh2';
-import { commandOf, signalCommand } from './commands.ts';
+import { commandOf, graceOf, putsBack, signalCommand } from './commands.ts';
 import { NothingStarted, type ServerConnections } from './connections.ts';
 import type { ServerPlace } from './place.ts';
 
@@ -37,10 +37,19 @@ export async function runShort(
   channel.on('data', stdout.add);
   channel.stderr.on('data', stderr.add);
   let ended = '';
-  const end = (why: string) => {
-    ended = why;
-    void connections.run(signIn, signalCommand(id, 'KILL')).catch(() => {});
+  const signalled = (name: string) =>
+    connections.run(signIn, signalCommand(id, name)).catch(() => {});
+  let killing: NodeJS.Timeout | undefined;
+  const kill = () => {
+    void signalled('KILL');
     channel.close();
+  };
+  const end = (why: string) => {
+    if (ended) return;
+    ended = why;
+    if (!putsBack(command)) return kill();
+    void signalled('HUP');
+    killing = setTimeout(kill, graceOf(command)).unref();
   };
   const timer = setTimeout(end, limit, 'The command took too long and was ended.');
   const endEarly = () => end('The command was ended before it was done.');
@@ -50,6 +59,7 @@ export async function runShort(
     channel.on('close', (code?: number | null) => done(code ?? null));
   });
   clearTimeout(timer);
+  clearTimeout(killing);
   signal?.removeEventListener('abort', endEarly);
   return {
     exitCode: ended ? null : exitCode,

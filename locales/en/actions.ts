@@ -489,6 +489,8 @@ export default {
     'By its agent’s report this work is live on {website}. It has not passed its checks yet.',
   liveRunning:
     'A website command of that attempt still runs. Nothing else changes the website until it has ended.',
+  livePuttingBack: 'Putting back …',
+  liveDown: 'The website is down: its visitors get error {failure}. “Retry task” mends it.',
   liveBackup: 'The backup from before it ({time}) lies on the computer {computer}: {folder}',
   liveBackupGone: 'The backup from before it ({time}) is no longer on this computer.',
   liveBackupShow: 'Show backup',

@@ -18,12 +18,13 @@ export function LiveWork({ task }: { task: ListedAction }) {
   const t = useT();
   const live = liveWork(task);
   if (!live) return null;
-  const { running, backup } = live;
+  const { running, puttingBack, failure, backup } = live;
   return (
     <Alert role="note">
       <AlertDescription className="wrap-anywhere flex flex-col gap-1">
         <LiveSentence live={live} />
-        {running && <p>{t('actions.liveRunning')}</p>}
+        {failure && <p className="text-warn">{t('actions.liveDown', { failure })}</p>}
+        {running && <p>{t(puttingBack ? 'actions.livePuttingBack' : 'actions.liveRunning')}</p>}
         {backup && <WayBack backup={backup} />}
       </AlertDescription>
     </Alert>

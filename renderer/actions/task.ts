@@ -78,7 +78,8 @@ export const isStopped = ({ status, error }: Pick<State, 'status' | 'error'>) =>
 
 /** What has stopped, or was put aside half done. */
 export const canRetry = ({ status, error, live }: State) =>
-  Boolean(error) || (status === 'backlog' && live?.state === 'part');
+  Boolean(error) ||
+  ((status === 'backlog' || status === 'waiting_for_user') && live?.state === 'part');
 
 /** The AI chosen in this window goes along with whatever lets an Action begin. */
 export const assigned = (action: ActionDecision, selection: AiSelection | undefined) =>

@@ -108,6 +108,10 @@ const liveWork = z.object({
   at: time,
   /** A command that an ended attempt has left behind still runs there. */
   running: z.boolean().optional(),
+  /** That command was asked to end, and first puts back what it has begun. */
+  puttingBack: z.boolean().optional(),
+  /** What the website answers to its visitors now, where that is an error. */
+  failure: z.int().optional(),
   /** From before the first change, and the computer that it lies on. */
   backup: attemptBackup
     .extend({ computer: z.string(), deviceId: z.string().optional() })

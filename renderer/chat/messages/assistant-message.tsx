@@ -103,8 +103,10 @@ export const AssistantMessageView = memo(
 function ContinueWork() {
   const t = useT();
   const { canSend, isRunning, send } = useContext(ConversationActions);
+  // An Action goes on by the button of its page, which has its worker do it.
+  const isOfAction = useContext(TaskDiscussion);
   const [isPressed, setPressed] = useState(false);
-  if (isRunning) return null;
+  if (isRunning || isOfAction) return null;
   return (
     <Button
       variant="ghost"
