@@ -12,6 +12,7 @@ import {
   explorationRequests,
   hostingRequests,
   hostingToolRequests,
+  type PermissionQuestion,
   type SealedToken,
   websiteRequests,
 } from '../shared/cloud/index.ts';
@@ -359,8 +360,12 @@ async function agentOf({ org, hosting }: { org: string; hosting: string }) {
     chat,
     body: { id: randomUUID(), ...asked },
   });
-  return (operation: string, data: Record<string, unknown>, requestId = randomUUID() as string) =>
-    person.ask(appOperationRequests.run, {
+  return async (
+    operation: string,
+    data: Record<string, unknown>,
+    requestId = randomUUID() as string,
+  ) => {
+    const asked = (permitted: string[]) => ({
       org,
       body: {
         requestId,
@@ -369,8 +374,14 @@ async function agentOf({ org, hosting }: { org: string; hosting: string }) {
         data,
         sourceChatId: chat,
         incidentId,
+        permitted,
       },
     });
+    // The person allows whatever the app asks them.
+    const first = await person.send(appOperationRequests.run, asked([]));
+    const { questions = [] } = first as { questions?: PermissionQuestion[] };
+    return person.ask(appOperationRequests.run, asked(questions.map(({ id }) => id)));
+  };
 }
 
 /** What opens an account lies in no table as it is. */

@@ -25,7 +25,7 @@ import {
 import { type Database, transaction } from '../database/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
-import { demandWork, siteInUse } from '../rights/index.ts';
+import { demandWork, siteInUse, type Touched, touchesNothing } from '../rights/index.ts';
 import { operation, type Place, projectSite, projectSites } from './operation.ts';
 
 const MOST_LISTED = 200;
@@ -39,6 +39,7 @@ const GIVEN_UP: readonly ActionStatus[] = ['waiting_for_user', 'impossible', 'ba
 export const ACTION_OPERATIONS = {
   tasks: operation({
     input: z.strictObject({ siteId: id.optional() }),
+    touches: touchesNothing,
     async run(place, { siteId }) {
       const { database } = place.services;
       const sites = await projectSites(place, siteId);
@@ -60,6 +61,7 @@ export const ACTION_OPERATIONS = {
 
   task: operation({
     input: z.strictObject({ id }),
+    touches: touchesNothing,
     run: async (place, asked) => agentTask(place, await projectTask(place, asked.id)),
   }),
 
@@ -73,6 +75,10 @@ export const ACTION_OPERATIONS = {
       deviceId: id,
       selection,
     }),
+    touches(place, { siteId }) {
+      const site = projectSite(place, siteId);
+      return { sites: site ? [site] : [] };
+    },
     async run(place, { requestId, defer, siteId, fields, selection }) {
       const { services, access, user, chat } = place;
       const site_id = projectSite(place, siteId);
@@ -105,6 +111,7 @@ export const ACTION_OPERATIONS = {
 
   update: operation({
     input: z.strictObject({ id, revision, changes: z.strictObject(actionFields.partial().shape) }),
+    touches: siteOfTask,
     run: (place, { id, revision, changes }) =>
       changed(place, { id, revision }, (open, task) =>
         editAsAgent(open, task, changes as Partial<ActionFields>),
@@ -118,6 +125,7 @@ export const ACTION_OPERATIONS = {
       status: z.enum(ACTION_STATUSES).exclude(['needs_approval']),
       note: z.string().max(12_000).default(''),
     }),
+    touches: siteOfTask,
     async run(place, { id, revision, status, note }) {
       const { site_id } = await projectTask(place, id);
       const sourcePaths = await sourcePathsOf(place.services, site_id);
@@ -181,6 +189,11 @@ async function projectTask(place: Place, id: string): Promise<Task> {
   const task = await taskOf(place.services.database, id);
   if (!(await projectSites(place)).includes(task.site_id)) throw notFound('Action');
   return task;
+}
+
+async function siteOfTask(place: Place, { id }: { id: string }): Promise<Touched> {
+  const { site_id } = await projectTask(place, id);
+  return { sites: [site_id] };
 }
 
 /** A worker carries it out, or is about to go on. */

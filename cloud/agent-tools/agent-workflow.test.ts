@@ -434,6 +434,7 @@ test('what takes long is done once, and told when the same request comes again',
   const operation = appOperation({
     description: '',
     input: z.object({}),
+    touches: () => ({}),
     prepare: async () => work,
   });
   const requestId = randomUUID();

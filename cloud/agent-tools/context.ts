@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { gitFolderOf, openRepository } from '../repositories/index.ts';
+import { touchesNothing } from '../rights/index.ts';
 import { operation } from './operation.ts';
 
 const MOST_PATHS = 200;
@@ -13,6 +14,7 @@ export const contextOperation = operation({
     offset: z.int().min(0).default(0),
     afterPath: z.string().max(1024).optional(),
   }),
+  touches: touchesNothing,
   async run({ services, access, chat }, { path, offset, afterPath = '' }) {
     const { workspaceId, shared } = access;
     if (!chat.site_id && shared)

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { id } from '../../shared/cloud/index.ts';
 import { notFound } from '../http/refusal.ts';
+import { touchesNothing } from '../rights/index.ts';
 import { operation, type Place } from './operation.ts';
 
 const MOST_LISTED = 50;
@@ -21,6 +22,7 @@ const ofProject = ({ services, access, user, chat }: Place) =>
 export const CONVERSATION_OPERATIONS = {
   chats: operation({
     input: z.strictObject({ query: z.string().max(160).optional() }),
+    touches: touchesNothing,
     async run(place, { query }) {
       const words = `%${query?.trim().replace(/[\\%_]/g, '\\$&')}%`;
       const chats = await ofProject(place)
@@ -54,6 +56,7 @@ export const CONVERSATION_OPERATIONS = {
         .regex(/^\d{1,15}$/)
         .optional(),
     }),
+    touches: touchesNothing,
     async run(place, { id, before }) {
       const chat = await ofProject(place).where('id', '=', id).executeTakeFirst();
       if (!chat) throw notFound('conversation');

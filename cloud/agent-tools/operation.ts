@@ -2,7 +2,7 @@ import type { z } from 'zod';
 import type { User } from '../../shared/cloud/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { type Access, visibleSites } from '../rights/index.ts';
+import { type Access, type Touched, visibleSites } from '../rights/index.ts';
 
 /** The conversation that an agent speaks from. With its website, or the whole workspace, that is its project. */
 export interface Place {
@@ -10,10 +10,14 @@ export interface Place {
   access: Access;
   user: User;
   chat: { id: string; site_id: string | null };
+  /** The questions to which the person has said yes. */
+  permitted: readonly string[];
 }
 
 export interface Operation<Input extends z.ZodType = z.ZodType> {
   input: Input;
+  /** The person is asked before an agent touches another website than its conversation’s. */
+  touches(place: Place, input: z.output<Input>): Touched | Promise<Touched>;
   run(place: Place, input: z.output<Input>): Promise<unknown>;
 }
 

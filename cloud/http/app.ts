@@ -8,7 +8,7 @@ import type { SignIn } from '../sign-in/index.ts';
 import { readJson } from './body.ts';
 import { type Fault, faulty } from './faults.ts';
 import { json } from './json.ts';
-import { Refusal } from './refusal.ts';
+import { AskFirst, Refusal } from './refusal.ts';
 import type { Route, Services } from './route.ts';
 import { USAGE_PAGE } from './usage-page.ts';
 
@@ -86,7 +86,8 @@ function isOwnOrigin({ method, headers }: Request, own: string): boolean {
 function failure(error: unknown, context: Context): Response {
   if (error instanceof Refusal) {
     if (error.status === 429 || error.status === 503) context.header('Retry-After', '5');
-    return context.json({ error: error.message, code: error.code }, error.status);
+    const questions = error instanceof AskFirst ? error.questions : undefined;
+    return context.json({ error: error.message, code: error.code, questions }, error.status);
   }
   const reference = randomUUID();
   console.error(`Failure ${reference}: ${context.req.method} ${context.req.path}`, error);

@@ -1,3 +1,5 @@
+import { ASK_FIRST, type PermissionQuestion } from '../../shared/cloud/index.ts';
+
 /** 401 stands for a missing session alone: callers forget the person's sign-in on it. */
 type Status = 400 | 401 | 403 | 404 | 409 | 413 | 429 | 503;
 
@@ -11,6 +13,16 @@ export class Refusal extends Error {
     super(sentence);
     this.status = status;
     this.code = code;
+  }
+}
+
+/** The person has to be asked before the same request may pass. */
+export class AskFirst extends Refusal {
+  readonly questions: readonly PermissionQuestion[];
+
+  constructor(questions: readonly PermissionQuestion[]) {
+    super(409, 'The person has to allow this first.', ASK_FIRST);
+    this.questions = questions;
   }
 }
 

@@ -7,6 +7,12 @@ import { type Access, atLeast, readAccess } from './access.ts';
 import { noteSupportActivity } from './support-activity.ts';
 
 export { Access, atLeast, highest, readAccess } from './access.ts';
+export {
+  type AgentsPlace,
+  demandPermitted,
+  type Touched,
+  touchesNothing,
+} from './permitted.ts';
 export { PERSON_LEFT, plansWithoutPerson } from './planned-work.ts';
 export { noteSupportActivity } from './support-activity.ts';
 

@@ -694,6 +694,11 @@ const CASES: readonly Case[] = [
       },
     },
   ),
+  refusal(
+    appOperationRequests.admit,
+    { stranger: 404 },
+    { org, body: { sourceChatId: chat, incidentId: message } },
+  ),
   refusal(problemReportRequests.list, ownerOnly, { chat }),
   refusal(problemReportRequests.prepare, ownerOnly, {
     chat,

@@ -137,13 +137,14 @@ export const actionRoutes: Routes<typeof actionRequests> = {
 
   useTool: inWorkspace('see', async (request) => {
     const { database, parts, user, access, body } = request;
+    const { permitted, ...asked } = body;
     const chat = await database
       .selectFrom('chats')
       .select(['id', 'site_id'])
       .where('id', '=', parts.chat)
       .executeTakeFirstOrThrow();
-    const place = { services: request, access, user, chat };
-    return useWorkflowTool(OPERATIONS, place, body);
+    const place = { services: request, access, user, chat, permitted };
+    return useWorkflowTool(OPERATIONS, place, asked);
   }),
 };
 

@@ -4,17 +4,26 @@ import {
   type CloudRequest,
   id,
   skillRequests,
+  type User,
 } from '../../shared/cloud/index.ts';
 import {
   type AppOperation,
+  type Asked,
   appOperation,
   assertAsked,
   operationCatalog,
   runAppOperation,
   SERVICE_OPERATIONS,
 } from '../agent-tools/index.ts';
+import type { Database } from '../database/index.ts';
 import type { Route, Routes } from '../http/route.ts';
-import { inWorkspace, signedIn } from '../rights/index.ts';
+import {
+  demandPermitted,
+  inWorkspace,
+  signedIn,
+  type Touched,
+  touchesNothing,
+} from '../rights/index.ts';
 import { createSkill } from '../skills/index.ts';
 import { asRequest } from './as-request.ts';
 import { HOSTING_OPERATIONS } from './hosting-operations.ts';
@@ -35,11 +44,30 @@ const createForWebsite: Route<
   return { id: await createSkill(request, author, details, contentIn(body, [])) };
 });
 
+/** A skill that belongs to no website works on all that use it. */
+async function sitesOfSkill(
+  { services: { database } }: Asked,
+  { resourceId }: { resourceId: string },
+): Promise<Touched> {
+  const own = await database
+    .selectFrom('skills')
+    .select('site_id')
+    .where('id', '=', resourceId)
+    .executeTakeFirst();
+  const uses = await database
+    .selectFrom('site_skills')
+    .select('site_id')
+    .where('skill_id', '=', resourceId)
+    .execute();
+  return { sites: [own, ...uses].flatMap((skill) => skill?.site_id ?? []) };
+}
+
 const SKILL_OPERATIONS = {
   'skill.create': appOperation({
     description:
       'Creates a skill of one website. files maps paths beside SKILL.md to their texts, defaults names its parameters. A created skill is saved, and neither active nor scheduled.',
     input: z.strictObject({ siteId: id, data: newSkill }),
+    touches: (_, { siteId }) => ({ sites: [siteId] }),
     prepare: (asked, { siteId: site, data: body }) =>
       asRequest(createForWebsite, asked, { site, body }),
   }),
@@ -51,6 +79,7 @@ const SKILL_OPERATIONS = {
       resourceId: id,
       data: skillRequests.run.body.omit({ requestId: true }),
     }),
+    touches: (_, { siteId }) => ({ sites: [siteId] }),
     prepare: (asked, { siteId: site, resourceId: skill, data }) =>
       asRequest(skillRoutes.run, asked, {
         site,
@@ -62,6 +91,7 @@ const SKILL_OPERATIONS = {
     description:
       'Saves how one website uses a skill, on the binding’s current revision: its version, parameters and schedule. resourceId is the skill.',
     input: z.strictObject({ siteId: id, resourceId: id, data: skillRequests.configure.body }),
+    touches: (_, { siteId }) => ({ sites: [siteId] }),
     prepare: (asked, { siteId: site, resourceId: skill, data: body }) =>
       asRequest(skillRoutes.configure, asked, { site, skill, body }),
   }),
@@ -69,6 +99,7 @@ const SKILL_OPERATIONS = {
     description:
       'Reads the GitHub folder that a skill is kept in, with its last error and commit. resourceId is the skill.',
     input: z.strictObject({ resourceId: id, data: z.strictObject({}) }),
+    touches: touchesNothing,
     reads: true,
     prepare: (asked, { resourceId: skill }) => asRequest(skillRoutes.source, asked, { skill }),
   }),
@@ -76,6 +107,7 @@ const SKILL_OPERATIONS = {
     description:
       'Keeps a skill in a folder of a GitHub repository. resourceId is the skill. Mode "import" makes a version of the package that is there; "publish" writes the skill into an empty folder.',
     input: z.strictObject({ resourceId: id, data: skillRequests.connectSource.body }),
+    touches: sitesOfSkill,
     prepare: (asked, { resourceId: skill, data: body }) =>
       asRequest(skillRoutes.connectSource, asked, { skill, body }),
   }),
@@ -83,6 +115,7 @@ const SKILL_OPERATIONS = {
     description:
       'Brings a skill and its GitHub folder to the same state. resourceId is the skill. Changes on both sides are a conflict, which people resolve.',
     input: z.strictObject({ resourceId: id, data: skillRequests.syncSource.body }),
+    touches: sitesOfSkill,
     prepare: (asked, { resourceId: skill, data: body }) =>
       asRequest(skillRoutes.syncSource, asked, { skill, body }),
   }),
@@ -101,17 +134,42 @@ export const appOperationRoutes: Routes<typeof appOperationRequests> = {
   list: signedIn(async () => ({ operations: operationCatalog(APP_OPERATIONS) })),
 
   run: inWorkspace('see', async (request) => {
-    const { database, user, access, body } = request;
-    const { requestId, operation, sourceChatId, incidentId, ...sent } = body;
-    await assertAsked(database, { userId: user.id, chatId: sourceChatId, messageId: incidentId });
-    const { site_id } = await database
-      .selectFrom('chats')
-      .select('site_id')
-      .where('id', '=', sourceChatId)
-      .executeTakeFirstOrThrow();
-    const place = { chatId: sourceChatId, siteId: site_id };
+    const { user, access, body } = request;
+    const { requestId, operation, sourceChatId, incidentId, permitted, ...sent } = body;
+    const place = { ...(await placeOf(request, body)), chatId: sourceChatId };
     const asked = { services: request, user, access, requestId, ...place };
     const found = Object.hasOwn(APP_OPERATIONS, operation) ? APP_OPERATIONS[operation] : undefined;
     return runAppOperation(found, asked, sent);
   }),
+
+  admit: inWorkspace('see', async (request) => {
+    const { database, access, body } = request;
+    const { siteId, hostingId, stagingSiteId } = body;
+    await demandPermitted(database, access, await placeOf(request, body), {
+      sites: siteId ? [siteId] : [],
+      hostings: hostingId ? [hostingId] : [],
+      staging:
+        siteId && stagingSiteId ? { live: siteId, website: { id: stagingSiteId } } : undefined,
+    });
+    return {};
+  }),
 };
+
+type Sender = Pick<
+  z.output<typeof appOperationRequests.run.body>,
+  'sourceChatId' | 'incidentId' | 'permitted'
+>;
+
+/** From where an agent speaks, by a message that the person wrote there. */
+async function placeOf(
+  { database, user }: { database: Database; user: User },
+  { sourceChatId: chatId, incidentId: messageId, permitted }: Sender,
+) {
+  await assertAsked(database, { userId: user.id, chatId, messageId });
+  const { site_id: siteId } = await database
+    .selectFrom('chats')
+    .select('site_id')
+    .where('id', '=', chatId)
+    .executeTakeFirstOrThrow();
+  return { siteId, permitted };
+}

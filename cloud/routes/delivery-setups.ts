@@ -19,7 +19,7 @@ import {
 } from '../delivery/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
-import { inWorkspace } from '../rights/index.ts';
+import { type Access, demandPermitted, inWorkspace } from '../rights/index.ts';
 
 interface Request extends Services {
   user: { id: string };
@@ -86,8 +86,9 @@ export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
   }),
 
   checkStaging: inWorkspace('edit', async ({ access, body, ...request }) => {
-    const { stagingSiteId: siteId, environmentRevision, ...sender } = body;
+    const { stagingSiteId: siteId, environmentRevision, permitted, ...sender } = body;
     const setup = await setupOf(request, sender);
+    await demandChosen(request, access, { siteId, permitted });
     await demandStaging(request, access, setup, { siteId, environmentRevision });
     return openedStaging(access.workspaceId, siteId);
   }),
@@ -125,8 +126,9 @@ export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
   }),
 
   chooseStaging: inWorkspace('edit', async ({ access, body, ...request }) => {
-    const { stagingSiteId, ...sender } = body;
+    const { stagingSiteId, permitted, ...sender } = body;
     const known = await setupOf(request, sender);
+    await demandChosen(request, access, { siteId: stagingSiteId, permitted });
     await demandStaging(request, access, known, { siteId: stagingSiteId });
     return transaction(request.database, async (open) => {
       const setup = await agentsSetup(open, placeOf(request), sender);
@@ -150,6 +152,19 @@ export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
     });
   }),
 };
+
+/** A person says which website becomes the staging website; an agent only proposes one. */
+const demandChosen = (
+  { database, parts: { site: live } }: Pick<Request, 'database' | 'parts'>,
+  access: Access,
+  { siteId: id, permitted }: { siteId: string; permitted: readonly string[] },
+) =>
+  demandPermitted(
+    database,
+    access,
+    { siteId: live, permitted },
+    { staging: { live, website: { id } } },
+  );
 
 const placeOf = ({ parts, user }: Pick<Request, 'parts' | 'user'>) => ({
   siteId: parts.site,

@@ -12,7 +12,7 @@ import {
 } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Route, Routes, Services } from '../http/route.ts';
-import { inWorkspace } from '../rights/index.ts';
+import { inWorkspace, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
 
 const NO_TOKEN = 'This hosting’s provider is not connected with an access token here.';
@@ -60,6 +60,7 @@ export const HOSTING_TOOL_OPERATIONS = {
     description:
       'Lists what the provider’s own interface can be asked for with the access that is saved, with the operation for each. resourceId is the hosting. Without a connected ADM Tools account there is nothing.',
     input: z.strictObject({ resourceId: id, data: z.strictObject({}).default({}) }),
+    touches: touchesNothing,
     reads: true,
     async prepare(place, { resourceId: hosting }) {
       await asRequest(hostingToolRoutes.status, place, { hosting });
@@ -70,6 +71,7 @@ export const HOSTING_TOOL_OPERATIONS = {
     description:
       'Asks the provider’s interface for something that changes nothing there. resourceId is the hosting, data.tool one of hosting.provider.tools, data.arguments what that tool takes.',
     input: wanted,
+    touches: (_, { resourceId }) => ({ hostings: [resourceId] }),
     reads: true,
     prepare: (place, { resourceId: hosting, data }) =>
       asRequest(read, place, { hosting, body: { ...data, requestId: place.requestId } }),
@@ -78,6 +80,7 @@ export const HOSTING_TOOL_OPERATIONS = {
     description:
       'Asks for a change at the provider, which the person has asked you for. It is made only once the person confirms it on the hosting’s Connection tab: until then the result’s state is "pending". Tell them that it waits there. The same request, sent again, tells what has become of it.',
     input: wanted,
+    touches: (_, { resourceId }) => ({ hostings: [resourceId] }),
     waitsForPerson: true,
     prepare: (place, { resourceId: hosting, data }) =>
       asRequest(change, place, { hosting, body: { ...data, requestId: place.requestId } }),

@@ -9,6 +9,7 @@ import {
 import { faultOf } from '../../shared/parsed.ts';
 import { operation, type Place, projectSite, projectSites } from '../agent-tools/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
+import { type Touched, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
 import { scheduleRoutes } from './schedules.ts';
 import { websiteAgentRoutes } from './website-agents.ts';
@@ -20,6 +21,7 @@ const ofAgent = { ...ofWebsite, agentId: z.string(), settings: z.record(z.string
 export const REPEATING_OPERATIONS = {
   schedules: operation({
     input: z.strictObject(ofWebsite),
+    touches: touchesNothing,
     async run(place, { siteId }) {
       const query = { siteId: projectSite(place, siteId) };
       return (await asRequest(scheduleRoutes.list, place, { query }))();
@@ -28,6 +30,7 @@ export const REPEATING_OPERATIONS = {
 
   'schedule-save': operation({
     input: z.strictObject({ settings: z.record(z.string(), z.unknown()) }),
+    touches: (place, { settings }) => touchesNamed(place, checked(savedSchedule, settings)),
     async run(place, { settings }) {
       const body = checked(savedSchedule, settings);
       projectSite(place, body.siteId);
@@ -38,13 +41,8 @@ export const REPEATING_OPERATIONS = {
 
   'schedule-action': operation({
     input: z.strictObject({ id, settings: scheduleRequests.act.body }),
+    touches: async (place, { id }) => ({ sites: await siteOfSchedule(place, id) }),
     async run(place, { id: schedule, settings: body }) {
-      const known = await place.services.database
-        .selectFrom('schedules')
-        .select('site_id')
-        .where('id', '=', schedule)
-        .executeTakeFirst();
-      if (known && !(await projectSites(place)).includes(known.site_id)) throw notFound('schedule');
       await (await asRequest(scheduleRoutes.act, place, { schedule, body }))();
       return { done: body.action };
     },
@@ -52,11 +50,13 @@ export const REPEATING_OPERATIONS = {
 
   agents: operation({
     input: z.strictObject(ofWebsite),
+    touches: touchesNothing,
     run: async (place, { siteId }) => catalogOf(place, siteOf(place, siteId)),
   }),
 
   'agent-save': operation({
     input: z.strictObject(ofAgent),
+    touches: touchesNamed,
     async run(place, { siteId, agentId: agent, settings }) {
       const site = siteOf(place, siteId);
       const known = await instanceOf(place, site, agent);
@@ -73,6 +73,7 @@ export const REPEATING_OPERATIONS = {
 
   'agent-activation': operation({
     input: z.strictObject(ofAgent),
+    touches: touchesNamed,
     async run(place, { siteId, agentId: agent, settings }) {
       const site = siteOf(place, siteId);
       const body = checked(websiteAgentRequests.activate.body, settings);
@@ -83,6 +84,7 @@ export const REPEATING_OPERATIONS = {
 
   'agent-run': operation({
     input: z.strictObject(ofAgent),
+    touches: touchesNamed,
     async run(place, { siteId, agentId: agent, settings }) {
       const body = checked(websiteAgentRequests.run.body, settings);
       const site = siteOf(place, siteId);
@@ -90,6 +92,21 @@ export const REPEATING_OPERATIONS = {
     },
   }),
 };
+
+function touchesNamed(place: Place, { siteId }: { siteId?: string | undefined }): Touched {
+  return { sites: [siteOf(place, siteId)] };
+}
+
+/** One that has gone has none: the request that removed it is answered all the same. */
+async function siteOfSchedule(place: Place, id: string): Promise<string[]> {
+  const known = await place.services.database
+    .selectFrom('schedules')
+    .select('site_id')
+    .where('id', '=', id)
+    .executeTakeFirst();
+  if (known && !(await projectSites(place)).includes(known.site_id)) throw notFound('schedule');
+  return known ? [known.site_id] : [];
+}
 
 function siteOf(place: Place, named: string | undefined): string {
   const site = projectSite(place, named);

@@ -3,7 +3,7 @@ import { type CloudRequest, id } from '../../shared/cloud/index.ts';
 import { appOperation } from '../agent-tools/index.ts';
 import { KEY_PROVIDERS, prepareKey, verifyKey } from '../hostings/index.ts';
 import type { Route, Services } from '../http/route.ts';
-import { inWorkspace } from '../rights/index.ts';
+import { inWorkspace, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
 
 type KeyRoute<Body extends z.ZodType> = Route<
@@ -41,6 +41,7 @@ export const WEBSITE_KEY_OPERATIONS = {
     description:
       'Tells whether a website has a server login of its own. State "verified" means that nothing is to be done; available is true for kinds of hosting on which such logins have proved themselves.',
     input: z.strictObject({ siteId: id, data: nothing.default({}) }),
+    touches: touchesNothing,
     reads: true,
     prepare: (asked, { siteId: site }) => asRequest(status, asked, { site }),
   }),
@@ -48,12 +49,14 @@ export const WEBSITE_KEY_OPERATIONS = {
     description:
       'Looks at the server, without changing it, whether a login can be limited to this website. State "not-isolated" says that none can, and the reason why. Otherwise the result has the public line of the new key, its keyRevision and the login’s username; the server does not know them yet.',
     input: z.strictObject({ siteId: id, data: nothing.default({}) }),
+    touches: (_, { siteId }) => ({ logins: [siteId] }),
     prepare: (asked, { siteId: site }) => asRequest(prepare, asked, { site }),
   }),
   'site.websiteKey.verify': appOperation({
     description:
       'Signs in from outside with the prepared key. State "verified" means that the login reaches this website and no other; Trellane uses it from then on. With removeLine the login or key line that was placed is taken off the server instead.',
     input: z.strictObject({ siteId: id, data: placed }),
+    touches: (_, { siteId }) => ({ logins: [siteId] }),
     prepare: (asked, { siteId: site, data: body }) => asRequest(verify, asked, { site, body }),
   }),
 };

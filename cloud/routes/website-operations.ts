@@ -2,9 +2,9 @@ import { z } from 'zod';
 import { id, providerWebsite, sitePath } from '../../shared/cloud/index.ts';
 import { type Asked, appOperation } from '../agent-tools/index.ts';
 import { linkStaging, stagingOf } from '../delivery/index.ts';
-import { addFoundWebsite } from '../hostings/index.ts';
+import { addFoundWebsite, admWebsiteAddress } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
-import { atLeast, demandWork } from '../rights/index.ts';
+import { atLeast, demandWork, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
 import { studyRoutes } from './study.ts';
 import { websiteRoutes } from './websites.ts';
@@ -23,6 +23,7 @@ export const WEBSITE_OPERATIONS = {
     description:
       'Reads how far a website’s documentation goes: its documents with their depth, and when it was studied. Whether a Study is under way is shown in its conversation.',
     input: z.strictObject({ siteId: id, data: z.strictObject({}).default({}) }),
+    touches: touchesNothing,
     reads: true,
     prepare: (asked, { siteId: site }) => asRequest(studyRoutes.progress, asked, { site }),
   }),
@@ -30,6 +31,15 @@ export const WEBSITE_OPERATIONS = {
     description:
       'Adds a WordPress to the workspace and connects it in one step. hostingId is a hosting with verified server access, sitePath the website’s whole folder there; for a hosting whose provider lists its websites, discoveredWebsiteId is the websiteId of list_websites instead. stagingOf names the live website whose staging website it is, from the first moment; a live website has one. A connection that fails keeps no record and tells its reason.',
     input: z.strictObject({ data: z.union([providerWebsite, newWebsite]) }),
+    async touches({ services }, { data }) {
+      const { hostingId, stagingOf: live } = data;
+      if (!live) return { hostings: [hostingId] };
+      const website =
+        'discoveredWebsiteId' in data
+          ? { url: await admWebsiteAddress(services, hostingId, data.discoveredWebsiteId) }
+          : { url: data.url, folder: data.sitePath };
+      return { hostings: [hostingId], staging: { live, website } };
+    },
     async prepare(asked, { data }) {
       if ('discoveredWebsiteId' in data) return addListed(asked, data);
       await demandPlace(asked, data);

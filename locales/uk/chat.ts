@@ -153,6 +153,9 @@ export default {
   ProviderPermissionFiles: '{provider} хоче змінити файли.',
   ProviderPermissionPermissions: '{provider} просить додаткові дозволи.',
   ProviderPermissionServer: '{provider} хоче працювати в цій розмові ще на одному сервері: {name}.',
+  ProviderPermissionLogin: '{provider} хоче змінити вхід на сервер для сайту {name}.',
+  ProviderPermissionStaging:
+    '{provider} хоче зробити {name} тестовим сайтом для {live}. Тоді зміни перевірятимуть на ньому: він не надсилатиме листів, а пошукові системи його не знаходитимуть.',
   ProviderPermissionPress: '{provider} хоче натиснути «{name}» у вашому акаунті хостингу.',
   ProviderPermissionAllow: 'Дозволити',
   ProviderPermissionAllowSession: 'Дозволити для цієї розмови',

@@ -13,7 +13,7 @@ test('a server is asked for once in a conversation, and once in a reply where th
       provider: 'Claude',
       interaction: { signal: new AbortController().signal, send() {} },
     });
-  const server = { kind: 'server', hostingId: 'h', name: 'Orchard', detail: 'id' } as const;
+  const server = { kind: 'server', id: 'h', name: 'Orchard', detail: 'id' } as const;
 
   const refused = reply('one');
   expect(await Promise.all([refused(server), refused(server)])).toEqual([false, false]);

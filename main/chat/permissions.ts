@@ -9,26 +9,28 @@ interface Reply {
   interaction: InteractionOptions;
 }
 
-/** What people have allowed the app's own tools. A server is allowed for a whole conversation, until the app ends. */
+/** What people have allowed the app's own tools. What lies elsewhere is allowed for a whole conversation, until the app ends. */
 export function createPermissions({ permission }: Pick<AgentTools, 'permission'>) {
   const allowed = new Set<string>();
 
   /** An answer holds for the reply at least: an agent that was refused doesn't ask until it is let. */
   return function permissionsOf({ userId, chatId, provider, interaction }: Reply): Permits {
     const answers = new Map<string, Promise<boolean>>();
-    const ask: Permits = async ({ kind, name, detail }) => {
-      const topic = { provider, kind, name };
+    const ask: Permits = async ({ detail, ...wanted }) => {
+      const { kind, name } = wanted;
+      const live = 'live' in wanted ? wanted.live : undefined;
+      const topic = { provider, kind, name, ...(live && { live }) };
       const question = { message: '', topic, detail, choices: ['allow' as const, 'deny' as const] };
       return (await permission(question, interaction)) === 'allow';
     };
     return async (wanted) => {
-      if (wanted.kind !== 'server') return ask(wanted);
-      const server = [userId, chatId, wanted.hostingId].join();
-      if (allowed.has(server)) return true;
-      const answer = answers.get(server) ?? ask(wanted);
-      answers.set(server, answer);
+      if (wanted.kind === 'press') return ask(wanted);
+      const question = [userId, chatId, wanted.id].join();
+      if (allowed.has(question)) return true;
+      const answer = answers.get(question) ?? ask(wanted);
+      answers.set(question, answer);
       if (!(await answer)) return false;
-      allowed.add(server);
+      allowed.add(question);
       return true;
     };
   };

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { providerId } from '../runs/index.ts';
+import { permitted } from './app-operations.ts';
 import { chat } from './chats.ts';
 import { delivery, deliveryMode } from './delivery.ts';
 import { objectId, savedHead, websiteRepositoryRequests } from './repositories.ts';
@@ -309,7 +310,7 @@ export const actionRequests = {
   }),
   /** What an agent does from a conversation. It can put right what an answer with `error` says. */
   useTool: request('POST', '/api/workspaces/{org}/workflow/chats/{chat}/tool', {
-    body: z.looseObject({ operation: z.string() }),
+    body: z.looseObject({ operation: z.string(), permitted }),
     answer: anything,
   }),
 };

@@ -1,6 +1,22 @@
 import { z } from 'zod';
 import { id, request } from './request.ts';
 
+/**
+ * What the person is asked before an agent goes on elsewhere than in its own conversation. A refusal with the code
+ * `ASK_FIRST` brings these, and the same request passes with the ids of those that they allowed as `permitted`.
+ */
+export const permissionQuestion = z.object({
+  id: z.string().max(10_000),
+  /** Work on a server, another way to sign in to a website, or a website that becomes the staging website of `live`. */
+  kind: z.enum(['server', 'login', 'staging']),
+  name: z.string(),
+  live: z.string().optional(),
+});
+export type PermissionQuestion = z.infer<typeof permissionQuestion>;
+export const ASK_FIRST = 'ask_first';
+/** Only the app fills it in, from what the person has answered. */
+export const permitted = z.array(permissionQuestion.shape.id).max(200).default([]);
+
 /** What an agent has the app do for the person, beside the tools that have a name of their own. */
 export const appOperationRequests = {
   /** Each with the schema of what the agent sends: its target and its data. */
@@ -27,11 +43,24 @@ export const appOperationRequests = {
       sourceChatId: id,
       /** The person's message that the agent answers. */
       incidentId: id,
+      permitted,
     }),
     answer: z.object({
       state: z.enum(['succeeded', 'running', 'failed', 'unknown']),
       result: z.unknown(),
       error: z.string().optional(),
+    }),
+  }),
+  /** For what an agent does by other requests, which don't know of its conversation. */
+  admit: request('POST', '/api/workspaces/{org}/app-operations/admission', {
+    body: z.strictObject({
+      sourceChatId: id,
+      incidentId: id,
+      siteId: id.optional(),
+      hostingId: id.optional(),
+      /** It would become the staging website of the named one. */
+      stagingSiteId: id.optional(),
+      permitted,
     }),
   }),
 };

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { permitted } from './app-operations.ts';
 import { delivery } from './delivery.ts';
 import { objectId } from './repositories.ts';
 import { id, request, time } from './request.ts';
@@ -122,7 +123,12 @@ export const deliverySetupRequests = {
     answer: stagingAccess,
   }),
   checkStaging: request('POST', `${WORKFLOW_SETUP}/staging-candidate`, {
-    body: z.strictObject({ ...identity, stagingSiteId: id, environmentRevision: revision }),
+    body: z.strictObject({
+      ...identity,
+      stagingSiteId: id,
+      environmentRevision: revision,
+      permitted,
+    }),
     answer: stagingAccess,
   }),
   /** Looks at the live website and at the branch that its code comes from. */
@@ -146,7 +152,7 @@ export const deliverySetupRequests = {
     ...answered,
   }),
   chooseStaging: request('PUT', `${WORKFLOW_SETUP}/staging`, {
-    body: z.strictObject({ ...identity, stagingSiteId: id }),
+    body: z.strictObject({ ...identity, stagingSiteId: id, permitted }),
     ...answered,
   }),
   /** They stay with the setup, and enter the website's context when its route becomes active. */

@@ -28,12 +28,14 @@ export type PermissionChoiceId =
 
 export interface ProviderPermission {
   provider: 'Claude' | 'Codex';
-  /** The last two are asked by the app's own tools. */
-  kind: 'tool' | 'command' | 'files' | 'permissions' | 'server' | 'press';
+  /** The app's own tools ask for all from "server" on. */
+  kind: 'tool' | 'command' | 'files' | 'permissions' | 'server' | 'login' | 'staging' | 'press';
   /** The tool's display name; only for the kind "tool". */
   tool?: string;
-  /** What the server, or the control of a page, is called. */
+  /** What the server, the website or the control of a page is called. */
   name?: string;
+  /** The live website of a staging website. */
+  live?: string;
   /** Technical details, possibly empty. */
   detail: string;
   /** In the order to show them. */

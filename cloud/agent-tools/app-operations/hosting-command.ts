@@ -17,6 +17,7 @@ export const hostingCommand = appOperation({
       timeoutSeconds: z.int().min(1).max(900).default(120),
     }),
   }),
+  touches: (_, { resourceId }) => ({ hostings: [resourceId] }),
   async prepare({ services, access, user, chatId }, { resourceId, data }) {
     const hosting = await services.database
       .selectFrom('hostings')
@@ -28,8 +29,6 @@ export const hostingCommand = appOperation({
     if (!hosting || !atLeast(level, 'view')) throw notFound('hosting');
     if (!atLeast(level, 'operate'))
       throw new Refusal(403, 'The person can view this hosting, but not work on its server.');
-    const server = await serverOfHosting(services, resourceId);
-    if (!server) throw new Refusal(409, 'This hosting has no verified server access.');
     const limit = data.timeoutSeconds * 1000;
     const command = { command: data.command, limit, mostBytes: MOST_OUTPUT };
     const isAllowed = async () => {
@@ -37,6 +36,8 @@ export const hostingCommand = appOperation({
       return now !== undefined && atLeast(now.toHosting(resourceId), 'operate');
     };
     return async () => {
+      const server = await serverOfHosting(services, resourceId);
+      if (!server) throw new Refusal(409, 'This hosting has no verified server access.');
       await noteSupportActivity(services.database, access, { hosting: resourceId }, 'worked on');
       return services.servers.runForAgent(server, command, {
         hostingId: resourceId,

@@ -4,6 +4,7 @@ import { faultOf } from '../../../shared/parsed.ts';
 import { inTurn } from '../../base/one-at-a-time.ts';
 import type { Database } from '../../database/index.ts';
 import { Refusal, requestReused } from '../../http/refusal.ts';
+import { demandPermitted } from '../../rights/index.ts';
 import { NothingStarted } from '../../website-server/index.ts';
 import type { AppOperation, Asked } from './operation.ts';
 
@@ -31,10 +32,17 @@ export async function runAppOperation(
   if (!input.success)
     throw new Refusal(400, `Correct the operation’s arguments. ${faultOf(input.error)}`);
   const work = await operation.prepare(asked, input.data);
+  const { services, access } = asked;
+  await demandPermitted(
+    services.database,
+    access,
+    asked,
+    await operation.touches(asked, input.data),
+  );
   if (operation.reads) return { state: 'succeeded', result: await work() };
   if (operation.waitsForPerson) return (await work()) as Outcome;
 
-  const { database } = asked.services;
+  const { database } = services;
   const request = {
     user_id: asked.user.id,
     request_id: asked.requestId,

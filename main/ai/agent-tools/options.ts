@@ -1,4 +1,5 @@
 import type { SiteCloneRequest, WorkflowSetupRequest } from '../../../shared/bridge/index.ts';
+import type { PermissionQuestion } from '../../../shared/cloud/index.ts';
 import type { AiSelection, AppAction, ToolActivityStep } from '../../../shared/runs/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
 import type { WebsiteAttachment } from '../../website-access/attachments/index.ts';
@@ -6,10 +7,7 @@ import type { WebsiteAttachment } from '../../website-access/attachments/index.t
 type WithoutActor<Action> = Action extends unknown ? Omit<Action, 'actorId'> : never;
 
 /** What an agent's request may not cover by itself, as the person is asked about it. */
-type Wanted = { name: string; detail: string } & (
-  | { kind: 'server'; hostingId: string }
-  | { kind: 'press' }
-);
+type Wanted = { detail: string } & (PermissionQuestion | { kind: 'press'; name: string });
 
 /** The reply whose agent uses the tools. */
 export interface AgentToolOptions {

@@ -8,6 +8,7 @@ import { isRefusal } from '../tool-group/index.ts';
 import type { AgentToolOptions } from './options.ts';
 import { currentPerson } from './person.ts';
 import { defined, type Tool } from './tool.ts';
+import { withPermission } from './with-permission.ts';
 import { PROJECT_TOOLS, SCHEDULE_TOOLS, type WorkflowTool } from './workflow-table.ts';
 
 export const scheduleTools = (options: AgentToolOptions) => toolsOf(SCHEDULE_TOOLS, options);
@@ -24,11 +25,15 @@ const toolsOf = (tools: readonly WorkflowTool[], options: AgentToolOptions): Too
       const shown = { id: randomUUID(), name: step };
       showStep({ ...shown, state: 'running' });
       try {
-        const answer = await ask(api, actionRequests.useTool, {
-          org: orgId,
-          chat: chatId,
-          body: { ...args, ...filledIn(operation, args, options), operation },
-        });
+        const sent = { ...args, ...filledIn(operation, args, options), operation };
+        const wanted = `${operation} ${JSON.stringify(args, null, 2)}`;
+        const answer = await withPermission(options, wanted, (permitted) =>
+          ask(api, actionRequests.useTool, {
+            org: orgId,
+            chat: chatId,
+            body: { ...sent, permitted },
+          }),
+        );
         showStep({ ...shown, state: isRefusal(answer) ? 'failed' : 'complete' });
         return answer;
       } catch (error) {

@@ -6,6 +6,8 @@ export class CloudRequestError extends Error {
   readonly retryAfterMs: number | undefined;
   /** The cloud's machine word for the failure, such as "revision_conflict". */
   readonly code: string | undefined;
+  /** What the person has to be asked before the same request may pass. */
+  readonly questions: unknown;
 
   constructor(
     message: string,
@@ -13,12 +15,14 @@ export class CloudRequestError extends Error {
     reference?: string,
     retryAfterMs?: number,
     code?: string,
+    questions?: unknown,
   ) {
     super(message);
     this.status = status;
     this.reference = reference;
     this.retryAfterMs = retryAfterMs;
     this.code = code;
+    this.questions = questions;
   }
 }
 

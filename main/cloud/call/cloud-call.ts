@@ -70,7 +70,7 @@ async function readJson(response: Response): Promise<unknown> {
 }
 
 function refusal(response: Response, answer: unknown) {
-  const { error, reference, code } = Object(answer) as Record<string, unknown>;
+  const { error, reference, code, questions } = Object(answer) as Record<string, unknown>;
   const seconds = response.headers.get('retry-after') ?? '';
   return new CloudRequestError(
     typeof error === 'string' ? error : 'The cloud request failed.',
@@ -78,5 +78,6 @@ function refusal(response: Response, answer: unknown) {
     typeof reference === 'string' && /^[0-9a-f-]{36}$/.test(reference) ? reference : undefined,
     (/^\d+(?:\.\d+)?$/.test(seconds) && Number(seconds) * 1000) || undefined,
     typeof code === 'string' ? code : undefined,
+    questions,
   );
 }

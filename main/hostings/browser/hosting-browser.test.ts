@@ -49,7 +49,15 @@ function browser(refusals: number) {
   /** What the agent of a conversation reads. */
   async function ask(chatId: string, operation: string, fields: object = {}) {
     const { signal } = new AbortController();
-    const reply = { ...place, chatId, siteId: null, signal, permits, api: async () => context };
+    const reply = {
+      ...place,
+      chatId,
+      siteId: null,
+      incidentId: chatId,
+      signal,
+      permits,
+      api: async () => context,
+    };
     const asked = { hostingId, operation, ...fields };
     const answer = hosting.tools(reply).call('trellane_hosting_browser', asked);
     await vi.advanceTimersByTimeAsync(10_000);

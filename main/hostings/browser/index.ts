@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { domainName, type HostingChatProgress } from '../../../shared/bridge/index.ts';
 import { hostingRequests } from '../../../shared/cloud/index.ts';
 import { providerOf } from '../../../shared/hosting-providers.ts';
-import type { AgentToolOptions } from '../../ai/agent-tools/index.ts';
+import { type AgentToolOptions, demandPermission } from '../../ai/agent-tools/index.ts';
 import type { ToolGroup } from '../../ai/tool-group/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
 import type { BrowserBridge } from '../../browser-bridge/index.ts';
@@ -39,6 +39,8 @@ interface Reply extends ChatOwner {
   api: CloudCall;
   signal: AbortSignal;
   permits: AgentToolOptions['permits'];
+  /** The person's message that the reply answers. */
+  incidentId: string;
 }
 
 /** Lets the agents of conversations find their way through GoDaddy in the person's own browser, one at a time. */
@@ -83,7 +85,11 @@ export function createHostingBrowser(bridge: BrowserBridge) {
 
   async function carryOut(reply: Reply, asked: Input, context: Omit<AccessContext, 'session'>) {
     const { hostingId, operation, snapshot, reference } = asked;
-    if (operation === 'start') return start(reply, hostingId);
+    if (operation === 'start') {
+      const place = { workspaceId: reply.orgId, hostingId };
+      await demandPermission(reply, place, TOOL.name);
+      return start(reply, hostingId);
+    }
     const own = session;
     if (!own?.isLive || !own.isOf(reply, hostingId))
       return refuse('Start this hosting browser session first');

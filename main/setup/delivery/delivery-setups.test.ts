@@ -153,6 +153,7 @@ async function computer(refusals: Record<string, Error> = {}) {
         signal: new AbortController().signal,
         showStep: ({ state }) => steps.push(state),
         attachWebsite: async () => ({}) as never,
+        permits: async () => false,
         closeStaging: async () => void steps.push('staging closed'),
       });
       const call = (args: object) => group.call('trellane_workflow_setup', args);

@@ -86,7 +86,7 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
   );
 
   function description() {
-    const { provider, kind, tool = '', name = '' } = permission;
+    const { provider, kind, tool = '', name = '', live = '' } = permission;
     switch (kind) {
       case 'tool':
         return t('chat.ProviderPermissionTool', { provider, tool });
@@ -98,6 +98,10 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
         return t('chat.ProviderPermissionPermissions', { provider });
       case 'server':
         return t('chat.ProviderPermissionServer', { provider, name });
+      case 'login':
+        return t('chat.ProviderPermissionLogin', { provider, name });
+      case 'staging':
+        return t('chat.ProviderPermissionStaging', { provider, name, live });
       case 'press':
         return t('chat.ProviderPermissionPress', { provider, name });
     }

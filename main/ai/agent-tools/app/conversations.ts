@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { type Chat, chatRequests, reading } from '../../../../shared/cloud/index.ts';
 import { isValidTitle } from '../../../../shared/conversation-title.ts';
 import { ask } from '../../../cloud/call/index.ts';
-import { appTool } from './app-tool.ts';
+import { appTool, NOWHERE } from './app-tool.ts';
 
 const workspaceId = z.guid();
 const chatId = z.guid();
@@ -12,6 +12,7 @@ export const renameTool = appTool(
   'trellane_chat_rename',
   'Saves the title that the person wants for one of their conversations. Read its current title first and pass it as expectedTitle: a title that was changed meanwhile is not overwritten.',
   z.strictObject({ workspaceId, chatId, title, expectedTitle: title }),
+  NOWHERE,
   async ({ api, appAction }, { workspaceId: org, chatId: chat, title, expectedTitle }) => {
     const body = { title: checked(title), expectedTitle };
     const { id, title: saved } = await ask(api, chatRequests.rename, { org, chat, body });
@@ -31,6 +32,7 @@ export const createTool = appTool(
     context: z.string().max(6000).default(''),
     open: z.boolean().default(true),
   }),
+  NOWHERE,
   async (options, { workspaceId: orgId, title, open, ...rest }) => {
     const { api, appAction, chatId: sourceChatId, incidentId } = options;
     const created = await ask(api, chatRequests.createFromChat, {
@@ -52,6 +54,7 @@ export const openTool = appTool(
   'trellane_chat_open',
   'Asks the window to show one exact conversation of the person, once the cloud service has checked their access again. It runs none of its messages, and does not replace this conversation.',
   z.strictObject({ workspaceId, chatId }),
+  NOWHERE,
   async ({ api, appAction }, { workspaceId: orgId, chatId }) => {
     const chat = shown((await ask(api, conversation, { org: orgId, chat: chatId })).chat);
     appAction({ kind: 'chat-open', orgId, chat });

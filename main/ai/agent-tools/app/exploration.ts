@@ -7,7 +7,7 @@ import {
 import { SafeToolError } from '../../../base/errors/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import { systemProcedure, systemReference } from '../../../context/runtime-content/index.ts';
-import { appTool } from './app-tool.ts';
+import { appTool, NOWHERE } from './app-tool.ts';
 import { workspaceOf } from './workspace.ts';
 
 const SKILL = 'brightfen-discover-websites';
@@ -35,6 +35,7 @@ export const explorationTool = appTool(
     hostingId: z.guid().optional(),
     runId: z.guid().optional(),
   }),
+  NOWHERE,
   async (options, { operation, workspaceId, hostingId, runId, ...step }) => {
     const { api, orgId, chatId, siteId, userId, incidentId, appAction } = options;
     if (siteId || (workspaceId && workspaceId !== orgId))

@@ -23,6 +23,7 @@ export const hostingCheckTool = appTool(
     hostingId: z.guid(),
     operation: z.enum(['refresh-inventory', 'recheck-adm']),
   }),
+  (place) => place,
   async (options, { workspaceId: orgId, hostingId, operation }) => {
     const { api, appAction } = options;
     const place = { org: orgId, hosting: hostingId };

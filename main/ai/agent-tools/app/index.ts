@@ -3,6 +3,7 @@ import { safeToolMessage } from '../../../base/errors/index.ts';
 import type { ToolGroup } from '../../tool-group/index.ts';
 import type { AgentToolOptions } from '../options.ts';
 import { currentPerson } from '../person.ts';
+import { demandPermission } from '../with-permission.ts';
 import { accountTool, inventoryTool } from './account.ts';
 import { attachTool } from './attach.ts';
 import { createTool, openTool, renameTool } from './conversations.ts';
@@ -65,7 +66,10 @@ export function appTools(options: AgentToolOptions): ToolGroup {
         throw new Error('Unexpected app operation argument.');
       try {
         await assertInScope(options, name, args);
-        return await tool.run(options, tool.input.parse(args));
+        const input = tool.input.parse(args);
+        const reached = tool.reaches(input, options);
+        if (reached) await demandPermission(options, reached, `${name} ${JSON.stringify(input)}`);
+        return await tool.run(options, input);
       } catch (error) {
         const message = safeToolMessage(error);
         if (message) return { error: message };

@@ -3,7 +3,8 @@ import { delivery, studyRequests } from '../../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import { appTool } from './app-tool.ts';
-import { demandServer } from './other-servers.ts';
+
+const READING = ['workflow-status', 'clone-status'];
 
 export const onboardingTool = appTool(
   'trellane_onboarding',
@@ -25,6 +26,8 @@ export const onboardingTool = appTool(
     revision: z.int().min(0).optional(),
     target: delivery.optional(),
   }),
+  ({ operation, target, ...place }) =>
+    READING.includes(operation) ? undefined : { ...place, stagingSiteId: target?.stagingSiteId },
   async (options, asked) => {
     const { api, orgId, selection, onboarding } = options;
     const { workspaceId, siteId, operation, operationId, revision, target } = asked;
@@ -53,7 +56,6 @@ export const onboardingTool = appTool(
       return workflow({ action: 'resume', ...website, operationId, selection });
     if (revision === undefined || !target)
       throw new SafeToolError('Give the delivery’s current revision and the target.');
-    await demandServer(options, { ...website, operation, data: target });
     return workflow({ action: 'start', ...website, operationId, revision, target, selection });
   },
 );

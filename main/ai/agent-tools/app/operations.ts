@@ -3,14 +3,15 @@ import { appOperationRequests, explorationRequests } from '../../../../shared/cl
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import type { AgentToolOptions } from '../options.ts';
-import { appTool } from './app-tool.ts';
+import { withPermission } from '../with-permission.ts';
+import { appTool, NOWHERE } from './app-tool.ts';
 import { startExploration } from './hosting-check.ts';
-import { demandServer } from './other-servers.ts';
 
 export const capabilitiesTool = appTool(
   'trellane_app_capabilities',
   'Reads the closed catalogue of what trellane_app_operation can do, with the exact schema of each operation’s arguments. Read it before an operation that you do not know. Being in the catalogue documents an operation and permits nothing: sign-in, destructive steps and the publishing of tasks keep their human controls.',
   z.strictObject({}),
+  NOWHERE,
   async ({ api, deviceId, selection, runAssessment }) => ({
     ...(await ask(api, appOperationRequests.list, {})),
     currentDesktop: { deviceId, selection },
@@ -33,17 +34,19 @@ export const operationTool = appTool(
     memberId: z.string().min(1).max(128).optional(),
     data: z.record(z.string(), z.unknown()).default({}),
   }),
+  NOWHERE,
   async (options, { workspaceId: orgId, ...asked }) => {
     const { api, appAction, chatId: sourceChatId, incidentId } = options;
-    await demandServer(options, { orgId, ...asked });
     const data =
       asked.operation === 'discovery.record'
         ? { ...asked.data, client: clientOf(options, asked.data) }
         : asked.data;
-    const answer = await ask(api, appOperationRequests.run, {
-      org: orgId,
-      body: { ...asked, data, sourceChatId, incidentId },
-    });
+    const answer = await withPermission(options, wantedOf(asked), (permitted) =>
+      ask(api, appOperationRequests.run, {
+        org: orgId,
+        body: { ...asked, data, sourceChatId, incidentId, permitted },
+      }),
+    );
     appAction({ kind: 'refresh', orgId });
 
     if (asked.operation === 'hosting.inventory.refresh' && asked.resourceId) {
@@ -68,6 +71,10 @@ export const operationTool = appTool(
     return { ...answer, assessment };
   },
 );
+
+/** A command speaks for itself. */
+const wantedOf = ({ operation, data }: { operation: string; data: JsonObject }) =>
+  typeof data.command === 'string' ? data.command : `${operation} ${JSON.stringify(data, null, 2)}`;
 
 /** With which program a lesson was learned. The agent knows the version of its own tool alone. */
 function clientOf({ appVersion, selection }: AgentToolOptions, { client }: JsonObject) {

@@ -1,12 +1,13 @@
 import { z } from 'zod';
 import { AGENT_PAGES, WEBSITE_SECTIONS } from '../../../../shared/runs/index.ts';
-import { appTool } from './app-tool.ts';
+import { appTool, NOWHERE } from './app-tool.ts';
 import { workspaceOf } from './workspace.ts';
 
 export const navigateTool = appTool(
   'trellane_navigate',
   'Asks the window for one of the app’s own pages: hostings, connectors, the skill library, schedules, Actions, team, contact, websites or settings. Sign-in, multi-factor prompts and destructive reviews stay with the person. An opened page completes nothing.',
   z.strictObject({ page: z.enum(AGENT_PAGES) }),
+  NOWHERE,
   ({ orgId, appAction }, { page }) => {
     appAction({ kind: 'navigate', orgId, page });
     return { navigationRequested: true, page, completed: false };
@@ -21,6 +22,7 @@ export const websiteSettingsTool = appTool(
     siteId: z.guid(),
     section: z.enum(WEBSITE_SECTIONS),
   }),
+  NOWHERE,
   async (options, { workspaceId: orgId, siteId, section }) => {
     const { sites } = await workspaceOf(options, orgId);
     if (!sites.some(({ id }) => id === siteId)) throw new Error('Website unavailable.');

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { reading, studyRequests, workspaceRequests } from '../../../../shared/cloud/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import type { AgentToolOptions } from '../options.ts';
-import { appTool } from './app-tool.ts';
+import { appTool, NOWHERE } from './app-tool.ts';
 
 /** Only a website's own conversation that may work on it studies it. */
 export const canStudy = ({ siteId, projectRunId, study }: AgentToolOptions) =>
@@ -24,6 +24,7 @@ export const studyProgressTool = appTool(
   'trellane_study_progress',
   'Reads or prepares the fixed documents of this website’s Study and how deep each of them goes. Call it before you research anything, and again after every record; then go on with what "next" says. update is true only when the person asks to bring the documentation up to date after a complete Full Study. A complete first Study does not begin anew.',
   z.strictObject({ update: z.boolean().default(false) }),
+  NOWHERE,
   async (options, { update }) => {
     const { api, place, runId, study, changed } = studyOf(options);
     const held = study.current()?.receipt;
@@ -51,6 +52,7 @@ export const studyRecordTool = appTool(
       .max(2000)
       .optional(),
   }),
+  NOWHERE,
   async (options, { depth, documents: paths, reviewed }) => {
     const { api, place, runId, study, changed } = studyOf(options);
     const receipt = study.current()?.receipt;
@@ -91,6 +93,7 @@ export const studyRecoveryTool = appTool(
     path: z.string().min(1).max(240).optional(),
     offset: z.int().min(0).optional(),
   }),
+  NOWHERE,
   (options, body) => {
     const { api, place } = studyOf(options);
     return ask(api, studyRequests.recover, { ...place, body });
@@ -113,6 +116,7 @@ export const studyStartTool = appTool(
     siteId: z.guid(),
     resume: z.boolean().default(false),
   }),
+  (place) => place,
   async (options, { workspaceId, siteId, resume }) => {
     const { api, orgId, chatId, userId, incidentId, selection, appAction } = options;
     const key = JSON.stringify([workspaceId, siteId, resume]);

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { deliveryMode, repositoryName } from '../../../../shared/cloud/index.ts';
 import { setupSuggestion } from '../../../../shared/setup-suggestion.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
-import { appTool } from './app-tool.ts';
+import { appTool, NOWHERE } from './app-tool.ts';
 
 export const suggestionTool = appTool(
   'trellane_setup_suggestion',
@@ -23,6 +23,7 @@ export const suggestionTool = appTool(
     workflow: deliveryMode.optional(),
     repository: repositoryName.max(250).optional(),
   }),
+  NOWHERE,
   ({ orgId, siteId, chatId, appAction }, { workspaceId, ...wanted }) => {
     if (workspaceId !== orgId)
       throw new SafeToolError('Suggest choices from this workspace’s Get started chat.');

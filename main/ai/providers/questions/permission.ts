@@ -13,7 +13,7 @@ const LONGEST_DETAIL = 4_000;
 
 export interface PermissionQuestion {
   message: string;
-  topic: Pick<ProviderPermission, 'provider' | 'kind' | 'tool' | 'name'>;
+  topic: Pick<ProviderPermission, 'provider' | 'kind' | 'tool' | 'name' | 'live'>;
   detail: string;
   choices: PermissionChoiceId[];
 }

@@ -5,6 +5,7 @@ import {
   setupAssessment,
   stagingRoute,
 } from '../../../../shared/cloud/index.ts';
+import { withPermission } from '../../../ai/agent-tools/index.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
 import { standingAt } from '../../../base/files/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
@@ -130,10 +131,12 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
       const { setup } = await call.unchanged(args.revision);
       const { stagingSiteId, environmentRevision } = args;
       if (!stagingRoute(setup.target.mode)) throw new SafeToolError(NO_STAGING);
-      const granted = await ask(call.options.api, deliverySetupRequests.checkStaging, {
-        ...call.place,
-        body: { ...call.sender(args.revision), stagingSiteId, environmentRevision },
-      });
+      const granted = await withPermission(call.options, '', (permitted) =>
+        ask(call.options.api, deliverySetupRequests.checkStaging, {
+          ...call.place,
+          body: { ...call.sender(args.revision), stagingSiteId, environmentRevision, permitted },
+        }),
+      );
       return attached(call, granted, stagingSiteId);
     },
   ),
@@ -229,10 +232,12 @@ export const OPERATIONS: Readonly<Record<string, Operation>> = {
     'Connect staging website',
     { revision, stagingSiteId: z.uuid() },
     async (call, args) =>
-      ask(call.options.api, deliverySetupRequests.chooseStaging, {
-        ...call.place,
-        body: { ...call.sender(args.revision), stagingSiteId: args.stagingSiteId },
-      }),
+      withPermission(call.options, '', (permitted) =>
+        ask(call.options.api, deliverySetupRequests.chooseStaging, {
+          ...call.place,
+          body: { ...call.sender(args.revision), stagingSiteId: args.stagingSiteId, permitted },
+        }),
+      ),
   ),
 
   documents: operation(

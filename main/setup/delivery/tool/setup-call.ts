@@ -25,7 +25,15 @@ import { runtimeAdmission } from '../runtime-admission.ts';
 export interface SetupToolOptions
   extends Pick<
     AgentToolOptions,
-    'api' | 'orgId' | 'chatId' | 'siteId' | 'deviceId' | 'signal' | 'showStep' | 'attachWebsite'
+    | 'api'
+    | 'orgId'
+    | 'chatId'
+    | 'siteId'
+    | 'deviceId'
+    | 'signal'
+    | 'showStep'
+    | 'attachWebsite'
+    | 'permits'
   > {
   /** Whom the reply is for. */
   person: Session;

@@ -1,0 +1,77 @@
+import { z } from 'zod';
+import {
+  ASK_FIRST,
+  appOperationRequests,
+  type PermissionQuestion,
+  permissionQuestion,
+} from '../../../shared/cloud/index.ts';
+import { CloudRequestError, SafeToolError } from '../../base/errors/index.ts';
+import { ask } from '../../cloud/call/index.ts';
+import type { AgentToolOptions } from './options.ts';
+
+const DECLINED: Record<PermissionQuestion['kind'], string> = {
+  server:
+    'The person declined work on this server in this conversation. Ask them before you try anything else there.',
+  login:
+    'The person declined a change of how this website is signed in to. Leave its logins as they are.',
+  staging:
+    'The person declined this website as the staging website. Ask them which one to use instead.',
+};
+
+/**
+ * Sends what an agent wants. Where the service says that it reaches beyond the conversation's own website, the person is
+ * asked, and it is sent again with what they allowed.
+ */
+export async function withPermission<Answer>(
+  { permits }: Pick<AgentToolOptions, 'permits'>,
+  detail: string,
+  send: (permitted: string[]) => Promise<Answer>,
+): Promise<Answer> {
+  let permitted: string[] = [];
+  for (;;)
+    try {
+      return await send(permitted);
+    } catch (error) {
+      const open = questionsOf(error).filter(({ id }) => !permitted.includes(id));
+      if (!open.length) throw error;
+      for (const question of open)
+        if (!(await permits({ ...question, detail })))
+          throw new SafeToolError(DECLINED[question.kind]);
+      permitted = [...permitted, ...open.map(({ id }) => id)];
+    }
+}
+
+const questionsOf = (error: unknown): PermissionQuestion[] =>
+  error instanceof CloudRequestError && error.code === ASK_FIRST
+    ? (z.array(permissionQuestion).safeParse(error.questions).data ?? [])
+    : [];
+
+/** Where a tool works by requests that don't know of its conversation. */
+export interface Reached {
+  workspaceId: string;
+  siteId?: string | undefined;
+  hostingId?: string | undefined;
+  stagingSiteId?: string | null | undefined;
+}
+type Reply = Pick<AgentToolOptions, 'api' | 'chatId' | 'incidentId' | 'permits'>;
+
+export async function demandPermission(
+  reply: Reply,
+  { workspaceId: org, siteId, hostingId, stagingSiteId }: Reached,
+  detail: string,
+) {
+  const { api, chatId: sourceChatId, incidentId } = reply;
+  await withPermission(reply, detail, (permitted) =>
+    ask(api, appOperationRequests.admit, {
+      org,
+      body: {
+        sourceChatId,
+        incidentId,
+        ...(siteId && { siteId }),
+        ...(hostingId && { hostingId }),
+        ...(stagingSiteId && { stagingSiteId }),
+        permitted,
+      },
+    }),
+  );
+}
