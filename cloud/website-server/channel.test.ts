@@ -165,7 +165,7 @@ test('a command whose app was ended goes on alone, and a shell ends', () => {
     const { socket } = desktop();
     attach(socket);
     channel.leave();
-    expect(left).toHaveBeenLastCalledWith(true);
+    expect(left.mock.lastCall?.[0]).toBe(true);
     expect(signals).toEqual(ending);
   }
 });
