@@ -19,7 +19,7 @@ export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './c
 export { decide, queue } from './decisions.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { liveAfterConversation, liveNow } from './live.ts';
-export { assess, carryOut, repeat } from './ordered.ts';
+export { assess, carryOut, repeat, withdrawRuns } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { sourcePathsOf } from './route.ts';
 export { setExecution } from './settings.ts';

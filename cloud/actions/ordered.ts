@@ -1,9 +1,10 @@
+import { sql } from 'kysely';
 import type { ActionSource } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
 import { demandDecided } from './approval.ts';
 import { queue } from './decisions.ts';
-import { lockedTask, recordEvent } from './tasks.ts';
+import { changeTask, lockedTask, recordEvent } from './tasks.ts';
 
 /** Whose computer does the work, with whose AI account. */
 export interface Worker {
@@ -55,6 +56,38 @@ export async function repeat(
   await queue(open, task, worker.userId, { ...SCHEDULED, sourcePaths });
   await give(open, taskId, worker);
   return true;
+}
+
+/**
+ * Takes back what a skill was to do by itself on the website and no computer has begun. What people have approved
+ * stays.
+ */
+export async function withdrawRuns(
+  open: Database,
+  { siteId, skillId }: { siteId: string; skillId: string },
+) {
+  const runs = await open
+    .selectFrom('tasks')
+    .selectAll()
+    .where('site_id', '=', siteId)
+    .where(sql`source -> 'skill' ->> 'id'`, '=', skillId)
+    .where('status', '=', 'queued')
+    .where('waiting', '=', true)
+    .where(({ not, exists, selectFrom }) =>
+      not(
+        exists(
+          selectFrom('task_events')
+            .select('task_events.id')
+            .whereRef('task_id', '=', 'tasks.id')
+            .where('kind', 'in', ['approve', 'retry']),
+        ),
+      ),
+    )
+    .forUpdate()
+    .execute();
+  const event = { kind: 'decline', note: 'The skill was disabled for this website.' };
+  for (const run of runs)
+    await changeTask(open, run, { status: 'declined', waiting: false }, event);
 }
 
 const SCHEDULED = { kind: 'queued', note: 'Schedule' };

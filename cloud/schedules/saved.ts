@@ -21,7 +21,7 @@ export async function savedSchedules(
   if (!sites.size) return [];
   const rows = await savedScheduleRows(database)
     .innerJoin('websites', 'websites.id', 'schedules.site_id')
-    .select('websites.name as site_name')
+    .select(['websites.name as site_name', 'websites.status as site_status'])
     .where('schedules.site_id', 'in', [...sites.keys()])
     .orderBy('next_due')
     .orderBy('schedules.created_at')
@@ -52,6 +52,7 @@ export async function savedSchedules(
         timezone: row.timezone,
         status: row.status,
         last_error: orphaned.has(row) ? PERSON_LEFT : row.last_error,
+        disabled: disabledIn(row),
         seen_at: computer?.seen_at ?? null,
         device_id: row.device_id ?? '',
         device_name: computer?.name ?? null,
@@ -63,6 +64,11 @@ export async function savedSchedules(
     ];
   });
 }
+
+const disabledIn = (row: { site_status: string; skill_disabled: boolean }) => {
+  if (row.site_status === 'disabled') return 'website';
+  return row.skill_disabled ? 'skill' : null;
+};
 
 /** The newest run of each schedule, as its Action stands now. */
 export async function latestRuns(database: Database, schedules: readonly string[]) {

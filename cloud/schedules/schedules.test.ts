@@ -166,6 +166,55 @@ test('work that can’t be ordered is told, and its schedule goes on', async () 
   });
 });
 
+test('a disabled skill does not run, whoever asks for it, and its schedules say so', async () => {
+  const place = { org, site, skill };
+  const runOnce = () =>
+    owner.send(skillRequests.run, {
+      ...place,
+      body: { deviceId: laptop, selection, requestId: randomUUID() },
+    });
+  const enable = (enabled: boolean, revision: number) =>
+    owner.ask(skillRequests.enable, { ...place, body: { enabled, revision } });
+  await cloud.database.deleteFrom('site_skills').execute();
+  const { id } = await save({ startAt: '2030-03-01T09:00:00Z' });
+
+  // Nobody has disabled what a website has no settings for.
+  expect(await runOnce()).toMatchObject({ status: 200 });
+  await lookAt('2030-03-01T09:00:01Z');
+  expect(await tasks()).toMatchObject([{ waiting: true }, { waiting: true }]);
+  const [found] = await tasks();
+  const approved = { ...found, id: randomUUID(), phase: 'execute' as const, title: 'Mend a link' };
+  const { source, selection: ai } = approved;
+  await cloud.database
+    .insertInto('tasks')
+    .values({ ...approved, source: JSON.stringify(source), selection: JSON.stringify(ai) } as never)
+    .execute();
+  await cloud.database
+    .insertInto('task_events')
+    .values({ task_id: approved.id, kind: 'approve', revision: 1, details: '{}' })
+    .execute();
+
+  await enable(false, 0);
+  const runs = async () => (await tasks()).filter(({ title }) => title === 'Links');
+  expect(await runs()).toMatchObject([{ status: 'declined' }, { status: 'declined' }]);
+  expect(await claim(owner, laptop)).toMatchObject({ title: 'Mend a link' });
+  expect(await listed()).toMatchObject({ disabled: 'skill', status: 'active' });
+
+  await lookAt('2030-03-02T09:00:01Z');
+  const act = { revision: 1, action: 'run' as const, requestId: randomUUID() };
+  const answers = [
+    await owner.send(scheduleRequests.act, { org, schedule: id, body: act }),
+    await runOnce(),
+  ];
+  expect(answers.map(({ status }) => status)).toEqual([409, 409]);
+  expect(await runs()).toHaveLength(2);
+
+  await enable(true, 1);
+  await lookAt('2030-03-03T09:00:01Z');
+  expect(await runs()).toHaveLength(3);
+  expect(await listed()).toMatchObject({ disabled: null, last_error: null });
+});
+
 test('an Action that was declined after it was scheduled is left out, and its schedule says so', async () => {
   const { id } = await cloud.database
     .insertInto('tasks')

@@ -1,11 +1,12 @@
 import type { ActionSource } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
-import { notFound } from '../http/refusal.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
 
 /**
  * A skill as an Action is made from it: with everything that it says now, so that a later version or setting changes
- * no work that has begun. A website that uses the skill has its own version and settings for it.
+ * no work that has begun. A website that uses the skill has its own version and settings for it, and refuses the work
+ * while it has disabled the skill.
  */
 export async function skillSource(
   database: Database,
@@ -28,10 +29,12 @@ export async function skillSource(
         ),
     )
     .select(['skill_versions.name', 'skill_versions.version', 'instructions', 'files', 'defaults'])
-    .select(['parameters', 'extra_context'])
+    .select(['enabled', 'parameters', 'extra_context'])
     .where('skills.id', '=', skillId)
     .executeTakeFirst();
   if (!skill) throw notFound('skill');
+  if (skill.enabled === false)
+    throw new Refusal(409, 'This run was left out: its skill was disabled for this website.');
   const { name, version, instructions, files, defaults, parameters, extra_context } = skill;
   return {
     kind: 'skill',

@@ -1,5 +1,6 @@
 import type { SiteSkillSettings, SkillSchedule } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
+import { withdrawRuns } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
@@ -94,6 +95,7 @@ async function save(
       const { enabled } = next;
       if (schedule)
         await setSkillSchedule(open, { workspaceId, siteId, skillId, userId, enabled, schedule });
+      if (!enabled) await withdrawRuns(open, place);
     },
   });
   return next.revision;

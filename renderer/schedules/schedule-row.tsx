@@ -27,7 +27,7 @@ type ScheduleRowProps = {
 export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: ScheduleRowProps) {
   const t = useT();
   const { navigate } = useNavigation();
-  const { cadence, interval_hours, next_due, timezone, last_run, device_name, status } = schedule;
+  const { cadence, interval_hours, last_run, device_name, status } = schedule;
   const isActive = status === 'active';
   const pace =
     cadence === 'custom'
@@ -37,8 +37,8 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
         })
       : t(CADENCE_LABELS[cadence]);
   const isLocked = disabled || !schedule.can_manage;
-  const action = (name: ScheduleAction, label: LabelKey) => (
-    <Button variant="outline" size="sm" disabled={isLocked} onClick={() => onAct(name)}>
+  const action = (name: ScheduleAction, label: LabelKey, isOff = false) => (
+    <Button variant="outline" size="sm" disabled={isLocked || isOff} onClick={() => onAct(name)}>
       {t(label)}
     </Button>
   );
@@ -56,9 +56,7 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
           · {pace}
         </p>
         <p>
-          {next_due
-            ? `${t(isActive ? 'actions.projectSchedules9' : 'actions.projectSchedules10')}: ${scheduleDate(next_due, timezone)} (${timezone})`
-            : t('actions.projectSchedules11')}
+          <NextRun {...schedule} />
         </p>
         <p className="text-muted text-small">
           {t(stateOf(schedule, now))}
@@ -82,14 +80,29 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
         {isActive
           ? action('pause', 'actions.projectSchedules17')
           : action('resume', 'actions.projectSchedules18')}
-        {action('run', 'actions.projectSchedules19')}
+        {action('run', 'actions.projectSchedules19', schedule.disabled !== null)}
         {action('remove', 'actions.projectSchedules20')}
       </div>
     </li>
   );
 }
 
-function stateOf({ last_error, status, seen_at }: WorkflowSchedule, now: number): LabelKey {
+const DISABLED = {
+  skill: 'actions.scheduleSkillDisabled',
+  website: 'actions.scheduleWebsiteDisabled',
+} as const;
+
+function NextRun({ disabled, next_due, timezone, status }: WorkflowSchedule) {
+  const t = useT();
+  if (disabled) return t(DISABLED[disabled]);
+  if (!next_due) return t('actions.projectSchedules11');
+  const label = t(status === 'active' ? 'actions.projectSchedules9' : 'actions.projectSchedules10');
+  return `${label}: ${scheduleDate(next_due, timezone)} (${timezone})`;
+}
+
+function stateOf(schedule: WorkflowSchedule, now: number): LabelKey {
+  const { disabled, last_error, status, seen_at } = schedule;
+  if (disabled) return 'common.label_disabled';
   if (last_error) return 'actions.projectSchedules12';
   if (status !== 'active') return 'actions.projectSchedules13';
   return seen_at && now - Date.parse(seen_at) < ONLINE

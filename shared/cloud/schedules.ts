@@ -49,6 +49,8 @@ const workflowSchedule = z.object({
   status: z.enum(['active', 'paused']),
   /** Why the last run did not take place. */
   last_error: z.string().nullable(),
+  /** What is disabled, so that there is no next run. */
+  disabled: z.enum(['skill', 'website']).nullable(),
   /** When its computer was last heard of. */
   seen_at: time.nullable(),
   device_id: z.string(),
