@@ -35,9 +35,16 @@ export function nextRun(recurrence: Recurrence, after: Date): Date | null {
 export const afterOneInterval = (recurrence: Omit<Recurrence, 'starts_at'>, now: Date): Date =>
   nextRun({ ...recurrence, starts_at: now }, now) ?? now;
 
+/** A run within this minute may have been chosen a moment ago. */
+const MINUTE = 60_000;
+
+/** When work begins that somebody plans now, with the first run that they chose; null when that was to be the only one. */
+export const nextPlanned = (recurrence: Recurrence, now: Date): Date | null =>
+  nextRun(recurrence, recurrence.cadence === 'once' ? new Date(+now - MINUTE) : now);
+
 /**
- * The next run of a schedule that is to go on. What was due while it was paused is not made up for, unless it was to run
- * only once.
+ * The next run of a schedule that is to go on. What was due while it was paused is not made up for: null, when it was to
+ * run only once.
  */
 export function nextWhenActive(
   schedule: Recurrence & { status: 'active' | 'paused'; next_due: Date | null },
@@ -45,7 +52,7 @@ export function nextWhenActive(
 ): Date | null {
   const { status, next_due } = schedule;
   const isMissed = status === 'paused' && next_due && next_due < now;
-  return isMissed ? (nextRun(schedule, now) ?? next_due) : next_due;
+  return isMissed ? nextRun(schedule, now) : next_due;
 }
 
 function hoursOf({ cadence, interval_hours }: Recurrence) {

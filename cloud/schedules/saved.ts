@@ -1,7 +1,7 @@
 import type { z } from 'zod';
 import type { ScheduleAction, savedSchedule, WorkflowSchedule } from '../../shared/cloud/index.ts';
 import { computersOf } from '../actions/index.ts';
-import { afterOneInterval, nextWhenActive } from '../base/recurrence.ts';
+import { afterOneInterval, nextPlanned, nextWhenActive } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
@@ -87,6 +87,8 @@ export async function latestRuns(database: Database, schedules: readonly string[
 
 type Saved = z.infer<typeof savedSchedule>;
 
+const PASSED = 'The time of this run has passed. Choose a later one.';
+
 /** Answers the schedule's id. */
 export const saveSchedule = (
   database: Database,
@@ -105,11 +107,12 @@ export const saveSchedule = (
         interval_hours: saved.cadence === 'custom' ? (saved.hours ?? 24) : null,
         timezone: saved.timezone,
       };
-      if (saved.cadence === 'once' && !startAt && !known?.next_due)
-        throw new Refusal(400, 'Choose when this runs.');
       const now = new Date();
       const planned = known && enabled ? nextWhenActive(known, now) : known?.next_due;
+      if (saved.cadence === 'once' && !startAt && !planned)
+        throw new Refusal(400, 'Choose when this runs.');
       const first = startAt ? new Date(startAt) : (planned ?? afterOneInterval(recurrence, now));
+      const next = nextPlanned({ ...recurrence, starts_at: first }, now);
       const keepsPace =
         known &&
         planned &&
@@ -117,9 +120,10 @@ export const saveSchedule = (
         known.cadence === recurrence.cadence &&
         known.interval_hours === recurrence.interval_hours &&
         known.timezone === recurrence.timezone;
+      if (!keepsPace && !next) throw new Refusal(400, PASSED);
       const fields = {
         ...recurrence,
-        ...(keepsPace ? { next_due: planned } : { starts_at: first, next_due: first }),
+        ...(keepsPace ? { next_due: planned } : { starts_at: first, next_due: next }),
         skill_id: target.kind === 'skill' ? target.id : null,
         task_id: target.kind === 'task' ? target.id : null,
         status: enabled ? ('active' as const) : ('paused' as const),
@@ -171,6 +175,8 @@ export async function actOnSchedule(
       const { id, device_id, selection } = schedule;
       if (!(device_id && selection) && (action === 'run' || action === 'resume'))
         throw new Refusal(409, 'Edit this schedule first, and choose on which computer it runs.');
+      const next = nextWhenActive(schedule, now);
+      if (action === 'resume' && schedule.next_due && !next) throw new Refusal(409, PASSED);
       switch (action) {
         case 'remove':
           await open.deleteFrom('schedules').where('id', '=', id).execute();
@@ -187,7 +193,7 @@ export async function actOnSchedule(
               status: action === 'pause' ? 'paused' : 'active',
               revision: revision + 1,
               last_error: null,
-              ...(action === 'resume' && { next_due: nextWhenActive(schedule, now) }),
+              ...(action === 'resume' && { next_due: next }),
             })
             .where('id', '=', id)
             .execute();

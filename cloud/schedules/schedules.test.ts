@@ -252,6 +252,39 @@ test('what was due while a schedule was paused is not made up for, however it is
   expect(Date.parse(next_due ?? '')).toBeGreaterThan(Date.now());
 });
 
+test('work that is planned from a day in the past begins at its next time, and a single run is refused', async () => {
+  const ago = (milliseconds: number) => new Date(Date.now() - milliseconds);
+  const day = 24 * 3_600_000;
+  const weekly = await save({ cadence: 'weekly', startAt: ago(4 * day) });
+  const untilNext = Date.parse(weekly.next_due ?? '') - Date.now();
+  expect(untilNext / day).toBeCloseTo(3, 2);
+  await lookAt(new Date());
+  expect(await tasks()).toHaveLength(0);
+  const { starts_at } = await cloud.database
+    .selectFrom('schedules')
+    .select('starts_at')
+    .executeTakeFirstOrThrow();
+  expect(+starts_at).toBeLessThan(+ago(3.9 * day));
+
+  await expect(save({ cadence: 'once', startAt: ago(day) })).rejects.toThrow('has passed');
+  // The field for it knows no seconds.
+  await save({ cadence: 'once', startAt: ago(30_000) });
+  await lookAt(new Date());
+  expect(await tasks()).toHaveLength(1);
+});
+
+test('a single run whose time passed while it was paused waits for another one', async () => {
+  const { id } = await save({ cadence: 'once', startAt: '2030-03-01T09:00:00Z', enabled: false });
+  const past = { starts_at: new Date(0), next_due: new Date(0) };
+  await cloud.database.updateTable('schedules').set(past).execute();
+  const body = { revision: 1, action: 'resume' as const, requestId: randomUUID() };
+  expect(await owner.send(scheduleRequests.act, { org, schedule: id, body })).toMatchObject({
+    status: 409,
+  });
+  await expect(save({ id, revision: 1, cadence: 'once' })).rejects.toThrow('Choose when');
+  expect(await listed()).toMatchObject({ status: 'paused' });
+});
+
 test('a request that comes again after its answer got lost does nothing more', async () => {
   const requestId = randomUUID();
   const { id } = await save({ requestId });
