@@ -44,7 +44,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     // The number is this website's: others of the account may have the same plugin.
     const copy = `~/db-backups/plugin-simple-forms-$(pwd -P | cksum | cut -d ' ' -f 1).tar.gz`;
     const cutOff = `mkdir -p ~/db-backups && tar -czf ${copy} -C wp-content/plugins simple-forms &&
-      rm -r wp-content/plugins/simple-forms && echo '<?php $upgrading = time();' > .maintenance`;
+      rm -r wp-content/plugins/simple-forms && echo "<?php \\$upgrading = $(date +%s); ?>" > .maintenance`;
     const former = await version('simple-forms');
     expect(await run(cutOff)).toMatchObject({ code: 0 });
     expect(await status()).toBe('503');

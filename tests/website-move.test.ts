@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { cpSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
@@ -24,6 +25,7 @@ const [
   takeKeyAway = '',
 ] = commandsOf('system-skills/brightfen-migrate-website/recipes/vps-to-vps.md');
 
+const [update = ''] = commandsOf('system-skills/brightfen-project/update.md');
 const [lookAtServer = ''] = commandsOf(
   'system-skills/brightfen-migrate-website/processes/migrate.md',
 );
@@ -45,6 +47,20 @@ interface Server {
 }
 
 const SECOND = 'gb12.hosting.example';
+
+/** Takes as long as the file beside the website's folder is there. */
+const PAYMENT = `<?php
+add_action( 'init', function () {
+	if ( ! isset( $_GET['pay'] ) ) {
+		return;
+	}
+	while ( file_exists( ABSPATH . '../paying' ) ) {
+		sleep( 1 );
+		clearstatcache();
+	}
+	wp_insert_comment( array( 'comment_post_ID' => 7, 'comment_content' => 'Paid' ) );
+	die( 'Thank you' );
+} );`;
 
 describe.skipIf(!hasRealWebsite)('a website that moves to another server', () => {
   let website: RealWebsite;
@@ -109,7 +125,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
   }
 
   /** Leaves the rehearsed website on the next server, and leads its name there. */
-  async function change(former: Server, next: Server, copying: string) {
+  async function change(former: Server, next: Server, copying: string, meanwhile = async () => {}) {
     const last = withValues(copying, { purpose: 'switch' });
     expect(await next.run(last)).toMatchObject({
       code: 1,
@@ -117,11 +133,18 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     });
     await done(former.run(`cd ${former.folder} && ${close}`));
     expect(await comment('Too+late')).toBe('503');
-    expect(await former.run(`cd ${former.folder} && wp cron event run --due-now`)).toMatchObject({
-      code: 1,
-      errors: expect.stringContaining('run on the new server'),
-    });
-    expect(await done(next.run(last))).toContain(`https://${REAL_WEBSITE} is on this server`);
+    // No job runs there, no update says that it went well, and neither opens it again.
+    for (const [work, reason] of [
+      ['wp cron event run --due-now', 'is closed here. Work on it there.'],
+      [update, 'is closed by its file .maintenance'],
+    ])
+      expect(await former.run(`cd ${former.folder} && ${work}`)).toMatchObject({
+        code: 1,
+        errors: expect.stringContaining(reason ?? ''),
+      });
+    const copied = done(next.run(last));
+    await meanwhile();
+    expect(await copied).toContain(`https://${REAL_WEBSITE} is on this server`);
     await done(next.run(`cd ${next.folder} && ${mark}`));
     expect(await former.run(askForMark)).not.toMatchObject({ output: 'new server' });
     lead(next.hostname);
@@ -154,8 +177,17 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     expect(await done(second.run(look))).toMatch(/Harbor Bakery[\s\S]*\n200 /);
 
     expect(await comment('Written+before')).toBe('302');
-    await change(first, second, there);
-    expect(await comments(second)).toBe('Written before');
+    // Somebody is paying when the website closes.
+    await done(
+      website.run('mkdir -p wp-content/mu-plugins; cat > wp-content/mu-plugins/pay.php', PAYMENT),
+    );
+    const paying = done(first.run(`touch ../paying; curl -s 'https://${REAL_WEBSITE}/?pay'`));
+    await change(first, second, there, async () => {
+      await pause(10_000);
+      await done(first.run('rm ../paying'));
+      expect(await paying).toBe('Thank you');
+    });
+    expect(await comments(second)).toBe('Written before\nPaid');
     expect(await second.run(rehearsal)).not.toMatchObject({ code: 0 });
     expect(await done(first.run(page))).toContain('Plum cake is back');
 
@@ -169,13 +201,18 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
         code: 1,
         errors: expect.stringContaining('would delete what people wrote here since'),
       });
-    expect(await comments(second)).toBe('Written before\nWritten there');
+    expect(await comments(second)).toBe('Written before\nPaid\nWritten there');
+    const key = `cd ${second.folder} && wp config get AUTH_KEY`;
+    const known = await done(second.run(key));
+    await done(second.run(`cd ${second.folder} && wp config shuffle-salts`));
     const kept = 'gzip -dc $(ls trellane-move/replaced/*/database.sql.gz | tail -n 1)';
     expect(await done(second.run(kept))).toContain('Plum cake is back');
     const back = withValues(copy, await prepare(second, first));
     await done(first.run(back));
     await change(second, first, back);
-    expect(await comments(first)).toBe('Written before\nWritten there');
+    expect(await comments(first)).toBe('Written before\nPaid\nWritten there');
+    expect(await done(first.run('wp config get AUTH_KEY'))).toBe(await done(second.run(key)));
+    expect(await done(second.run(key))).not.toBe(known);
     expect(await done(first.run('cat wp-content/new.txt'))).toBe('new');
     expect(await done(first.run(page))).toContain('Plum cake is back');
   }, 600_000);
@@ -188,7 +225,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const refused = (reason: string) => ({ code: 1, errors: expect.stringContaining(reason) });
     await done(second.run(`${nameDatabase}; echo another > trellane-move/target`));
     expect(await second.run(other)).toMatchObject(refused('belongs to another move'));
-    await done(second.run('rm trellane-move/target trellane-move/switched'));
+    await done(second.run('rm -f trellane-move/target trellane-move/switched'));
     expect(await second.run(other)).toMatchObject(refused('holds something else'));
 
     const used = withValues(other, { to: '~/another/public_html' });
