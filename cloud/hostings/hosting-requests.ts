@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { AnswerOf, hostingToolRequests } from '../../shared/cloud/index.ts';
+import { providerOf } from '../../shared/hosting-providers.ts';
 import { faultOf } from '../../shared/parsed.ts';
 import { alone, isUnderWay } from '../base/one-at-a-time.ts';
 import type { Database, Row } from '../database/index.ts';
@@ -42,7 +43,7 @@ export async function providerConnection(
   hostingId: string,
 ): Promise<Sendable<Status>> {
   await settle(database, hostingId);
-  const { provider, isConnected } = await accountOf(database, hostingId);
+  const { hasInterface, isConnected } = await accountOf(database, hostingId);
   const ofHosting = database
     .selectFrom('provider_requests')
     .select(['id as requestId', 'tool', 'arguments', 'state', 'error', 'created_at as createdAt'])
@@ -53,7 +54,7 @@ export async function providerConnection(
     ofHosting.where('state', '!=', 'pending').limit(MOST_SHOWN).execute(),
   ]);
   return {
-    offered: provider === 'adm-tools',
+    offered: hasInterface,
     kind: 'api',
     connected: isConnected,
     requests: [...waiting.reverse(), ...decided].map(({ error, ...request }) => ({
@@ -231,5 +232,6 @@ async function accountOf(database: Database, hostingId: string) {
     .select(['provider', 'connection'])
     .where('id', '=', hostingId)
     .executeTakeFirstOrThrow();
-  return { provider, isConnected: provider === 'adm-tools' && connection.api !== undefined };
+  const hasInterface = providerOf(provider).listsWebsites === 'account';
+  return { hasInterface, isConnected: hasInterface && connection.api !== undefined };
 }

@@ -5,7 +5,7 @@ import { useT } from '../language/index.ts';
 import { openHostingSetupChat, useStepChats } from '../setup-chats/index.ts';
 import { useOperation, usePerson, useWindowStore, useWorkspace } from '../window/index.ts';
 import { ConnectionChat } from './connection-chat.tsx';
-import { isSiteGround, siteGroundChecks } from './kinds.ts';
+import { verifiedAccess } from './kinds.ts';
 
 type ConnectionOverviewProps = {
   hosting: Hosting;
@@ -23,13 +23,12 @@ export function ConnectionOverview(props: ConnectionOverviewProps) {
   const t = useT();
   const { sitegroundAccess } = hosting.connection;
   const isVerified = hosting.status === 'verified';
-  const isConnected = isSiteGround(hosting) ? siteGroundChecks(hosting).length > 0 : isVerified;
   return (
     <>
       {(sitegroundAccess || isVerified) && (
         <Section
           title={t(
-            isConnected
+            verifiedAccess(hosting).isVerified
               ? 'websites.HostingConnectionHostingConnected'
               : 'websites.HostingConnectionServerSetupIncomplete',
           )}

@@ -29,7 +29,12 @@ import { ConnectionChat, useHostingStart } from './connection-chat.tsx';
 import { ConnectionOverview } from './connection-overview.tsx';
 import { HostingInventory } from './hosting-inventory.tsx';
 import { HostingServers } from './hosting-servers.tsx';
-import { isAdmTools, isSiteGround, verifiesServerAccessManually } from './kinds.ts';
+import {
+  isAdmTools,
+  isListedByAccount,
+  isSiteGround,
+  verifiesServerAccessManually,
+} from './kinds.ts';
 import { ManualSteps } from './manual-steps.tsx';
 import { ProviderConnection } from './provider-connection.tsx';
 import { SiteGroundSetup } from './siteground-setup.tsx';
@@ -108,7 +113,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
               {t('websites.HostingConnectionHostings')}
             </button>
           }
-          title={isAdmTools(hosting) ? providerOf(hosting.provider).name : hosting.name}
+          title={isListedByAccount(hosting) ? providerOf(hosting.provider).name : hosting.name}
           titleRef={heading}
         />
       )}

@@ -4,7 +4,7 @@ import { ask } from '../cloud/index.ts';
 import { Button, Failure, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useDraft, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
-import { addsWebsitesByAddress, isSiteGround, manualWebsiteInput } from './kinds.ts';
+import { addsWebsitesByAddress, isListedInBrowser, manualWebsiteInput } from './kinds.ts';
 
 interface CorrectAddressProps {
   site: Website;
@@ -18,7 +18,7 @@ export function CorrectAddress({ site, reload }: CorrectAddressProps) {
   const { data } = useWorkspace();
   const [isOpen, setOpen] = useState(false);
   const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
-  const isTyped = hosting && (addsWebsitesByAddress(hosting) || isSiteGround(hosting));
+  const isTyped = hosting && (addsWebsitesByAddress(hosting) || isListedInBrowser(hosting));
   if (!isTyped || site.address_proof) return null;
   if (isOpen) return <AddressForm site={site} reload={reload} onEnd={() => setOpen(false)} />;
   return (

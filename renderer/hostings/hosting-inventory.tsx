@@ -17,7 +17,7 @@ import { CustomServerDiscovery } from './custom-server-discovery.tsx';
 import { hostingInventory, type InventoryWebsite } from './inventory.ts';
 import { InventoryRow } from './inventory-row.tsx';
 import { InventoryWebsites } from './inventory-websites.tsx';
-import { isAdmAuthorized, isExploring } from './kinds.ts';
+import { isAccountConnected, isExploring } from './kinds.ts';
 import { addSiteGroundWebsite } from './new-website.ts';
 import { RefreshWebsites } from './refresh-websites.tsx';
 
@@ -91,7 +91,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
       aria-busy={isBusy || isRunning || isExploring(hosting)}
       title={t('websites.HostingInventoryWebsites')}
       actions={
-        isAdmAuthorized(hosting) ? (
+        isAccountConnected(hosting) ? (
           <RefreshWebsites hosting={hosting} own={own} isBusy={isBusy} onNotice={setNotice} />
         ) : (
           <Button

@@ -14,7 +14,7 @@ import {
   useWindowStore,
   useWorkspace,
 } from '../window/index.ts';
-import { hasHostingInventory, isSiteGround, siteGroundChecks } from './kinds.ts';
+import { hasHostingInventory, isListedInBrowser, verifiedAccess } from './kinds.ts';
 
 const DAY = 24 * 3_600_000;
 
@@ -153,12 +153,9 @@ function runStatus({ purpose, status }: HostingConnectorState): Status | undefin
 
 /** How well the hosting is connected, in a few words. */
 function statusOf(hosting: Hosting): Status {
-  const { status, connection } = hosting;
-  const isOfSiteGround = isSiteGround(hosting);
-  const verifiedAt = isOfSiteGround
-    ? siteGroundChecks(hosting).toSorted().at(-1)
-    : hosting.verified_at;
-  if (isOfSiteGround ? verifiedAt : status === 'verified') {
+  const { connection } = hosting;
+  const { isVerified, at: verifiedAt } = verifiedAccess(hosting);
+  if (isVerified) {
     const age = verifiedAt ? Date.now() - Date.parse(verifiedAt) : -1;
     if (age < 0) return { text: t('websites.HostingRowAccessSaved') };
     const text = t('websites.HostingRowAccessSavedVerified', { age: formatAge(verifiedAt) });
@@ -167,7 +164,7 @@ function statusOf(hosting: Hosting): Status {
   if (hasHostingInventory(hosting))
     return {
       text: t(
-        isOfSiteGround
+        isListedInBrowser(hosting)
           ? 'websites.HostingRowServerSetupNeeded'
           : 'websites.HostingRowAccountConnected',
       ),

@@ -4,7 +4,7 @@ import { Input } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import type { InventoryAccount, InventoryWebsite } from './inventory.ts';
 import { InventoryAccountList } from './inventory-account.tsx';
-import { isAdmAuthorized, isCustomServerHosting } from './kinds.ts';
+import { isAccountConnected, isCustomServerHosting } from './kinds.ts';
 
 /** Fewer than these are found by looking. */
 const SEARCHED_FROM = 6;
@@ -25,7 +25,7 @@ export function InventoryWebsites({ hosting, accounts, row }: InventoryWebsitesP
     const found = matching(account, filter);
     return found ? [{ account, found }] : [];
   });
-  const isAuthorized = isAdmAuthorized(hosting);
+  const isAuthorized = isAccountConnected(hosting);
   const needsReview =
     !isAuthorized &&
     websites.some(({ canConnect, site }) => !canConnect && site?.status !== 'verified');

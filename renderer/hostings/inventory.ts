@@ -4,10 +4,10 @@ import { t } from '../language/index.ts';
 import {
   addsWebsitesByAddress,
   hasHostingInventory,
-  isAdmTools,
   isCustomServerHosting,
+  isListedByAccount,
+  isListedInBrowser,
   isServerReady,
-  isSiteGround,
 } from './kinds.ts';
 
 type Server = WorkspaceSnapshot['hosting_servers'][number];
@@ -30,7 +30,7 @@ export interface InventoryWebsite {
   rootChanged?: boolean;
   /** Guessed from the name of its folder. */
   inferredAddress?: boolean;
-  /** The host name by which a browser connects it at SiteGround. */
+  /** The host name by which it is connected in the browser. */
   browserTarget?: string;
 }
 
@@ -61,10 +61,10 @@ export function hostingInventory(hosting: Hosting, data: WorkspaceSnapshot): Inv
     accounts: new Map(),
     taken: new Set(),
   };
-  if (isAdmTools(hosting)) addProviderAccounts(build);
+  if (isListedByAccount(hosting)) addProviderAccounts(build);
   else if (isCustomServerHosting(hosting)) addExploredWebsites(build);
   addOtherSites(build);
-  if (!isAdmTools(hosting)) addObservedWebsites(build);
+  if (!isListedByAccount(hosting)) addObservedWebsites(build);
   const byName = new Intl.Collator(undefined, { numeric: true });
   const byHost = new Intl.Collator();
   const accounts = [...build.accounts.values()];
@@ -213,15 +213,15 @@ function addExploredWebsites(build: Build) {
 /** The workspace's websites that nothing found there stands for. */
 function addOtherSites(build: Build) {
   const { hosting, sites, servers, taken } = build;
-  const isAdm = isAdmTools(hosting);
+  const isByAccount = isListedByAccount(hosting);
   for (const site of sites) {
     if (taken.has(site)) continue;
     const serverId = serverIdOf(build, site);
     const accountId =
-      isAdm &&
+      isByAccount &&
       (site.connection.providerAccountId ??
         servers.find(({ id }) => id === serverId)?.provider_account_id);
-    const connectionName = isAdm ? t('websites.hostinginventoryOtherWebsites') : hosting.name;
+    const connectionName = isByAccount ? t('websites.hostinginventoryOtherWebsites') : hosting.name;
     const account = accountId
       ? providerAccount(build, accountId)
       : accountOf(build, CONNECTION, connectionName);
@@ -231,12 +231,12 @@ function addOtherSites(build: Build) {
       url: site.url,
       site,
       serverId,
-      canConnect: isAdm && Boolean(hosting.connection.api?.connectedAt),
+      canConnect: isByAccount && Boolean(hosting.connection.api?.connectedAt),
     });
   }
 }
 
-/** What a SiteGround account was seen to hold, and the servers of every hosting with one connection. */
+/** What an account was seen to hold in the browser, and the servers of every hosting with one connection. */
 function addObservedWebsites(build: Build) {
   const { hosting, servers } = build;
   const { ssh, sitegroundAccess, sitegroundInventory } = hosting.connection;
@@ -244,7 +244,7 @@ function addObservedWebsites(build: Build) {
   const used = new Set(account.websites.map(({ serverId }) => serverId));
   account.servers.push(...servers.filter(({ id, legacy }) => !legacy || used.has(id) || ssh));
 
-  const isInBrowser = isSiteGround(hosting);
+  const isInBrowser = isListedInBrowser(hosting);
   const access = Object.values(sitegroundAccess?.servers ?? {});
   const accessTo = groupedBy(access, ({ hostname, verifiedAt }) => (verifiedAt ? [hostname] : []));
   const isReached = (host: string) => isInBrowser && accessTo(`ssh.${host}`).length === 1;

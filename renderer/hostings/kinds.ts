@@ -4,9 +4,14 @@ import { providerOf } from '../../shared/hosting-providers.ts';
 type Kind = Pick<Hosting, 'provider'>;
 const listing = ({ provider }: Kind) => providerOf(provider).listsWebsites;
 
+/** For what they alone have. What another provider could have, too, is asked of its row. */
 export const isSiteGround = ({ provider }: Kind) => provider === 'siteground';
 export const isAdmTools = ({ provider }: Kind) => provider === 'adm-tools';
 
+/** The account lists its websites, and connects them. */
+export const isListedByAccount = (hosting: Kind) => listing(hosting) === 'account';
+/** The pages of the account show its websites. Each is connected there, too. */
+export const isListedInBrowser = (hosting: Kind) => listing(hosting) === 'browser';
 /** A server whose websites are found by looking at it. */
 export const isCustomServerHosting = (hosting: Kind) => listing(hosting) === 'exploration';
 /** Nothing lists its websites, so a person types their addresses. */
@@ -21,13 +26,12 @@ export const hasHostingInventory = (hosting: Hosting) => {
   return Boolean(
     customDiscovery?.lastSuccess ||
       api?.connectedAt ||
-      (isSiteGround(hosting) && sitegroundInventory?.observedAt),
+      (isListedInBrowser(hosting) && sitegroundInventory?.observedAt),
   );
 };
 
-/** ADM Tools lists its websites, and connects them. */
-export const isAdmAuthorized = (hosting: Hosting) =>
-  isAdmTools(hosting) && hosting.connection.api !== undefined;
+export const isAccountConnected = (hosting: Hosting) =>
+  isListedByAccount(hosting) && hosting.connection.api !== undefined;
 
 /** Trellane gets into its server, whose identity somebody has confirmed. */
 export const isServerReady = ({ status, connection: { ssh } }: Hosting) =>
@@ -37,21 +41,27 @@ export const isServerReady = ({ status, connection: { ssh } }: Hosting) =>
 export function isHostingConnected(hosting: Hosting) {
   const { connection, status } = hosting;
   if (status === 'revoked') return false;
-  if (isAdmTools(hosting)) return isAdmAuthorized(hosting);
+  if (isListedByAccount(hosting)) return isAccountConnected(hosting);
   const { ssh } = connection;
   const isSeen = ssh?.fingerprint !== undefined || ssh?.pendingFingerprint !== undefined;
   return (
     status === 'verified' ||
-    (isSiteGround(hosting) && isSeen) ||
+    (isListedInBrowser(hosting) && isSeen) ||
     Object.values(ownAccesses(connection)).some(({ verifiedAt }) => verifiedAt)
   );
 }
 
-/** When Trellane has got into the servers of a SiteGround account: into each website's own, or into one set up by hand. */
-export const siteGroundChecks = ({ connection: { sitegroundAccess, ssh } }: Hosting) =>
-  [...Object.values(sitegroundAccess?.servers ?? {}), ssh].flatMap(
-    (access) => access?.verifiedAt ?? [],
-  );
+/** Whether Trellane has got into it, and when it last did: where each website has a server of its own, into any of them. */
+export function verifiedAccess(hosting: Hosting): { isVerified: boolean; at?: string | null } {
+  if (!isListedInBrowser(hosting))
+    return { isVerified: hosting.status === 'verified', at: hosting.verified_at };
+  const { sitegroundAccess, ssh } = hosting.connection;
+  const at = [...Object.values(sitegroundAccess?.servers ?? {}), ssh]
+    .flatMap((access) => access?.verifiedAt ?? [])
+    .toSorted()
+    .at(-1);
+  return at ? { isVerified: true, at } : { isVerified: false };
+}
 
 /** The person's AI looks for its websites, or is about to. */
 export const isExploring = ({ connection: { customDiscovery } }: Hosting) =>

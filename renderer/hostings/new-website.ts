@@ -9,7 +9,7 @@ import {
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { addWebsiteChoices, type InventoryWebsite } from './inventory.ts';
-import { isCustomServerHosting, isSiteGround } from './kinds.ts';
+import { isCustomServerHosting, isListedInBrowser, isSiteGround } from './kinds.ts';
 
 /** What a person has chosen and typed for a new website. */
 export interface WebsiteDraft {
@@ -34,7 +34,7 @@ export type WebsiteSource =
 export function websiteSource(hosting: Hosting, data: WorkspaceSnapshot): WebsiteSource {
   const { sitegroundInventory, customDiscovery } = hosting.connection;
   const isExplored = isCustomServerHosting(hosting) && customDiscovery?.lastSuccess;
-  if (isExplored || (isSiteGround(hosting) && sitegroundInventory))
+  if (isExplored || (isListedInBrowser(hosting) && sitegroundInventory))
     return { kind: 'found', ...addWebsiteChoices(hosting, data) };
   if (isSiteGround(hosting)) return { kind: 'by-hand' };
   const websites = listedWebsites(hosting, data);
