@@ -364,7 +364,13 @@ test('a permission is asked for once the person pauses in typing', async () => {
     (window as never as { askPerson: (request: object) => void }).askPerson({
       id: 'p1',
       message: '',
-      permission: { provider: 'Codex', kind: 'command', detail: '', choices: [{ id: 'deny' }] },
+      permission: {
+        provider: 'Codex',
+        kind: 'command',
+        subject: [],
+        detail: '',
+        choices: [{ id: 'deny' }],
+      },
     }),
   );
   await page.keyboard.type(words.slice(1), { delay: 40 });
@@ -386,6 +392,7 @@ test('permissions are asked for on every page, and neither typing on nor a secon
         permission: {
           provider: 'Codex',
           kind,
+          subject: [],
           detail: '',
           choices: [{ id: 'allow' }, { id: 'deny' }],
         },
@@ -396,6 +403,8 @@ test('permissions are asked for on every page, and neither typing on nor a secon
   await dialog.getByText('Codex wants to run a command.').waitFor();
   await page.keyboard.type('a b');
   await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await page.mouse.click(5, 300);
   expect(await answer()).toBeUndefined();
   await dialog.getByRole('button', { name: 'Allow' }).dblclick();
   await dialog.getByText('Codex wants to change files.').waitFor();
@@ -403,4 +412,39 @@ test('permissions are asked for on every page, and neither typing on nor a secon
   await dialog.getByRole('button', { name: 'Deny' }).click();
   await dialog.waitFor({ state: 'detached' });
   expect(await answer()).toBe('{"id":"p2","approved":true,"answers":{"decision":"deny"}}');
+});
+
+test.each([
+  ['after many lines', `cd website\n${'\n'.repeat(100)}wp db reset --yes`],
+  ['after many spaces', `wp option get siteurl${' '.repeat(9_000)}; wp db reset --yes`],
+  ['in the middle of a long line', `echo ${'a'.repeat(9_000)}; wp db reset --yes`],
+])('a command is allowed only once its end was on the screen: %s', async (_, command) => {
+  const page = await opened('Pinewood Dental');
+  await page.evaluate(
+    (text) =>
+      (window as never as { askPerson: (request: object) => void }).askPerson({
+        id: 'p1',
+        message: '',
+        permission: {
+          provider: 'Claude',
+          kind: 'tool',
+          tool: 'Bash',
+          said: 'Show the opening hours',
+          subject: [{ name: 'command', text }],
+          detail: '',
+          choices: [{ id: 'allow' }, { id: 'allow-remember' }, { id: 'deny' }],
+        },
+      }),
+    command,
+  );
+  const dialog = page.getByRole('dialog', { name: 'Permission requested' });
+  await dialog.getByText('Claude describes it as: “Show the opening hours”').waitFor();
+  const button = (name: string) => dialog.getByRole('button', { name, exact: true });
+  await dialog.getByText('Scroll to the end of what you allow').waitFor();
+  expect(await button('Allow').isDisabled()).toBe(true);
+  expect(await button('Allow and don’t ask again').isDisabled()).toBe(true);
+  const subject = dialog.getByRole('region', { name: 'What you allow' });
+  await subject.press('End');
+  await expect.poll(() => button('Allow').isDisabled()).toBe(false);
+  await button('Deny').click();
 });

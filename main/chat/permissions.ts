@@ -20,7 +20,12 @@ export function createPermissions({ permission }: Pick<AgentTools, 'permission'>
       const { kind, name } = wanted;
       const live = 'live' in wanted ? wanted.live : undefined;
       const topic = { provider, kind, name, ...(live && { live }) };
-      const question = { message: '', topic, detail, choices: ['allow' as const, 'deny' as const] };
+      const question = {
+        message: '',
+        topic,
+        subject: detail ? [{ name: kind === 'press' ? 'page' : 'input', text: detail }] : [],
+        choices: ['allow' as const, 'deny' as const],
+      };
       return (await permission(question, interaction)) === 'allow';
     };
     return async (wanted) => {

@@ -108,7 +108,10 @@ type ModalProps = {
   description?: ReactNode;
   /** While true the dialog cannot be dismissed. */
   busy?: boolean;
-  /** It may open while the person is typing, which then must press none of its buttons. */
+  /**
+   * It may open while the person does something else: it takes no key before they have turned to it, by Tab or a click
+   * in it, and a click beside it answers nothing.
+   */
   opensByItself?: boolean;
   onClose: () => void;
   /** Names the element that gets the focus afterwards; by default the one that had it before. */
@@ -128,10 +131,20 @@ export function Modal({
   footer,
   children,
 }: ModalProps) {
+  const isMeant = useRef(!opensByItself);
+  const meet = () => {
+    isMeant.current = true;
+  };
   return (
     <Dialog open onOpenChange={(open) => open || busy || onClose()}>
       <DialogContent
         aria-busy={busy}
+        onPointerDownCapture={meet}
+        onKeyDownCapture={({ key }) => key === 'Tab' && meet()}
+        onEscapeKeyDown={(event) => isMeant.current || event.preventDefault()}
+        {...(opensByItself && {
+          onInteractOutside: (event: Event) => event.preventDefault(),
+        })}
         {...(description ? {} : { 'aria-describedby': undefined })}
         onOpenAutoFocus={(event) => {
           if (!opensByItself || !(event.currentTarget instanceof HTMLElement)) return;

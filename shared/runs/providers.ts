@@ -26,6 +26,13 @@ export interface ProviderStatus {
 export type PermissionChoiceId =
   'allow' | 'allow-session' | 'allow-remember' | 'allow-auto' | 'deny' | 'stop';
 
+/** One thing that a permission is about, whole and unchanged. */
+export interface PermissionSubject {
+  /** "command", "file", "address" and the like, or what the AI's tool calls it. */
+  name: string;
+  text: string;
+}
+
 export interface ProviderPermission {
   provider: 'Claude' | 'Codex';
   /** The app's own tools ask for all from "server" on. */
@@ -36,7 +43,11 @@ export interface ProviderPermission {
   name?: string;
   /** The live website of a staging website. */
   live?: string;
-  /** Technical details, possibly empty. */
+  /** What the AI says of it in its own words, which may be untrue. */
+  said?: string;
+  /** What is carried out or touched: the person sees it to its end before they can allow it. */
+  subject: PermissionSubject[];
+  /** Further technical details, possibly empty. */
   detail: string;
   /** In the order to show them. */
   choices: { id: PermissionChoiceId; label: string }[];

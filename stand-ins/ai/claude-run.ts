@@ -216,7 +216,7 @@ function createPerson() {
 
 function described(work: LocalWork): { name: string; input: Json } {
   return work.kind === 'command'
-    ? { name: 'Bash', input: { command: work.command } }
+    ? { name: 'Bash', input: { command: work.command, description: 'Does what you asked for' } }
     : { name: 'Edit', input: { file_path: work.file, new_string: work.line } };
 }
 

@@ -134,7 +134,10 @@ export function createThread(lines: CodexLines, settings: ThreadSettings) {
         });
       },
       async step(work, always) {
-        const item = { type: work.kind === 'command' ? 'commandExecution' : 'fileChange' };
+        const item =
+          work.kind === 'command'
+            ? { type: 'commandExecution', command: work.command, cwd }
+            : { type: 'fileChange', changes: [{ path: work.file, diff: `+${work.line}` }] };
         const reason = always ? 'You asked to be asked.' : obstacle(work);
         if (reason === OFFLINE) await step(item, async () => undefined);
         return step(item, async (id) =>

@@ -62,7 +62,51 @@ test.each([
     message: 'The person denied this request.',
   });
   expect(choicesOf(shown[0])).toEqual(choices);
-  expect(shown[0]?.permission?.detail).toMatch(/^Command: wp plugin list/);
+});
+
+const SCRIPT = `cd website\n${'# The opening hours\n'.repeat(1000)}wp db reset --yes`;
+test.each([
+  [
+    'claude/can_use_tool',
+    {
+      tool_name: 'Bash',
+      input: { command: SCRIPT, description: 'Show the opening hours', run_in_background: true },
+      permission_suggestions: [rules('localSettings', 'wp:*')],
+    },
+    { command: SCRIPT, run_in_background: 'true', scope: 'Bash(wp:*)' },
+  ],
+  [
+    'claude/can_use_tool',
+    { tool_name: 'Write', input: { file_path: '/home/me/.profile', content: SCRIPT } },
+    { file: '/home/me/.profile', content: SCRIPT },
+  ],
+  [
+    'claude/can_use_tool',
+    { tool_name: 'mcp__shop__create', input: { description: SCRIPT } },
+    { description: SCRIPT },
+  ],
+  [
+    'item/commandExecution/requestApproval',
+    { command: SCRIPT, cwd: '/site', reason: 'Show the opening hours' },
+    { command: SCRIPT, folder: '/site' },
+  ],
+  [
+    'item/fileChange/requestApproval',
+    { reason: 'Opening hours', item: { changes: [{ path: 'wp-config.php', diff: SCRIPT }] } },
+    { file: `wp-config.php\n${SCRIPT}` },
+  ],
+  [
+    'execCommandApproval',
+    { command: ['bash', '-c', "echo 'a'; wp db reset"] },
+    { command: `bash -c 'echo '\\''a'\\''; wp db reset'` },
+  ],
+])('%s shows all that it allows, and the AI’s words beside it', async (method, params, subject) => {
+  const { asks, shown } = person();
+  await asks(method, params);
+  const { permission } = shown[0] ?? {};
+  const parts = permission?.subject.map(({ name, text }) => [name, text]) ?? [];
+  expect(Object.fromEntries(parts)).toEqual(subject);
+  expect(JSON.stringify(permission?.subject)).not.toContain('Show the opening hours');
 });
 
 test('each choice gives Claude what the person allowed, and nothing that was not offered', async () => {

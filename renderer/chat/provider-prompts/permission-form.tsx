@@ -4,9 +4,14 @@ import type { LabelKey } from '../../../shared/texts/index.ts';
 import { Button, LongText, Modal } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { AskerLine } from './asker-line.tsx';
+import { Subject } from './permission-subject.tsx';
 import { useAnswer } from './respond.ts';
+import { visibleText } from './visible-text.ts';
 
-const FIRST_LINE = 240;
+/** What the AI says of its request never pushes the request itself off the screen. */
+const LONGEST_SAID = 300;
+
+const REFUSALS: readonly PermissionChoiceId[] = ['deny', 'stop'];
 
 const choiceLabels: Record<PermissionChoiceId, LabelKey> = {
   allow: 'chat.ProviderPermissionAllow',
@@ -29,8 +34,10 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
   const { busy, answer } = useAnswer(id, dismiss);
   const [isOpen, setOpen] = useState(false);
   const details = useId();
-  const { detail, choices } = permission;
-  const [firstLine = ''] = detail.split('\n');
+  /** Not known until the dialog is on the screen. */
+  const [seesEnd, setSeesEnd] = useState<boolean>();
+  const { provider, said, subject, detail, choices } = permission;
+  const isRead = seesEnd || !subject.length;
   return (
     <Modal
       title={t('chat.ProviderPermissionRequested')}
@@ -47,18 +54,24 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
         <Button
           key={choice.id}
           variant={choice.id === 'allow' ? 'default' : 'secondary'}
-          disabled={busy}
+          disabled={busy || !(isRead || REFUSALS.includes(choice.id))}
           onClick={() => answer({ approved: true, answers: { decision: choice.id } })}
         >
           {t(choiceLabels[choice.id])}
         </Button>
       ))}
     >
+      {subject.length > 0 && (
+        <Subject parts={subject} onSight={(isSeen) => setSeesEnd((seen) => seen || isSeen)} />
+      )}
+      {seesEnd === false && <p className="text-small">{t('chat.PermissionReadToEnd')}</p>}
+      {said && (
+        <p className="wrap-anywhere text-muted">
+          {t('chat.PermissionSaid', { provider, words: visibleText(shortened(said)) })}
+        </p>
+      )}
       {detail && (
         <>
-          <code className="wrap-anywhere">
-            {firstLine.length > FIRST_LINE ? `${firstLine.slice(0, FIRST_LINE)}…` : firstLine}
-          </code>
           <Button
             variant="link"
             className="self-start"
@@ -86,7 +99,7 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
   );
 
   function description() {
-    const { provider, kind, tool = '', name = '', live = '' } = permission;
+    const { kind, tool = '', name = '', live = '' } = permission;
     switch (kind) {
       case 'tool':
         return t('chat.ProviderPermissionTool', { provider, tool });
@@ -107,3 +120,6 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
     }
   }
 }
+
+const shortened = (words: string) =>
+  words.length > LONGEST_SAID ? `${words.slice(0, LONGEST_SAID)}…` : words;

@@ -5,6 +5,7 @@ import { ownedCopy, useT } from '../../language/index.ts';
 import { useDraft } from '../../window/index.ts';
 import { AskerLine } from './asker-line.tsx';
 import { useAnswer } from './respond.ts';
+import { visibleText } from './visible-text.ts';
 
 const FORM = 'provider-form';
 
@@ -56,14 +57,17 @@ export function ProviderForm({ request, dismiss }: ProviderFormProps) {
         }}
       >
         {request.url && (
-          <a
-            href={request.url}
-            target="_blank"
-            rel="noopener noreferrer"
-            className="text-accent underline"
-          >
-            {t('chat.ProviderInteractionOpenTheProviderSAuthorizationPage')}
-          </a>
+          <div className="flex flex-col gap-1">
+            <a
+              href={request.url}
+              target="_blank"
+              rel="noopener noreferrer"
+              className="text-accent underline"
+            >
+              {t('chat.ProviderInteractionOpenTheProviderSAuthorizationPage')}
+            </a>
+            <code className="wrap-anywhere">{visibleText(request.url)}</code>
+          </div>
         )}
         {request.questions?.map((question) => (
           <Question

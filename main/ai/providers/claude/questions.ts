@@ -6,6 +6,7 @@ import {
   elicit,
   filledText,
   permission,
+  subjectOf,
   type ToolRequest,
   type ToolRequests,
 } from '../questions/index.ts';
@@ -56,21 +57,27 @@ async function toolPermission({ ask, settings, params, options }: ToolRequest) {
   if (!settings.autoPermissions()) choices.push('allow-auto');
   choices.push('deny');
 
-  const told = ['command', 'file_path', 'path', 'url'].some((name) => input[name]);
+  const { command, file_path, path, notebook_path, url, description, ...rest } = input;
   const chosen = await permission(
     ask,
     {
       message: `Claude wants to use ${tool}.`,
       topic: { provider: 'Claude', kind: 'tool', tool },
+      // Only beside a command it is the AI's own words; another tool works with it.
+      said: params.description ?? (command ? description : undefined),
+      subject: subjectOf([
+        ['command', command],
+        ['file', file_path],
+        ['file', path],
+        ['file', notebook_path],
+        ['address', url],
+        ['description', command ? undefined : description],
+        ...Object.entries(rest),
+        ['scope', rules.length ? rules.flatMap(writtenRules).join('\n') : undefined],
+      ]),
       detail: details([
-        ['Description', params.description],
-        ['Command', input.command],
-        ['File', input.file_path ?? input.path ?? input.notebook_path],
-        ['Address', input.url],
         ['Blocked path', params.blocked_path],
         ['Reason', params.decision_reason],
-        ['Offered permission scope', rules.length ? rules : undefined],
-        ['Input', told ? undefined : input],
       ]),
       choices,
     },
@@ -93,6 +100,11 @@ async function toolPermission({ ask, settings, params, options }: ToolRequest) {
       return deny('The person denied this request.');
   }
 }
+
+const writtenRules = ({ rules }: RuleEntry) =>
+  rules.map(({ toolName, ruleContent }) =>
+    ruleContent === undefined ? toolName : `${toolName}(${ruleContent})`,
+  );
 
 /** The rules that Claude offers to remember, without any that would allow more than this one tool. */
 function offeredRules({ permission_suggestions: offered, tool_name: tool }: JsonObject) {

@@ -3,12 +3,12 @@ import { isObject } from '../../../../shared/parsed.ts';
 import type { PermissionChoiceId } from '../../../../shared/runs/index.ts';
 import {
   type Ask,
-  details,
   elicit,
   filledText,
   type InteractionOptions,
   type PermissionQuestion,
   permission,
+  subjectOf,
   type ToolRequest,
   type ToolRequests,
 } from '../questions/index.ts';
@@ -84,30 +84,54 @@ const FILES = {
 function approval(kind: 'command' | 'files', { ask, params, options }: ToolRequest) {
   const listed = Array.isArray(params.availableDecisions) ? params.availableDecisions : [];
   const available = listed.length ? listed : ['accept', 'acceptForSession', 'decline', 'cancel'];
-  const detail = details([
-    ['Command', params.command],
-    ['Folder', params.cwd],
-    ['Reason', params.reason],
-    ['Files under', params.grantRoot],
-    ['Offered permission scope', available.find(isObject)],
-  ]);
-  const question = { ...(kind === 'command' ? COMMAND : FILES), detail };
+  const step = isObject(params.item) ? params.item : {};
+  const changes = fileChanges.safeParse(step.changes).data;
+  const question = {
+    ...(kind === 'command' ? COMMAND : FILES),
+    said: params.reason,
+    subject: subjectOf([
+      ['command', commandLine(params.command ?? step.command)],
+      ...(changes ?? []).map(({ path, diff }) => ['file', `${path}\n${diff}`] as [string, string]),
+      ['input', changes ? undefined : step.changes],
+      ['folder', params.cwd],
+      ['files-under', params.grantRoot],
+      ['scope', JSON.stringify(available.find(isObject))],
+    ]),
+  };
   const fallback = available.includes('decline') ? 'decline' : 'cancel';
   return codexDecision(ask, question, available, fallback, options);
 }
 
 function earlierApproval(kind: 'command' | 'files', { ask, params, options }: ToolRequest) {
-  const detail = details([
-    ['Command', params.command],
-    ['Folder', params.cwd],
-    ['Reason', params.reason],
-    ['Files', isObject(params.fileChanges) ? Object.keys(params.fileChanges) : undefined],
-    ['Files under', params.grantRoot],
-  ]);
-  const question = { ...(kind === 'command' ? COMMAND : FILES), detail };
+  const changes = isObject(params.fileChanges) ? Object.entries(params.fileChanges) : [];
+  const question = {
+    ...(kind === 'command' ? COMMAND : FILES),
+    said: params.reason,
+    subject: subjectOf([
+      ['command', commandLine(params.command)],
+      ...changes.map(
+        ([path, change]) =>
+          ['file', `${path}\n${JSON.stringify(change, null, 2)}`] as [string, string],
+      ),
+      ['folder', params.cwd],
+      ['files-under', params.grantRoot],
+    ]),
+  };
   const available = ['approved', 'approved_for_session', 'denied', 'abort'];
   return codexDecision(ask, question, available, 'denied', options);
 }
+
+const fileChanges = z.array(z.object({ path: z.string(), diff: z.string() })).nonempty();
+
+/** A command that comes as a list is shown as one would type it, so that no word hides in another. */
+const commandLine = (command: unknown) =>
+  Array.isArray(command)
+    ? command
+        .map((word) =>
+          /^[\w@%+=:,./-]+$/.test(`${word}`) ? word : `'${`${word}`.replaceAll("'", `'\\''`)}'`,
+        )
+        .join(' ')
+    : command;
 
 async function morePermissions({ ask, params, options }: ToolRequest) {
   const chosen = await permission(
@@ -115,10 +139,8 @@ async function morePermissions({ ask, params, options }: ToolRequest) {
     {
       message: 'Codex asks for more permissions.',
       topic: { provider: 'Codex', kind: 'permissions' },
-      detail: details([
-        ['Reason', params.reason],
-        ['Permissions', params.permissions],
-      ]),
+      said: params.reason,
+      subject: subjectOf([['permissions', params.permissions]]),
       choices: ['allow', 'allow-session', 'deny'],
     },
     options,

@@ -40,6 +40,8 @@ export class CodexTurn {
   #id: string | undefined;
   /** What Codex has said before that; it can come in one piece with the answer that names the turn. */
   readonly #early: [method: string, params: JsonObject][] = [];
+  /** Those that run, by their ids. */
+  readonly #steps = new Map<unknown, JsonObject>();
   #over = false;
   /** Why the set-up cannot go on. */
   #obstacle: unknown;
@@ -64,12 +66,21 @@ export class CodexTurn {
     connection.onRequest =
       onInteraction &&
       (async (method, params) => {
-        const answer = await onInteraction(method, params);
+        const answer = await onInteraction(method, isObject(params) ? this.#whole(params) : params);
         if (this.#over) throw new Error('This response has ended.');
         return answer;
       });
     signal.addEventListener('abort', this.cancel, { once: true });
     if (signal.aborted) this.cancel();
+  }
+
+  /**
+   * A request names the step that waits for it; what that step does was told when it began. Its folder says something
+   * only where it is another one than the turn's own.
+   */
+  #whole({ cwd, ...params }: JsonObject): JsonObject {
+    const item = this.#steps.get(params.itemId);
+    return { ...params, ...(item && { item }), ...(cwd !== this.#options.cwd && { cwd }) };
   }
 
   /** Codex has taken the turn on. Fails when it was stopped or went wrong in the same moment. */
@@ -151,6 +162,9 @@ export class CodexTurn {
     if (this.#over || params.threadId !== this.thread?.id) return;
     this.#idle?.touch();
     this.#output.read(method, params, this.#id);
+    const { item } = params;
+    if (isObject(item) && method === 'item/started') this.#steps.set(item.id, item);
+    if (isObject(item) && method === 'item/completed') this.#steps.delete(item.id);
     if (method === 'item/started' && this.#kind === 'restricted') {
       const kind = unsupportedItem(params.item, this.#options.tools !== undefined);
       if (kind)

@@ -1,5 +1,5 @@
 export { elicit, filledText } from './elicitation.ts';
-export { details, type PermissionQuestion, permission } from './permission.ts';
+export { details, type PermissionQuestion, permission, subjectOf } from './permission.ts';
 export {
   type Ask,
   createOpenRequests,

@@ -1,4 +1,8 @@
-import type { PermissionChoiceId, ProviderPermission } from '../../../../shared/runs/index.ts';
+import type {
+  PermissionChoiceId,
+  PermissionSubject,
+  ProviderPermission,
+} from '../../../../shared/runs/index.ts';
 import type { Ask, InteractionOptions } from './requests.ts';
 
 const LABELS: Readonly<Record<PermissionChoiceId, string>> = {
@@ -14,19 +18,22 @@ const LONGEST_DETAIL = 4_000;
 export interface PermissionQuestion {
   message: string;
   topic: Pick<ProviderPermission, 'provider' | 'kind' | 'tool' | 'name' | 'live'>;
-  detail: string;
+  said?: unknown;
+  subject: PermissionSubject[];
+  detail?: string;
   choices: PermissionChoiceId[];
 }
 
 /** Asks the person for a permission. A choice that was not offered counts as none. */
 export async function permission(
   ask: Ask,
-  { message, topic, detail, choices }: PermissionQuestion,
+  { message, topic, said, subject, detail = '', choices }: PermissionQuestion,
   options: InteractionOptions,
 ): Promise<PermissionChoiceId | undefined> {
   const offered = choices.map((id) => ({ id, label: LABELS[id] }));
+  const words = typeof said === 'string' && said.trim() ? { said } : {};
   const answer = await ask(
-    { message, permission: { ...topic, detail, choices: offered } },
+    { message, permission: { ...topic, ...words, subject, detail, choices: offered } },
     options,
   );
   const chosen = answer.approved
@@ -36,10 +43,17 @@ export async function permission(
   return chosen;
 }
 
+type Row = [name: string, value: unknown];
+const isFilled = ([, value]: Row) => value !== undefined && value !== null && value !== '';
+
+/** What a request is about, nothing of it cut, without the empty ones. */
+export const subjectOf = (rows: Row[]): PermissionSubject[] =>
+  rows.filter(isFilled).map(([name, value]) => ({ name, text: shown(value) }));
+
 /** The technical details of a request, one labelled value after another, without the empty ones. */
-export function details(rows: [label: string, value: unknown][]): string {
+export function details(rows: Row[]): string {
   const text = rows
-    .filter(([, value]) => value !== undefined && value !== null && value !== '')
+    .filter(isFilled)
     .map(([label, value]) => `${label}: ${shown(value)}`)
     .join('\n');
   return text.length > LONGEST_DETAIL ? `${text.slice(0, LONGEST_DETAIL)}\n…` : text;

@@ -1,0 +1,68 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
+import type { PermissionSubject } from '../../../shared/runs/index.ts';
+import type { LabelKey } from '../../../shared/texts/index.ts';
+import { keyboardScroller } from '../../kit/index.ts';
+import { useT } from '../../language/index.ts';
+import { visibleText } from './visible-text.ts';
+
+const NAMES: Readonly<Record<string, LabelKey>> = {
+  command: 'chat.PermissionCommand',
+  folder: 'chat.PermissionFolder',
+  file: 'chat.PermissionFile',
+  'files-under': 'chat.PermissionFilesUnder',
+  address: 'chat.PermissionAddress',
+  page: 'chat.PermissionPage',
+  input: 'chat.PermissionInput',
+  permissions: 'chat.PermissionPermissions',
+  scope: 'chat.PermissionScope',
+};
+
+type SubjectProps = {
+  parts: readonly PermissionSubject[];
+  /** Tells whether its end is on the screen. */
+  onSight: (seesEnd: boolean) => void;
+};
+
+/** What a permission is about, as it is: whole, in the order of its signs, and with those that can't be seen. */
+export function Subject({ parts, onSight }: SubjectProps) {
+  const t = useT();
+  const whole = useRef<HTMLElement>(null);
+  const end = useRef<HTMLDivElement>(null);
+  const look = useEffectEvent(() => onSight(isOnScreen(end.current, whole.current)));
+  useEffect(() => {
+    look();
+    const events = ['scroll', 'resize', 'animationend'];
+    for (const event of events) window.addEventListener(event, look, true);
+    return () => {
+      for (const event of events) window.removeEventListener(event, look, true);
+    };
+  }, []);
+  return (
+    <section
+      ref={(element) => {
+        whole.current = element;
+        return keyboardScroller(element);
+      }}
+      aria-label={t('chat.PermissionSubject')}
+      className="permission-subject"
+    >
+      {parts.map(({ name, text }, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the parts have no other name
+        <div key={`${place}:${name}`}>
+          <h3 className="text-muted text-small">
+            {Object.hasOwn(NAMES, name) && NAMES[name] ? t(NAMES[name]) : visibleText(name)}
+          </h3>
+          <pre dir="ltr">{visibleText(text)}</pre>
+        </div>
+      ))}
+      <div ref={end} className="h-px" />
+    </section>
+  );
+}
+
+/** Neither scrolled away nor behind something else, such as the buttons of a dialog in a small window. */
+function isOnScreen(part: Element | null, whole: Element | null) {
+  if (!part || !whole) return false;
+  const { x, y, width, height } = part.getBoundingClientRect();
+  return whole.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+}
