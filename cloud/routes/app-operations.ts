@@ -114,7 +114,10 @@ const SKILL_OPERATIONS = {
   'skill.source.sync': appOperation({
     description:
       'Brings a skill and its GitHub folder to the same state. resourceId is the skill. Changes on both sides are a conflict, which people resolve.',
-    input: z.strictObject({ resourceId: id, data: skillRequests.syncSource.body }),
+    input: z.strictObject({
+      resourceId: id,
+      data: skillRequests.syncSource.body.omit({ keep: true }),
+    }),
     touches: sitesOfSkill,
     prepare: (asked, { resourceId: skill, data: body }) =>
       asRequest(skillRoutes.syncSource, asked, { skill, body }),

@@ -14,6 +14,7 @@ import {
   enableSkill,
   inspectSkills,
   installSkill,
+  isInConflict,
   publishSkill,
   readFiles,
   readParameters,
@@ -165,18 +166,15 @@ export const skillRoutes: Routes<typeof skillRequests> = {
 type Source = NonNullable<Awaited<ReturnType<typeof sourceOf>>>;
 type SourceLink = NonNullable<AnswerOf<typeof skillRequests.source>['source']>;
 
-const sourceRecord = ({
-  owner,
-  name,
-  skill_id: _skill,
-  user_id: _user,
-  checked_at,
-  ...link
-}: Source): SourceLink => ({
-  repository: `${owner}/${name}`,
-  ...link,
-  checked_at: checked_at?.toISOString() ?? null,
-});
+const sourceRecord = (source: Source): SourceLink => {
+  const { owner, name, skill_id: _skill, user_id: _user, checked_at, ...link } = source;
+  return {
+    repository: `${owner}/${name}`,
+    ...link,
+    in_conflict: isInConflict(source),
+    checked_at: checked_at?.toISOString() ?? null,
+  };
+};
 
 type Body = Omit<ReturnType<typeof skillRequests.create.body.parse>, 'siteId' | 'changeNote'>;
 

@@ -1,19 +1,18 @@
 import { posix } from 'node:path';
-import { parseDocument } from 'yaml';
 import { z } from 'zod';
 import { readableText } from '../../shared/cloud/index.ts';
 import { isOrdinary, type Repository, type StoredFile } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { checkContent, type SkillContent } from './content.ts';
+import { readHead, withHead } from './head.ts';
 
-// A skill as a folder of a GitHub repository: "SKILL.md" begins with YAML front matter that names the folder and
-// describes the skill, and texts lie beside it.
+// A skill as a folder of a GitHub repository: "SKILL.md" begins with a head that names the folder and describes the
+// skill, and texts lie beside it.
 
 const MOST_INSTRUCTIONS = 20_000;
 const MOST_BYTES = 500_000;
-const FRONT_MATTER = /^---\r?\n(.*?)(?:\r?\n)?^---[ \t]*(?:\r?\n|$)/ms;
 
-const frontMatter = z.object({
+const folderHead = z.object({
   name: z.string(),
   description: z.string().trim().min(1),
 });
@@ -35,20 +34,22 @@ export function folderFiles(content: SkillContent, path: string): FolderFiles {
   return files;
 }
 
-/** The instructions as they are, when they say what a folder's have to; else with that added. */
+/** The instructions as they are, when their head says what a folder's has to; else with that added. */
 function described({ instructions, description, name }: SkillContent, folder: string): string {
-  const written = FRONT_MATTER.exec(instructions);
-  const document = parseDocument(written?.[1] ?? '');
-  if (written && (document.errors.length || !isMap(document.toJS()))) refuse(BAD_YAML);
-  const known = frontMatter.safeParse(document.toJS());
-  if (known.data?.name === folder) return instructions;
-  document.set('name', folder);
-  if (!known.success) document.set('description', description.trim() || name);
-  return `---\n${document}---\n${written ? instructions.slice(written[0].length) : `\n${instructions}`}`;
+  const { said } = readHead(instructions);
+  if (!said) refuse(BAD_YAML);
+  const known = folderHead.shape.description.safeParse(said?.description).data;
+  return withHead(instructions, { name: folder, description: description.trim() || known || name });
 }
 
-const isMap = (value: unknown) => typeof value === 'object' && !Array.isArray(value);
 const BAD_YAML = 'The lines between the two “---” at the start of SKILL.md are not valid YAML.';
+
+/** Whether both folders say the same, however their lines end. */
+export const sameFiles = (one: FolderFiles, other: FolderFiles) =>
+  Object.keys(one).length === Object.keys(other).length &&
+  Object.entries(one).every(([path, text]) => linesOf(other[path]) === linesOf(text));
+
+const linesOf = (text: string | undefined) => text?.replaceAll('\r\n', '\n').replace(/\n+$/, '');
 
 /** What a skill's folder says, read and checked as a whole. */
 export async function readFolder(
@@ -83,12 +84,11 @@ function checkFolder(files: FolderFiles, folder: string): string {
   if (instructions === undefined) return refuse('The skill’s folder holds no SKILL.md.');
   if (instructions.length > MOST_INSTRUCTIONS)
     refuse('SKILL.md is at most 20,000 characters long in a GitHub folder.');
-  const written = FRONT_MATTER.exec(instructions);
-  if (!written)
+  const { isThere, said } = readHead(instructions);
+  if (!isThere)
     return refuse('SKILL.md has to begin with the skill’s name and description between two “---”.');
-  const document = parseDocument(written[1] ?? '');
-  if (document.errors.length) refuse(BAD_YAML);
-  const { data } = frontMatter.safeParse(document.toJS());
+  if (!said) refuse(BAD_YAML);
+  const { data } = folderHead.safeParse(said);
   if (!data) return refuse('SKILL.md needs a name and a description between its first two “---”.');
   if (data.name !== folder) refuse(`The name in SKILL.md has to be that of its folder, ${folder}.`);
   checkContent({

@@ -10,7 +10,7 @@ import {
 } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
-import { folderFiles, readFolder } from './folder.ts';
+import { folderFiles, readFolder, sameFiles } from './folder.ts';
 import { changeSkills } from './packages.ts';
 import { type CurrentSkill, skillOf } from './records.ts';
 import { siteSkill } from './uses.ts';
@@ -26,7 +26,10 @@ export interface SourceVisit {
 }
 
 const CONFLICT =
-  'This skill was changed here and on GitHub. Both versions are kept: bring them together on one side, save the same text on the other, and sync again.';
+  'This skill was changed here and on GitHub. Choose which text goes on. The other one stays among the earlier versions.';
+
+/** Both sides were changed, and a person has to choose one. */
+export const isInConflict = ({ error }: Pick<Source, 'error'>) => error === CONFLICT;
 
 export const sourceOf = (database: Database, skillId: string): Promise<Source | undefined> =>
   database
@@ -92,25 +95,31 @@ export async function connectSource(
 const isFolderName = (name: string) =>
   safeName(name.replace(/^\./, '')) && name.toLowerCase() !== '.git';
 
-/** Compares both sides as the person asks for it. */
+type Kept = 'trellane' | 'github';
+
+/** Compares both sides as the person asks for it, and keeps the one that they chose where both were changed. */
 export async function syncSource(
   store: Stores,
   visit: SourceVisit,
-  { revision, autoSync }: { revision: number; autoSync?: boolean | undefined },
+  {
+    revision,
+    autoSync,
+    keep,
+  }: { revision: number; autoSync?: boolean | undefined; keep?: Kept | undefined },
 ): Promise<void> {
   const source = await sourceOf(store.database, visit.skillId);
   if (source?.revision !== revision) throw changedElsewhere('skill');
   // Refused as such, so that the window can offer to connect GitHub again.
   await gitHubLogin(store, visit.user.id);
   if (autoSync === undefined || autoSync === source.auto_sync)
-    return syncBothSides(store, visit, source);
+    return syncBothSides(store, visit, source, keep);
   const switched = {
     ...source,
     auto_sync: autoSync,
     user_id: autoSync ? visit.user.id : source.user_id,
   };
   await transaction(store.database, (open) => saveSource(open, switched));
-  await syncBothSides(store, visit, { ...switched, revision: revision + 1 });
+  await syncBothSides(store, visit, { ...switched, revision: revision + 1 }, keep);
 }
 
 /** Brings the skills up to date that the person has connected, in one workspace or for one website. */
@@ -132,8 +141,13 @@ export async function syncOwnSources(
 }
 
 /** What stands in the way is kept with the source, where people read it. */
-async function syncBothSides(store: Stores, visit: SourceVisit, source: Source): Promise<void> {
-  const error = await compare(store, visit, source).catch((reason) => {
+async function syncBothSides(
+  store: Stores,
+  visit: SourceVisit,
+  source: Source,
+  keep?: Kept,
+): Promise<void> {
+  const error = await compare(store, visit, source, keep).catch((reason) => {
     if (!(reason instanceof Refusal)) throw reason;
     return reason;
   });
@@ -147,7 +161,12 @@ async function syncBothSides(store: Stores, visit: SourceVisit, source: Source):
 }
 
 /** Answers what keeps both sides apart, if anything does. */
-async function compare(store: Stores, visit: SourceVisit, source: Source): Promise<string | null> {
+async function compare(
+  store: Stores,
+  visit: SourceVisit,
+  source: Source,
+  keep?: Kept,
+): Promise<string | null> {
   const skill = await skillOf(store.database, visit.workspaceId, visit.skillId);
   const isNewer = skill.version !== source.synced_version;
   const place = await folderOf(store, source, visit, isNewer);
@@ -155,16 +174,40 @@ async function compare(store: Stores, visit: SourceVisit, source: Source): Promi
   const differs = fingerprint(place.entries) !== fingerprint(earlier);
   if (differs && !place.entries.length)
     return `The folder ${source.path} is gone from the repository. Trellane has kept the skill.`;
-  if (differs && !isNewer) await importFolder(store, visit, place, skill);
-  else if (isNewer && !differs) await publishFolder(store, visit, place, skill);
-  else if (isNewer) {
-    const theirs = await readFolder(place.repository, source.path, place.entries);
-    const { instructions, files } = theirs;
-    const ours = folderFiles(skill, source.path);
-    if (!sameFiles(ours, { ...files, 'SKILL.md': instructions })) return CONFLICT;
-    await follow(store, visit, skill, { ...source, head: place.head ?? null });
+  if (!differs && !isNewer) return null;
+  const changed = differs && isNewer ? await changedSide(place, skill, earlier) : undefined;
+  switch (changed === 'both' ? keep : (changed ?? (isNewer ? 'trellane' : 'github'))) {
+    case 'trellane':
+      await publishFolder(store, visit, place, skill);
+      return null;
+    case 'github':
+      await importFolder(store, visit, place, skill);
+      return null;
+    case 'neither':
+      await follow(store, visit, skill, { ...source, head: place.head ?? null });
+      return null;
+    case undefined:
+      return CONFLICT;
   }
-  return null;
+}
+
+/** Where the texts are others than when both sides were the same; how their lines end does not count. */
+async function changedSide(
+  { source, repository, entries }: Folder,
+  skill: CurrentSkill,
+  earlier: readonly StoredFile[],
+): Promise<Kept | 'neither' | 'both'> {
+  const textsOf = async (present: readonly StoredFile[]) => {
+    const { instructions, files } = await readFolder(repository, source.path, present);
+    return { ...files, 'SKILL.md': instructions };
+  };
+  const ours = folderFiles(skill, source.path);
+  const theirs = await textsOf(entries);
+  if (sameFiles(ours, theirs)) return 'neither';
+  if (!earlier.length) return 'both';
+  const before = await textsOf(earlier);
+  if (sameFiles(theirs, before)) return 'trellane';
+  return sameFiles(ours, before) ? 'github' : 'both';
 }
 
 interface Folder {
@@ -204,10 +247,6 @@ const notReached = (repository: { owner: string; name: string }) =>
 
 const fingerprint = (entries: Folder['entries']) =>
   entries.map(({ path, sha, mode }) => `${mode} ${sha} ${path}`).join('\n');
-
-const sameFiles = (one: Record<string, string>, other: Record<string, string>) =>
-  Object.keys(one).length === Object.keys(other).length &&
-  Object.entries(one).every(([path, text]) => other[path] === text);
 
 async function publishFolder(
   store: Stores,

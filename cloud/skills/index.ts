@@ -1,6 +1,12 @@
 export { installSkill, updateInstalledSkills } from './catalog.ts';
 export { readFiles, readParameters, type SkillContent } from './content.ts';
-export { connectSource, sourceOf, syncOwnSources, syncSource } from './github-source.ts';
+export {
+  connectSource,
+  isInConflict,
+  sourceOf,
+  syncOwnSources,
+  syncSource,
+} from './github-source.ts';
 export { inspectSkills } from './inspection.ts';
 export { skillPage } from './page.ts';
 export {

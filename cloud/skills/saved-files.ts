@@ -8,6 +8,7 @@ import {
   type RepositoryStore,
 } from '../repositories/index.ts';
 import type { SkillContent } from './content.ts';
+import { withOneDescription } from './head.ts';
 import { changeSkills } from './packages.ts';
 import { currentSkills } from './records.ts';
 import { contentOf, siteSkill } from './uses.ts';
@@ -56,7 +57,7 @@ export async function saveSkillFiles(
     changes.push(
       newVersion({
         skill,
-        content: withFiles(before, edited),
+        content: withOneDescription(before, withFiles(before, edited)),
         changeNote: message.slice(0, 1000),
         userId,
         following: use ? [use] : [],

@@ -295,7 +295,8 @@ test('one run looks at the website, and what it proposes keeps the skill’s set
   expect(recentTasks.map(({ title }) => title)).toEqual(['Name the holidays', 'Opening hours']);
 });
 
-test('a folder on GitHub and a website’s skill follow each other', async () => {
+/** A skill of the shop with a folder on GitHub, and somebody's copy of that repository. */
+async function skillOnGitHub(folder: string) {
   const { changeNote, suggestedCadence, siteId: _, ...content } = texts;
   const skill = await createSkill(
     { database: cloud.database, gitFolder },
@@ -304,7 +305,7 @@ test('a folder on GitHub and a website’s skill follow each other', async () =>
     { ...content, capabilities: [], suggested_cadence: suggestedCadence },
   );
   await attach(skill, shop);
-  const path = '.claude/skills/opening-hours';
+  const path = `.claude/skills/${folder}`;
   const connection = { revision: 0, repository: 'robin/skills', branch: 'main', path };
   await owner.ask(skillRequests.connectSource, {
     org,
@@ -332,8 +333,13 @@ test('a folder on GitHub and a website’s skill follow each other', async () =>
     return (await owner.ask(skillRequests.source, { org, skill })).source;
   };
   const skillText = (text: string) =>
-    `---\nname: opening-hours\ndescription: Compares hours.\n---\n\n${text}`;
+    `---\nname: ${folder}\ndescription: Compares hours.\n---\n\n${text}`;
+  return { skill, path, copy, git, write, push, sync, skillText };
+}
 
+test('a folder on GitHub and a website’s skill follow each other', async () => {
+  const { skill, path, copy, git, write, push, sync, skillText } =
+    await skillOnGitHub('opening-hours');
   write('SKILL.md', skillText('# Pushed\n'));
   push();
   expect(await sync()).toMatchObject({ error: null, synced_version: 2 });
@@ -356,18 +362,51 @@ test('a folder on GitHub and a website’s skill follow each other', async () =>
     git('push', '-q', 'origin', 'HEAD:main');
   }
   expect(await sync()).toMatchObject({ error: null, synced_version: 2 });
+});
 
-  const edit = { ...texts, siteId: shop, instructions: skillText('# Here\n') };
-  await owner.ask(skillRequests.publish, { org, skill, body: { ...edit, expectedVersion: 2 } });
-  write('SKILL.md', skillText('# There\n'));
-  push();
-  expect((await sync())?.error).toMatch(/changed here and on GitHub/);
-  expect((await readable(shop, skill)).text).toContain('# Pushed');
-  git('fetch', '-q');
-  expect(git('show', `origin/main:${path}/SKILL.md`).toString()).toContain('# There');
+test('a skill that was changed here and on GitHub comes together again', async () => {
+  const { skill, path, git, write, push, sync, skillText } = await skillOnGitHub('holidays');
+  let version = 1;
+  const publish = (changes: object) => {
+    const description = 'Compares hours.';
+    const body = { ...texts, siteId: shop, description, ...changes, expectedVersion: version++ };
+    return owner.ask(skillRequests.publish, { org, skill, body });
+  };
+  const onGitHub = () => {
+    git('pull', '-q', '--no-rebase', 'origin', 'main');
+    return git('show', `HEAD:${path}/SKILL.md`).toString();
+  };
+  const changeBoth = async (ours: string, theirs: string) => {
+    await publish({ instructions: skillText(ours) });
+    write('SKILL.md', skillText(theirs));
+    push();
+    return sync();
+  };
+  const keep = async (side: 'trellane' | 'github') => {
+    const { revision = 0 } = (await sync()) ?? {};
+    await owner.ask(skillRequests.syncSource, { org, skill, body: { revision, keep: side } });
+    const { text } = await readable(shop, skill);
+    expect(onGitHub()).toBe(text);
+    return text;
+  };
 
-  write('SKILL.md', skillText('# Here\n'));
+  expect((await changeBoth('# Here\n', '# There\n'))?.error).toMatch(/changed here and on GitHub/);
+  expect((await readable(shop, skill)).text).not.toContain('# Here');
+  expect(onGitHub()).toContain('# There');
+  expect(await keep('trellane')).toContain('# Here');
+
+  expect(await changeBoth('# Here again\n', '# There again\n')).toMatchObject({
+    in_conflict: true,
+  });
+  expect(await keep('github')).toContain('# There again');
+  version += 1;
+
+  // How lines end is no change.
+  const same = await changeBoth('# Same\n', '# Same');
+  expect(same).toMatchObject({ error: null, synced_version: version });
+  write('SKILL.md', skillText('# Same').replaceAll('\n', '\r\n'));
   push();
-  expect(await sync()).toMatchObject({ error: null, synced_version: 3 });
-  expect((await readable(shop, skill)).text).toContain('# Here');
+  await publish({ instructions: skillText('# Same\n'), description: 'Finds hours.' });
+  expect(await sync()).toMatchObject({ error: null, synced_version: version });
+  expect(onGitHub()).toContain('description: Finds hours.');
 });

@@ -3,6 +3,7 @@ import type { Database, Row } from '../database/index.ts';
 import { changedElsewhere } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
 import { checkContent, type SkillContent } from './content.ts';
+import { withOneDescription } from './head.ts';
 import { changeSkills, type SkillPackage, type SkillUse } from './packages.ts';
 import type { CurrentSkill } from './records.ts';
 
@@ -46,7 +47,8 @@ export async function publishSkill(
   author: SkillAuthor,
   version: Omit<NewVersion, 'userId'>,
 ): Promise<void> {
-  const change = newVersion({ ...version, userId: author.userId });
+  const content = withOneDescription(version.skill, version.content);
+  const change = newVersion({ ...version, content, userId: author.userId });
   const message = `${version.content.name}: ${version.changeNote}`;
   await changeSkills(store, authorOf(author, message), change);
 }

@@ -438,6 +438,8 @@ export default {
   projectSchedules40: 'Runs once at the chosen time.',
   projectSchedules41:
     'Leave the first run empty to start after one interval. Daily and weekly repeat after 24 or 168 hours; monthly advances one calendar month.',
+  skillKeepOurs: "Keep Trellane's",
+  skillKeepGitHubs: "Keep GitHub's",
   scheduleSkillDisabled: 'No run while this skill is disabled for the website',
   scheduleWebsiteDisabled: 'No run while this website is disabled',
   scheduleIntervals:

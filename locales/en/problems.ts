@@ -167,6 +167,8 @@ export default {
   chooseInterval: 'Choose an interval of 1 to 8760 whole hours.',
   agentFirst: 'Set up this agent and choose who runs it first.',
   runNotApproved: 'This run was left out: its Action was not approved.',
+  runDisabled: 'This run was left out: its skill was disabled for this website.',
+  runPassed: 'The time of this run has passed. Choose a later one.',
   tooManyInvitations: 'You have sent 50 invitations within an hour. Send the next one later.',
   innerAddress:
     'This address lies in a private network, where Trellane calls nobody. Whoever runs the service can allow it with TRELLANE_PRIVATE_ADDRESSES.',
@@ -196,7 +198,7 @@ export default {
   skillIsLink: '{path} is a link or another repository. A skill’s folder holds texts only.',
   skillIsNoText: '{path} is not a text. A skill’s folder holds texts only.',
   skillConflict:
-    'This skill was changed here and on GitHub. Both versions are kept: bring them together on one side, save the same text on the other, and sync again.',
+    'This skill was changed here and on GitHub. Choose which text goes on. The other one stays among the earlier versions.',
   skillOfSite: 'Only a website’s own skill can be edited in a GitHub folder.',
   skillFolder: 'Choose a folder inside the repository, such as .claude/skills/my-skill.',
   repositoryChoose: 'Choose a repository.',

@@ -458,6 +458,8 @@ export default {
   projectSchedules40: 'Запускається один раз у вибраний час.',
   projectSchedules41:
     'Залиште перший запуск порожнім, щоб почати через один інтервал. Щодня та щотижня означають 24 або 168 годин; щомісяця — наступний календарний місяць.',
+  skillKeepOurs: 'Залишити текст із Trellane',
+  skillKeepGitHubs: 'Залишити текст із GitHub',
   scheduleSkillDisabled: 'Запусків немає, доки навичку вимкнено для цього сайту',
   scheduleWebsiteDisabled: 'Запусків немає, доки цей сайт вимкнено',
   scheduleIntervals:

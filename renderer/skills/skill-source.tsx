@@ -17,7 +17,7 @@ import {
   Switch,
   TextField,
 } from '../kit/index.ts';
-import { ownedCopy, useLocale } from '../language/index.ts';
+import { ownedCopy, useLocale, useT } from '../language/index.ts';
 import { useDraft, useOperation } from '../window/index.ts';
 
 type SkillSourceProps = { orgId: string; skill: WorkflowSkill; onChanged: () => void };
@@ -49,9 +49,9 @@ export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
       setRepositories(undefined);
       await refresh();
     });
-  const sync = ({ revision }: SkillSourceLink, autoSync?: boolean) =>
+  const sync = ({ revision }: SkillSourceLink, wish: SyncWish = {}) =>
     run(async () => {
-      const body = { revision, ...(autoSync !== undefined && { autoSync }) };
+      const body = { revision, ...wish };
       await ask(skillRequests.syncSource, { ...place, body });
       await refresh();
     });
@@ -69,7 +69,7 @@ export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
           source={value.source}
           version={skill.version}
           disabled={isLocked}
-          onSync={(autoSync) => value.source && sync(value.source, autoSync)}
+          onSync={(wish) => value.source && sync(value.source, wish)}
         />
       ) : repositories ? (
         <ConnectForm
@@ -102,16 +102,19 @@ const folderOf = (name: string) =>
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')}`;
 
+type SyncWish = { autoSync?: boolean; keep?: 'trellane' | 'github' };
+
 type ConnectedProps = {
   source: SkillSourceLink;
   /** The skill's newest one. */
   version: number;
   disabled: boolean;
-  onSync: (autoSync?: boolean) => void;
+  onSync: (wish?: SyncWish) => void;
 };
 
 function Connected({ source, version, disabled, onSync }: ConnectedProps) {
   const { repository, branch, path, error, synced_version, checked_at, head, auto_sync } = source;
+  const t = useT();
   const switchId = useId();
   const gitHub = useAccountConnections().connection?.gitHub;
   const address = ['tree', branch, ...path.split('/')].map(encodeURIComponent).join('/');
@@ -138,6 +141,20 @@ function Connected({ source, version, disabled, onSync }: ConnectedProps) {
         {checked_at && ` · ${ownedCopy('Checked')} ${formatDateTime(checked_at)}`}
       </p>
       <Failure text={error} />
+      {source.in_conflict && (
+        <div className="flex flex-wrap gap-2">
+          <Button
+            variant="outline"
+            disabled={disabled}
+            onClick={() => onSync({ keep: 'trellane' })}
+          >
+            {t('actions.skillKeepOurs')}
+          </Button>
+          <Button variant="outline" disabled={disabled} onClick={() => onSync({ keep: 'github' })}>
+            {t('actions.skillKeepGitHubs')}
+          </Button>
+        </div>
+      )}
       {head && (
         <p className="text-muted">
           {ownedCopy('GitHub commit')} <code>{head.slice(0, 12)}</code>
@@ -148,7 +165,12 @@ function Connected({ source, version, disabled, onSync }: ConnectedProps) {
           {ownedCopy('Sync now')}
         </Button>
         <div className="flex items-center gap-2">
-          <Switch id={switchId} checked={auto_sync} disabled={disabled} onCheckedChange={onSync} />
+          <Switch
+            id={switchId}
+            checked={auto_sync}
+            disabled={disabled}
+            onCheckedChange={(autoSync) => onSync({ autoSync })}
+          />
           <Label htmlFor={switchId}>{ownedCopy('Sync automatically')}</Label>
         </div>
       </div>

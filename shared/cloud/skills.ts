@@ -167,6 +167,8 @@ const skillSourceLink = z.object({
   checked_at: time.nullable(),
   head: z.string().nullable(),
   auto_sync: z.boolean(),
+  /** Changed on both sides: a person has to choose one. */
+  in_conflict: z.boolean(),
 });
 export type SkillSourceLink = z.infer<typeof skillSourceLink>;
 
@@ -236,6 +238,11 @@ export const skillRequests = {
     }),
   }),
   syncSource: request('POST', '/api/workspaces/{org}/workflow/skills/{skill}/source/sync', {
-    body: z.strictObject({ revision, autoSync: z.boolean().optional() }),
+    body: z.strictObject({
+      revision,
+      autoSync: z.boolean().optional(),
+      /** The side whose text goes on, where both were changed. */
+      keep: z.enum(['trellane', 'github']).optional(),
+    }),
   }),
 };
