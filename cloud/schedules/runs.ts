@@ -46,7 +46,7 @@ async function orderWork(open: Database, schedule: Schedule, paths: ReadonlySet<
     return begun ? task_id : undefined;
   }
   if (!skill_id) return;
-  const source = await skillSource(open, { siteId: site_id, skillId: skill_id });
+  const source = await skillSource(open, { siteId: site_id, skillId: skill_id, isScheduled: true });
   const title = source.skill?.name ?? '';
   const order = { ...worker, workspaceId: workspace_id, siteId: site_id, title, source };
   return kind === 'skill' ? assess(open, order) : carryOut(open, order);

@@ -4,6 +4,7 @@ import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
+import { sourceOf } from './github-source.ts';
 import { skillRecord, visibleSkills } from './records.ts';
 import { skillSchedulesOf } from './skill-schedules.ts';
 
@@ -19,6 +20,7 @@ export async function skillPage(
   const skill = skills.find(({ id }) => id === skillId);
   if (!skill) throw notFound('skill');
   const schedules = await skillSchedulesOf(database, access.workspaceId, skillId);
+  const synced = (await sourceOf(database, skillId))?.synced_version;
   const only = siteId ?? skill.site_id;
   const own = sites.find(({ id }) => id === only);
   const releases = await database
@@ -51,6 +53,7 @@ export async function skillPage(
         name,
         runs_live: execute !== false && !stagingRoute(delivery?.mode),
         only_seen: !atLeast(access.toSite(website), 'operate'),
+        ...(synced && { synced_version: synced }),
       };
       if (!use) return [{ ...site, revision: 0 }];
       const { site_id: _site, skill_id: _skill, last_save: _save, ...settings } = use;

@@ -16,6 +16,7 @@ import {
 import { hashOf } from '../../shared/hash.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { updateInstalledSkills } from './catalog.ts';
+import { skillSource } from './source.ts';
 import { createSkill } from './versions.ts';
 
 const gitFolder = mkdtempSync(join(tmpdir(), 'git-'));
@@ -393,6 +394,14 @@ test('a skill that was changed here and on GitHub comes together again', async (
   expect((await changeBoth('# Here\n', '# There\n'))?.error).toMatch(/changed here and on GitHub/);
   expect((await readable(shop, skill)).text).not.toContain('# Here');
   expect(onGitHub()).toContain('# There');
+
+  // Somebody tries the text that is not on GitHub yet, and schedules go on with the one that is.
+  await attach(skill, shop, settings(1, { version: 2 }));
+  const runs = [false, true].map(async (isScheduled) => {
+    const place = { siteId: shop, skillId: skill, isScheduled };
+    return (await skillSource(cloud.database, place)).skill?.version;
+  });
+  expect(await Promise.all(runs)).toEqual([2, 1]);
   expect(await keep('trellane')).toContain('# Here');
 
   expect(await changeBoth('# Here again\n', '# There again\n')).toMatchObject({

@@ -6,16 +6,21 @@ import { notFound, Refusal } from '../http/refusal.ts';
 /**
  * A skill as an Action is made from it: with everything that it says now, so that a later version or setting changes
  * no work that has begun. A website that uses the skill has its own version and settings for it, and refuses the work
- * while it has disabled the skill.
+ * while it has disabled the skill. A schedule runs what was last synced with the skill's folder on GitHub, if it has one.
  */
 export async function skillSource(
   database: Database,
-  { siteId, skillId }: { siteId: string; skillId: string },
+  { siteId, skillId, isScheduled }: { siteId: string; skillId: string; isScheduled?: boolean },
 ): Promise<ActionSource> {
   const skill = await database
     .selectFrom('skills')
     .leftJoin('site_skills', (join) =>
       join.onRef('site_skills.skill_id', '=', 'skills.id').on('site_skills.site_id', '=', siteId),
+    )
+    .leftJoin('skill_sources', (join) =>
+      join
+        .onRef('skill_sources.skill_id', '=', 'skills.id')
+        .on(({ lit }) => lit(isScheduled === true)),
     )
     .innerJoin('skill_versions', (join) =>
       join
@@ -24,7 +29,7 @@ export async function skillSource(
           version(
             'skill_versions.version',
             '=',
-            version.fn.coalesce('site_skills.skill_version', 'skills.version'),
+            version.fn.coalesce('synced_version', 'site_skills.skill_version', 'skills.version'),
           ),
         ),
     )

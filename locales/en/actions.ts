@@ -29,7 +29,7 @@ export default {
   SkillLibraryInstructions: 'Instructions',
   SkillLibraryExpectedOutput: 'Expected output',
   SkillLibraryEvidenceBackedProposedTasksForA:
-    'Evidence-backed proposed tasks for a connected WordPress website. Each task includes priority, risks and acceptance criteria. Approved tasks wait for website execution to be enabled.',
+    'Evidence-backed proposed tasks for a connected WordPress website. Each task includes priority, risks and acceptance criteria. They wait for your approval unless Auto-run is on for the website.',
   SkillLibraryVerification: 'Verification',
   SkillLibraryTheExecutionAgentRunsSeparateQA:
     'The execution agent runs separate QA before your review. Only you can complete a task.',
@@ -75,7 +75,7 @@ export default {
   SkillPageRecentTasksAndRuns: 'Recent tasks and runs',
   SkillPageNoRunsHaveBeenRequestedFor: 'No runs have been requested for this skill yet.',
   SkillPageEachWebsiteKeepsItsOwnParameters:
-    'Each website keeps its own parameters and extra context. Brightfen skills receive shared updates while preserving that context; custom skills keep their selected version. Running a skill creates tasks; approved tasks wait until website execution is on.',
+    'Each website keeps its own parameters and extra context. Brightfen skills receive shared updates while preserving that context; custom skills keep their selected version. Running a skill creates tasks; they wait for your approval unless Auto-run is on for the website.',
   SkillPageAttachToAllCurrentWebsites: 'Attach to all current websites',
   SkillPageNextDue: 'Next due',
   SkillPageWaitsForAssignedDesktop: '· waits for assigned desktop',
@@ -438,6 +438,8 @@ export default {
   projectSchedules40: 'Runs once at the chosen time.',
   projectSchedules41:
     'Leave the first run empty to start after one interval. Daily and weekly repeat after 24 or 168 hours; monthly advances one calendar month.',
+  skillRunsSynced: 'Schedules run version {version}, the last one synced with GitHub.',
+  skillRunsPinned: 'Schedules run version {version}, which is pinned here.',
   skillKeepOurs: "Keep Trellane's",
   skillKeepGitHubs: "Keep GitHub's",
   scheduleSkillDisabled: 'No run while this skill is disabled for the website',

@@ -139,6 +139,7 @@ export function SkillPage(props: SkillPageProps) {
                   <WebsiteRow
                     key={site.id}
                     site={site}
+                    isShared={Boolean(skill.package_version)}
                     disabled={!canManage || site.only_seen || !(skill.active || skill.site_id)}
                     onConfigure={() => setConfigured(site.id)}
                   />
@@ -183,12 +184,23 @@ function kindOf({ site_id, package_version }: WorkflowSkill) {
   return package_version ? 'actions.SkillPageBrightfenSkill' : 'actions.SkillPageWorkspaceSkill';
 }
 
-type WebsiteRowProps = { site: SiteSkillBinding; disabled: boolean; onConfigure: () => void };
+type WebsiteRowProps = {
+  site: SiteSkillBinding;
+  /** Every website has its newest version. */
+  isShared: boolean;
+  disabled: boolean;
+  onConfigure: () => void;
+};
 
-function WebsiteRow({ site, disabled, onConfigure }: WebsiteRowProps) {
+function WebsiteRow({ site, isShared, disabled, onConfigure }: WebsiteRowProps) {
   const t = useT();
   const isAttached = site.revision > 0;
   const isScheduled = site.schedule_status === 'active';
+  const scheduled = site.synced_version
+    ? t('actions.skillRunsSynced', { version: site.synced_version })
+    : site.skill_version &&
+      !isShared &&
+      t('actions.skillRunsPinned', { version: site.skill_version });
   return (
     <li>
       <div className="min-w-0">
@@ -203,6 +215,7 @@ function WebsiteRow({ site, disabled, onConfigure }: WebsiteRowProps) {
             site.cadence === 'custom' &&
             t('common.SkillPageTemplate52', { value1: String(site.interval_hours) })}
         </p>
+        {scheduled && <p className="text-muted text-small">{scheduled}</p>}
         {isScheduled && site.next_due && !site.schedule_error && (
           <p className="text-muted text-small">
             {t('actions.SkillPageNextDue')} {formatDateTime(site.next_due)}{' '}

@@ -64,6 +64,8 @@ const siteSkillBinding = z.object({
   name: z.string(),
   revision,
   skill_version: version.optional(),
+  /** What its schedules run, where the skill has a folder on GitHub. */
+  synced_version: version.optional(),
   enabled: z.boolean().optional(),
   parameters: skillParameters.optional(),
   extra_context: z.string().optional(),
