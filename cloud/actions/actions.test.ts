@@ -145,6 +145,34 @@ test('work is tried on staging first, and published when a person has seen it', 
   await cloud.database.deleteFrom('workflow_settings').execute();
 });
 
+test('a retry takes the present route once the staging website is not the website’s any more', async () => {
+  const settle = (mode: string) =>
+    cloud.database
+      .insertInto('workflow_settings')
+      .values({
+        site_id: site,
+        revision: 1,
+        delivery: JSON.stringify({ mode, stagingSiteId: staging, instructions: '' }),
+      })
+      .onConflict((conflict) =>
+        conflict
+          .column('site_id')
+          .doUpdateSet(({ ref }) => ({ delivery: ref('excluded.delivery') })),
+      )
+      .execute();
+  await settle('staging');
+  await decide('approve');
+  await report(await claimed(), { summary: 'Updated' });
+  const checks = [{ name: 'Form', passed: false, evidence: 'It sends nothing.' }];
+  await report(await claimed(), { summary: 'Broken', checks });
+  await settle('production');
+  await decide('retry');
+  const work = await claim();
+  expect(work).toMatchObject({ phase: 'execute', delivery: { stage: 'production' } });
+  expect(work?.delivery?.targetSiteId).toBeUndefined();
+  await cloud.database.deleteFrom('workflow_settings').execute();
+});
+
 test('finished work counts, whatever else its agent has filled in', async () => {
   const unused = { findings: [{ title: '' }], checks: null, disposition: '', question: null };
   await decide('approve');

@@ -171,7 +171,8 @@ async function judge(open: Database, task: Task, outcome: Pick<Report, 'summary'
     return;
   }
   const status = task.delivery?.stage === 'staging' ? 'review_staging' : 'ready_for_review';
-  const verified = { status, outcome, live: null } as const;
+  const isLive = status === 'ready_for_review' && { open_changes: [] };
+  const verified = { status, outcome, live: null, ...isLive } as const;
   await changeTask(open, task, verified, { kind: 'verified', note: outcome.summary });
 }
 

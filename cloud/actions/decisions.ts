@@ -4,6 +4,7 @@ import {
   type ActionFields,
   type ActionStatus,
   EDITABLE_STATUSES,
+  stagingRoute,
 } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { type Database, transaction } from '../database/index.ts';
@@ -11,9 +12,11 @@ import type { Store } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
 import { changesTo } from './approval.ts';
+import { takeBack } from './branches/index.ts';
 import { computersOf, hasModel } from './computers.ts';
 import { firstPhase, sourcePathsOf } from './route.ts';
-import { changeTask, lockedTask, type Task, taskOf } from './tasks.ts';
+import { publishWork } from './source.ts';
+import { changeTask, lockedTask, settingOf, type Task, taskOf } from './tasks.ts';
 
 interface Decision extends Partial<ActionFields> {
   action: ActionDecision;
@@ -27,7 +30,7 @@ interface Decision extends Partial<ActionFields> {
 const ALLOWED: Record<ActionDecision, readonly ActionStatus[]> = {
   approve: ['needs_approval', 'backlog'],
   backlog: ['needs_approval', 'queued'],
-  decline: ['needs_approval', 'queued', 'backlog'],
+  decline: ['needs_approval', 'queued', 'backlog', 'review_staging'],
   update: [...EDITABLE_STATUSES, 'review_staging', 'ready_for_review'],
   retry: ['backlog', 'waiting_for_user'],
   publish: ['review_staging'],
@@ -35,51 +38,75 @@ const ALLOWED: Record<ActionDecision, readonly ActionStatus[]> = {
 };
 
 export async function decide(store: Store, taskId: string, userId: string, decision: Decision) {
-  const { site_id } = await taskOf(store.database, taskId);
-  const paths = ['approve', 'retry'].includes(decision.action)
-    ? await sourcePathsOf(store, site_id)
-    : new Set<string>();
-  return transaction(store.database, async (open) => {
+  const { action } = decision;
+  const before = await taskOf(store.database, taskId);
+  demandDecidable(before, decision);
+  const isBegun = action === 'approve' || action === 'retry';
+  const paths = isBegun ? await sourcePathsOf(store, before.site_id) : new Set<string>();
+  // What it has changed there would wait for a review that never comes.
+  const isMoving = isBegun && (await hasLostStaging(store.database, before));
+  if (isMoving) await takeBackQuietly(store, before, userId);
+  const published = action === 'publish' ? await publishWork(store, before, userId) : undefined;
+  const decided = await transaction(store.database, async (open) => {
     const task = await lockedTask(open, taskId);
-    const { action, revision } = decision;
-    if (task.revision !== revision) throw changedElsewhere('Action');
-    const stopped = task.error !== null && (action === 'retry' || action === 'update');
-    if (!stopped && !ALLOWED[action].includes(task.status))
-      throw new Refusal(409, 'This Action has moved on. Reload it and decide again.');
+    demandDecidable(task, decision);
     switch (action) {
       case 'approve':
       case 'retry': {
         const assigned = { ...task, ...(await usableAi(open, task, userId, decision.selection)) };
-        if (!isUnderWay(task))
-          return queue(open, assigned, userId, { kind: action, sourcePaths: paths });
+        const isAstray = await hasLostStaging(open, task);
+        if (!isUnderWay(task) || isAstray) {
+          const begun = isAstray ? { ...assigned, delivery: null } : assigned;
+          return queue(open, begun, userId, { kind: action, sourcePaths: paths });
+        }
         const { selection } = assigned;
         return changeTask(open, task, { ...queuedFor(userId), selection }, { kind: action });
       }
       case 'backlog':
         return changeTask(open, task, { ...PUT_ASIDE, status: 'backlog' }, { kind: 'backlog' });
       case 'decline':
-        return changeTask(open, task, { ...PUT_ASIDE, status: 'declined' }, { kind: 'decline' });
+        return changeTask(open, task, declined(task), { kind: 'decline' });
       case 'update':
         return edit(open, task, decision);
       case 'publish': {
-        const { targetSiteId: _, ...delivery } = task.delivery ?? { mode: 'staging' };
-        return changeTask(
-          open,
-          task,
-          {
-            ...waitingFor(userId),
-            status: 'in_progress',
-            phase: 'execute',
-            delivery: { ...delivery, stage: 'production' },
-          },
-          { kind: 'publish' },
-        );
+        const { changes, note } = published ?? {};
+        const underWay = { ...waitingFor(userId), status: 'in_progress' } as const;
+        const event = { kind: 'publish', ...(note && { note }) };
+        return changeTask(open, task, { ...underWay, ...changes }, event);
       }
       case 'complete':
         return changeTask(open, task, { status: 'complete' }, { kind: 'complete' });
     }
   });
+  if (action === 'decline') await takeBackQuietly(store, decided, userId);
+  return decided;
 }
+
+function demandDecidable(task: Task, { action, revision }: Decision) {
+  if (task.revision !== revision) throw changedElsewhere('Action');
+  const stopped = task.error !== null && (action === 'retry' || action === 'update');
+  if (!stopped && !ALLOWED[action].includes(task.status))
+    throw new Refusal(409, 'This Action has moved on. Reload it and decide again.');
+}
+
+/** Whoever takes it up again has it done anew. The staging website shows what was tried there until somebody puts it back. */
+function declined({ delivery, outcome, live }: Task): Partial<Task> {
+  const siteId = delivery?.stage === 'staging' && outcome && delivery.targetSiteId;
+  return {
+    ...PUT_ASIDE,
+    status: 'declined',
+    queued_at: null,
+    ...(siteId && !live && { live: { state: 'all', siteId, at: new Date().toISOString() } }),
+  };
+}
+
+/** Nobody has to be able to change the repository to decide so. */
+const takeBackQuietly = async (store: Store, task: Task, userId: string) => {
+  if (!task.delivery?.artifact || task.open_changes?.length === 0) return;
+  await takeBack(store, task, userId).catch((error) => {
+    if (!(error instanceof Refusal)) throw error;
+  });
+};
 
 /** Approves an Action, which then waits for the first computer of the person who wants it done. */
 export const queue = async (
@@ -102,6 +129,13 @@ export const queue = async (
 /** Some of its order was done and counts, so that it goes on there. Another order has not been queued yet. */
 const isUnderWay = ({ phase, queued_at, outcome, delivery }: Task) =>
   phase === 'generate' || (queued_at !== null && Boolean(outcome || delivery?.artifact));
+
+/** It was being tried on a website that is not this one's staging website any more: it begins anew on the present route. */
+async function hasLostStaging(open: Database, { site_id, delivery }: Task): Promise<boolean> {
+  if (delivery?.stage !== 'staging') return false;
+  const { mode, stagingSiteId } = (await settingOf(open, site_id)).delivery;
+  return !stagingRoute(mode) || (delivery.targetSiteId ?? null) !== stagingSiteId;
+}
 
 /** Why an earlier attempt has stopped is no news any more. */
 const PUT_ASIDE = { waiting: false, error: null } as const;
@@ -137,6 +171,8 @@ async function edit(open: Database, task: Task, { chatId, ...given }: Decision) 
   if (isChanged) changes.revision = task.revision + 1;
   if ((isOrder && task.status !== 'backlog') || reopened)
     Object.assign(changes, { status: 'needs_approval', waiting: false });
+  // What it had changed was taken back.
+  if (task.status === 'declined' && !task.open_changes?.length) changes.delivery = null;
   if (chatId) changes.discussion = await discussionIn(open, task, chatId);
   return changeTask(open, task, changes, { kind: 'update' });
 }

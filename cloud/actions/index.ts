@@ -7,6 +7,7 @@ export {
   isDelivered,
   liveAttempt,
 } from './attempts.ts';
+export { isHeldBy, type OpenChange } from './branches/index.ts';
 export {
   type Computer,
   computersOf,
@@ -23,7 +24,7 @@ export { assess, carryOut, repeat, withdrawRuns } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { sourcePathsOf } from './route.ts';
 export { setExecution } from './settings.ts';
-export { acceptPrepared, reviewedSource } from './source.ts';
+export { acceptPrepared, newestDelivery, reviewedSource } from './source.ts';
 export {
   CONVERSATION_SOURCE,
   changeTask,

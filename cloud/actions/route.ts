@@ -1,6 +1,6 @@
 import { isSafeSourcePath, stagingRoute } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
-import { type Store, sourceOfWebsite } from '../github/index.ts';
+import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
 import { settingOf, type Task } from './tasks.ts';
 
 /**
@@ -31,7 +31,13 @@ export async function firstPhase(
 /** The files of a website's repository that Actions may change. Read before a transaction, which waits for no file. */
 export async function sourcePathsOf(store: Store, siteId: string): Promise<ReadonlySet<string>> {
   const source = await sourceOfWebsite(store, siteId);
-  const head = await source?.repository.headOf(source.branch);
-  const files = (head && (await source?.repository.filesAt(head))) || [];
+  if (!source) return new Set();
+  const { repository, branch } = source;
+  const { delivery } = await settingOf(store.database, siteId);
+  const { staging } = await branchesOf(store.database, siteId);
+  const head =
+    (stagingRoute(delivery.mode) && (await repository.headOf(staging))) ||
+    (await repository.headOf(branch));
+  const files = head ? await repository.filesAt(head) : [];
   return new Set(files.map(({ path }) => path).filter(isSafeSourcePath));
 }

@@ -1,9 +1,23 @@
 import { isSafeSourcePath, readableText } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
-import { type Repository, type Store, type StoredFile, websiteSource } from '../github/index.ts';
+import {
+  branchesOf,
+  type Repository,
+  type Store,
+  type StoredFile,
+  sourceOfWebsite,
+  websiteSource,
+} from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { type Attempt, endAttempt } from './attempts.ts';
-import { changeTask, taskOf } from './tasks.ts';
+import {
+  commitForReview,
+  movedElsewhere,
+  type OpenChange,
+  publish,
+  reviewedHead,
+} from './branches/index.ts';
+import { changeTask, type Task, taskOf } from './tasks.ts';
 
 const MOST_BYTES = 256_000;
 /** What an attempt prepares in a folder of its own; a bound working copy compares every file. */
@@ -13,14 +27,9 @@ const MOST_CHARACTERS = 2_000_000;
 /** The text files of the website's repository, as the attempt's changes are made of and compared with. */
 export async function reviewedSource(store: Store, attempt: Attempt) {
   const task = await taskOf(store.database, attempt.task_id);
-  const { name, branch, repository } = await websiteSource(
-    store,
-    task.site_id,
-    attempt.user_id,
-    'write',
-  );
-  const revision = await repository.headOf(branch);
-  if (!revision) throw new Refusal(409, 'The website’s repository holds no source yet.');
+  const { name, repository, revision, former } = await (isTriedFirst(task)
+    ? reviewedHead
+    : liveHead)(store, task, attempt.user_id);
   const isLocal = task.delivery?.mode.startsWith('local-') ?? false;
   const eligible = (await repository.filesAt(revision)).filter(
     ({ path, size }) => isSafeSourcePath(path) && size <= MOST_BYTES,
@@ -37,7 +46,17 @@ export async function reviewedSource(store: Store, attempt: Attempt) {
     .set({ source })
     .where('id', '=', attempt.id)
     .execute();
-  return { files, repository: name, revision };
+  return { files, repository: name, revision, ...(isLocal && former && { former }) };
+}
+
+/** Its change waits on the staging branch until somebody publishes it. */
+const isTriedFirst = ({ delivery }: Task) => delivery?.stage === 'staging';
+
+async function liveHead(store: Store, { site_id }: Task, userId: string) {
+  const { name, branch, repository } = await websiteSource(store, site_id, userId, 'write');
+  const revision = await repository.headOf(branch, 'now');
+  if (!revision) throw new Refusal(409, 'The website’s repository holds no source yet.');
+  return { name, repository, revision, former: undefined };
 }
 
 async function textsOf(repository: Repository, files: readonly StoredFile[]) {
@@ -65,35 +84,23 @@ export async function acceptPrepared(
     throw new Refusal(413, 'The prepared files are too large together.');
   const { database } = store;
   const task = await taskOf(database, attempt.task_id);
-  const { name, branch, repository } = await websiteSource(
+  const change = { message: task.title, files };
+  const place = { siteId: task.site_id, userId: attempt.user_id, source };
+  const { name, repository, commit } = await (isTriedFirst(task) ? commitForReview : commitLive)(
     store,
-    task.site_id,
-    attempt.user_id,
-    'write',
+    place,
+    change,
   );
-  if (name !== source.repository)
-    throw new Refusal(409, 'The website’s repository was changed meanwhile. Retry this Action.');
-  const author = await database
-    .selectFrom('users')
-    .select(['id', 'name', 'email'])
-    .where('id', '=', attempt.user_id)
-    .executeTakeFirstOrThrow();
-  const commit = await repository.commit({
-    branch,
-    parent: source.revision,
-    message: task.title,
-    author,
-    files,
-  });
   const earlier = task.delivery?.artifact;
   const changed = new Set(
     [...files, ...(earlier?.repository === name ? earlier.files : [])].map(({ path }) => path),
   );
-  const delivered = (await repository.filesAt(commit)).filter(({ path }) => changed.has(path));
-  const artifact = {
-    repository: name,
-    revision: commit,
-    files: await textsOf(repository, delivered),
+  const artifact = await artifactAt({ name, repository }, commit, changed);
+  const made: OpenChange = {
+    from: source.revision,
+    to: commit,
+    at: new Date().toISOString(),
+    on: [isTriedFirst(task) ? 'staging' : 'production'],
   };
   await transaction(database, async (open) => {
     const held = await endAttempt(open, attempt, true);
@@ -104,8 +111,87 @@ export async function acceptPrepared(
         phase: 'execute',
         waiting: true,
         delivery: { ...(held.delivery ?? { mode: 'production', stage: 'production' }), artifact },
+        open_changes: [...(held.open_changes ?? []), made],
       },
       { kind: 'prepared', note: `Commit ${commit.slice(0, 10)}` },
     );
   });
+}
+
+async function commitLive(
+  store: Store,
+  { siteId, userId, source }: Parameters<typeof commitForReview>[1],
+  change: Parameters<typeof commitForReview>[2],
+) {
+  const { name, branch, repository } = await websiteSource(store, siteId, userId, 'write');
+  if (name !== source.repository) throw movedElsewhere();
+  const author = await store.database
+    .selectFrom('users')
+    .select(['id', 'name', 'email'])
+    .where('id', '=', userId)
+    .executeTakeFirstOrThrow();
+  const commit = await repository.commit({ ...change, branch, parent: source.revision, author });
+  return { name, repository, commit };
+}
+
+/** The prepared files as a commit holds them. */
+async function artifactAt(
+  { name, repository }: { name: string; repository: Repository },
+  revision: string,
+  paths: ReadonlySet<string>,
+) {
+  const files = (await repository.filesAt(revision)).filter(({ path }) => paths.has(path));
+  return { repository: name, revision, files: await textsOf(repository, files) };
+}
+
+/** Publishes what an Action has changed on the staging branch, and answers how it goes on. */
+export async function publishWork(
+  store: Store,
+  task: Task,
+  userId: string,
+): Promise<{ changes: Partial<Task>; note?: string }> {
+  const { delivery: tried } = task;
+  const { targetSiteId: _, artifact, ...route } = tried ?? { mode: 'staging' };
+  const live = { ...route, stage: 'production' } as const;
+  if (!artifact) return { changes: { phase: 'execute', delivery: live } };
+  const end = await publish(store, task, userId);
+  if (end.kind === 'anew') {
+    const delivery = { ...(tried ?? live), artifact: undefined };
+    return { changes: { phase: 'prepare', delivery, open_changes: [] }, note: end.reason };
+  }
+  const { repository } = await websiteSource(store, task.site_id, userId);
+  const paths = new Set([...artifact.files.map(({ path }) => path), ...end.paths]);
+  const source = { name: artifact.repository, repository };
+  const published = await artifactAt(source, end.revision, paths);
+  const delivery = { ...live, artifact: published };
+  return { changes: { phase: 'execute', delivery, open_changes: [] } };
+}
+
+/**
+ * Gives an attempt that brings files to a website what their branch holds now. Others may have changed the same ones since
+ * they were prepared, and would be undone.
+ */
+export async function newestDelivery(
+  store: Store,
+  { task_id, phase }: Pick<Attempt, 'task_id' | 'phase'>,
+): Promise<Task['delivery']> {
+  const task = await taskOf(store.database, task_id);
+  const { delivery } = task;
+  if (phase !== 'execute' || !delivery?.artifact) return delivery;
+  const bound = await sourceOfWebsite(store, task.site_id);
+  if (bound?.name !== delivery.artifact.repository) return delivery;
+  const { staging } = await branchesOf(store.database, task.site_id);
+  const { repository, branch } = bound;
+  const head =
+    (isTriedFirst(task) && (await repository.headOf(staging, 'now'))) ||
+    (await repository.headOf(branch, 'now'));
+  if (!head) return delivery;
+  const paths = new Set(delivery.artifact.files.map(({ path }) => path));
+  const newest = { ...delivery, artifact: await artifactAt(bound, head, paths) };
+  await store.database
+    .updateTable('tasks')
+    .set({ delivery: JSON.stringify(newest) })
+    .where('id', '=', task.id)
+    .execute();
+  return newest;
 }

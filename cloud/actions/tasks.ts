@@ -145,6 +145,15 @@ export async function lockedTask(open: Database, id: string): Promise<Task> {
   return task;
 }
 
+const JSON_COLUMNS = [
+  'selection',
+  'delivery',
+  'outcome',
+  'live',
+  'discussion',
+  'open_changes',
+] as const;
+
 /** Changes the Action and tells its history what was before. */
 export async function changeTask(
   open: Database,
@@ -154,9 +163,7 @@ export async function changeTask(
 ): Promise<Task> {
   const changed = { ...task, ...changes };
   const { source: _source, ...columns } = changes;
-  const json = (['selection', 'delivery', 'outcome', 'live', 'discussion'] as const).filter(
-    (name) => name in columns,
-  );
+  const json = JSON_COLUMNS.filter((name) => name in columns);
   await open
     .updateTable('tasks')
     .set({

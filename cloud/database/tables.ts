@@ -35,6 +35,7 @@ import type {
 import type { HostingProvider } from '../../shared/hosting-providers.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
+import type { OpenChange } from '../actions/index.ts';
 import type { Progress } from '../copies/index.ts';
 import type { StudyDocument } from '../study/index.ts';
 import type { KnownReply } from '../workspace/known-replies.ts';
@@ -376,6 +377,7 @@ export interface Tables {
     outcome: Json<WorkflowTask['outcome'] | null>;
     live: Json<WorkflowTask['live'] | null>;
     discussion: Json<WorkflowTask['discussion'] | null>;
+    open_changes: Json<OpenChange[] | null>;
     waiting: Generated<boolean>;
     user_id: string | null;
     device_id: string | null;

@@ -3,7 +3,14 @@ export { branchesOf, saveBranches } from './branches.ts';
 export { createGitHub } from './github.ts';
 export { type Keeping, missingFolders } from './kept/index.ts';
 export { fullName, repositoryNamed } from './names.ts';
-export { type Change, isOrdinary, type Repository, type StoredFile } from './repository.ts';
+export {
+  type Change,
+  isMovedOn,
+  isOrdinary,
+  type Move,
+  type Repository,
+  type StoredFile,
+} from './repository.ts';
 export { websiteSourceProxy } from './source-proxy.ts';
 export { rememberAccess } from './verified-access.ts';
 export type { Way } from './way.ts';

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { Refusal } from '../http/refusal.ts';
 import { git, gitWith } from './git.ts';
+import { type Joined, join, type Merge, recordTree } from './merging.ts';
 
 export interface StoredFile {
   path: string;
@@ -22,10 +23,24 @@ export interface Change {
   removed?: readonly string[];
 }
 
+/** A branch that gets another newest commit. */
+export interface Move {
+  branch: string;
+  /** Its newest one now; nothing where the branch is new. */
+  from: string | undefined;
+  to: string;
+}
+
+/** What is newest at this very moment, and for merging also all that it has grown from. */
+export type Need = 'now' | 'history';
+
 /** What a repository holds, wherever it lies. */
 export interface Repository {
-  /** The newest commit of a branch; nothing while there is none. */
-  headOf(branch: string): Promise<string | undefined>;
+  /**
+   * The newest commit of a branch; nothing while there is none. What came a moment ago may count as the newest, unless that
+   * matters.
+   */
+  headOf(branch: string, need?: Need): Promise<string | undefined>;
   /**
    * All that a commit holds, also links and other repositories; or what it holds below a path. Nothing of one that is
    * gone.
@@ -42,6 +57,29 @@ export interface Repository {
    * Called again: answers the one that is there.
    */
   commit(change: Change): Promise<string>;
+  /** The same without a branch that moves. */
+  prepare(change: Omit<Change, 'branch'>): Promise<string>;
+  /** Joins two states of the files, for `record` to make a commit of. */
+  join(merge: Merge): Promise<Joined>;
+  /** Makes a commit of such a state. No branch has it yet. */
+  record(change: {
+    tree: string;
+    parents: readonly string[];
+    message: string;
+    author: Change['author'];
+  }): Promise<string>;
+  /** Moves branches, all of them or none. Refused when one of them has moved on. */
+  move(author: Change['author'], moves: readonly Move[]): Promise<void>;
+  /** Whether a commit is a part of what has led to another one. */
+  holds(commit: string, earlier: string): Promise<boolean>;
+  /** The files that differ between two commits. */
+  changedBetween(one: string, other: string): Promise<string[]>;
+  /** By their paths, the Git ids of all that the commits of one which another one lacks have made of files. */
+  madeSince(commit: string, other: string): Promise<Record<string, string[]>>;
+  /** The commit that another one, which may be named by its first letters, was made on. */
+  parentOf(commit: string): Promise<{ commit: string; parent: string } | undefined>;
+  /** Where the histories of two commits part. */
+  partingOf(one: string, other: string): Promise<string | undefined>;
 }
 
 interface Found {
@@ -53,17 +91,19 @@ interface Found {
 /** Where the folder's branches come from, unless they are only here. */
 export interface Origin {
   /** Makes the folder, and brings the branch up to date. */
-  bring(branch: string): Promise<void>;
+  bring(branch: string, need?: Need): Promise<void>;
   /** Has a commit there that is no branch's newest any more. Answers false where nobody has it, as after a forced push. */
   bringCommit(commit: string): Promise<boolean>;
   /** By whom a commit is made there. */
   nameOf(author: Change['author']): Promise<Pick<Change['author'], 'name' | 'email'>>;
-  /** Moves the branch there. Fails with a refusal when it may not. */
-  send(change: Change, commit: string): Promise<void>;
+  /** Moves the branches there, all or none. Fails with a refusal when it may not. */
+  send(author: Change['author'], moves: readonly Move[]): Promise<void>;
 }
 
 const MOST_MATCHES = 100;
 const NOTHING = '0'.repeat(40);
+/** As Git tells of a file that differs between two commits. */
+const RAW_CHANGE = /:\d+ \d+ (\w{40}) (\w{40}) \w\0([^\0]*)\0/g;
 
 export const isOrdinary = ({ mode }: StoredFile) => mode.startsWith('100');
 
@@ -79,8 +119,8 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
   const workOf = async (commit: string) =>
     (await git(folder, 'cat-file', 'commit', commit)).replace(/^(author|committer) .*\n/gm, '');
 
-  async function headOf(branch: string) {
-    await origin?.bring(branch);
+  async function headOf(branch: string, need?: Need) {
+    await origin?.bring(branch, need);
     return localHead(branch);
   }
 
@@ -94,6 +134,36 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
   }
 
   const filesAt = async (commit: string) => (await entriesAt(commit)).filter(isOrdinary);
+
+  async function prepare(change: Omit<Change, 'branch'>): Promise<string> {
+    const { parent, author } = change;
+    const modes = new Map(
+      parent ? (await filesAt(parent)).map(({ path, mode }) => [path, mode]) : [],
+    );
+    const name = (await origin?.nameOf(author)) ?? author;
+    const aside = `refs/prepared/${randomUUID()}`;
+    try {
+      await gitWith(folder, importOf(change, { aside, name, modes }), 'fast-import');
+      return (await git(folder, 'rev-parse', '--verify', aside)).trim();
+    } catch {
+      throw movedOn();
+    } finally {
+      // Git keeps a commit without a branch for two weeks.
+      await git(folder, 'update-ref', '-d', aside).catch(() => {});
+    }
+  }
+
+  /** The branches move when all is there, and stay where they are if anything fails. */
+  async function move(author: Change['author'], moves: readonly Move[]) {
+    await origin?.send(author, moves);
+    const order = moves.map(
+      ({ branch, from = NOTHING, to }) => `update refs/heads/${branch} ${to} ${from}\n`,
+    );
+    await gitWith(folder, order.join(''), 'update-ref', '--stdin').catch(() => {
+      // What has come from there meanwhile holds these commits, too.
+      if (!origin) throw movedOn();
+    });
+  }
 
   return {
     headOf,
@@ -134,42 +204,65 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
       };
     },
 
+    prepare,
+    move,
+
     async commit(change) {
       const { branch, parent, author } = change;
-      const modes = new Map(
-        parent ? (await filesAt(parent)).map(({ path, mode }) => [path, mode]) : [],
-      );
-      const name = (await origin?.nameOf(author)) ?? author;
-      // Prepared aside: the branch moves when all is there, and stays where it is if anything fails.
-      const aside = `refs/prepared/${randomUUID()}`;
-      const commit = await gitWith(folder, importOf(change, { aside, name, modes }), 'fast-import')
-        .then(() => git(folder, 'rev-parse', '--verify', aside))
-        .catch(() => {
-          throw movedOn();
-        });
+      const commit = await prepare(change);
       try {
-        await origin?.send(change, commit.trim());
-        const move = ['update-ref', `refs/heads/${branch}`, commit.trim(), parent ?? NOTHING];
-        await git(folder, ...move).catch(() => {
-          // What has come from there meanwhile holds this commit, too.
-          if (!origin) throw movedOn();
-        });
+        await move(author, [{ branch, from: parent, to: commit }]);
       } catch (error) {
         // Whoever has not heard that it was saved says it again.
         const there = isMovedOn(error) && (await headOf(branch));
-        if (there && (await workOf(there)) === (await workOf(commit.trim()))) return there;
+        if (there && (await workOf(there)) === (await workOf(commit))) return there;
         throw error;
-      } finally {
-        await git(folder, 'update-ref', '-d', aside);
       }
-      return commit.trim();
+      return commit;
     },
+
+    join: (merge) => join(folder, merge),
+
+    record: async ({ author, ...change }) =>
+      recordTree(folder, { ...change, name: (await origin?.nameOf(author)) ?? author }),
+
+    holds: (commit, earlier) =>
+      git(folder, 'merge-base', '--is-ancestor', earlier, commit).then(
+        () => true,
+        () => false,
+      ),
+
+    async changedBetween(one, other) {
+      const order = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', one, other];
+      return (await git(folder, ...order)).split('\0').filter(Boolean);
+    },
+
+    async madeSince(commit, other) {
+      const order = ['log', '--format=', '--raw', '-m', '--no-renames', '--no-abbrev', '-z'];
+      const listed = await git(folder, ...order, `${other}..${commit}`);
+      const made: Record<string, string[]> = {};
+      for (const [, before = '', after = '', path = ''] of listed.matchAll(RAW_CHANGE))
+        made[path] = [...new Set([...(made[path] ?? []), before, after])];
+      return made;
+    },
+
+    async parentOf(commit) {
+      const order = ['rev-list', '--parents', '--max-count=1', commit, '--'];
+      const [full, parent] = (await git(folder, ...order).catch(() => '')).trim().split(' ');
+      return full && parent ? { commit: full, parent } : undefined;
+    },
+
+    partingOf: (one, other) =>
+      git(folder, 'merge-base', one, other).then(
+        (commit) => commit.trim(),
+        () => undefined,
+      ),
   };
 }
 
 const MOVED_ON = 'This repository has newer changes. Try again with its newest version.';
 export const movedOn = () => new Refusal(409, MOVED_ON);
-const isMovedOn = (error: unknown) => error instanceof Refusal && error.message === MOVED_ON;
+export const isMovedOn = (error: unknown) => error instanceof Refusal && error.message === MOVED_ON;
 
 interface Aside {
   aside: string;
@@ -179,7 +272,7 @@ interface Aside {
 }
 
 /** A change in the words of Git's own import. */
-function importOf(change: Change, { aside, name, modes }: Aside): Buffer {
+function importOf(change: Omit<Change, 'branch'>, { aside, name, modes }: Aside): Buffer {
   const { parent, message, at = new Date(), files, removed = [] } = change;
   const seconds = Math.floor(at.getTime() / 1000);
   const who = `${plain(name.name)} <${plain(name.email)}> ${seconds} +0000`;

@@ -19,11 +19,14 @@ export interface WebsiteSource {
   repository: Repository;
 }
 
+/** The repository of a website's source, with the branch that is live: the saved one, and else the repository's own. */
 export const boundRepository = (database: Database, siteId: string) =>
   database
-    .selectFrom('website_repositories')
-    .selectAll()
-    .where('site_id', '=', siteId)
+    .selectFrom('website_repositories as bound')
+    .leftJoin('workflow_branches as saved', 'saved.site_id', 'bound.site_id')
+    .select(['bound.site_id', 'owner', 'name', 'github_id'])
+    .select(({ fn }) => fn.coalesce('saved.production', 'branch').as('branch'))
+    .where('bound.site_id', '=', siteId)
     .executeTakeFirst();
 
 /** The GitHub account that a person has connected. */
@@ -66,7 +69,9 @@ export async function reachedSource(
   const bound = await boundRepository(store.database, siteId);
   if (!bound) throw new Refusal(409, REPOSITORY_NEEDED, 'website_repository_required');
   const reached = await store.github.reach(userId, bound);
-  if (reached) return reached;
+  // GitHub may just have told another name of its branch.
+  const { branch } = (await boundRepository(store.database, siteId)) ?? bound;
+  if (reached) return { ...reached, branch };
   await gitHubLogin(store, userId);
   throw new Refusal(403, NO_ACCESS);
 }
@@ -93,6 +98,13 @@ export async function bindReached(
 ): Promise<string> {
   const { owner, name, github_id } = reached;
   const bound = { owner, name, github_id, branch };
+  const former = await boundRepository(database, siteId);
+  if (former && fullName(former) !== fullName(reached))
+    await database
+      .updateTable('workflow_branches')
+      .set({ production: branch })
+      .where('site_id', '=', siteId)
+      .execute();
   await database
     .insertInto('website_repositories')
     .values({ site_id: siteId, ...bound })

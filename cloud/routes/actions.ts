@@ -10,9 +10,11 @@ import {
   endLapsedAttempts,
   failAttempt,
   isDelivered,
+  isHeldBy,
   listedTasks,
   liveAttempt,
   liveNow,
+  newestDelivery,
   noteComputer,
   readInputs,
   readToolDefinitions,
@@ -86,6 +88,7 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       .execute();
     const live = await liveNow(services, task);
     const waited = await waitsFor(database, task, user.id);
+    const heldBy = await isHeldBy(database, task);
     return {
       task: {
         ...taskRecord(task),
@@ -94,6 +97,7 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       ...(chat && { chat: chatRecord(chat) }),
       ...(website && { website }),
       ...(waited && { waitsFor: waited }),
+      ...(heldBy && { heldBy }),
       events,
     };
   }),
@@ -158,7 +162,21 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const workable = (await visibleSites(database, access, 'operate')).filter(
       (id) => !closed.has(id),
     );
-    return { task: await claim(request, { ...owner, workable, claim: body }) };
+    const task = await claim(request, { ...owner, workable, claim: body });
+    if (!task) return { task };
+    const attempt = await liveAttempt(database, {
+      taskId: String(task.id),
+      userId: user.id,
+      attempt: task.attempt,
+    });
+    try {
+      const delivery = await newestDelivery(request, attempt);
+      return { task: { ...task, ...(delivery && { delivery }) } };
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      await failAttempt(database, attempt, { error: error.message, canceled: false });
+      return { task: null };
+    }
   }),
 
   syncSkillSources: inWorkspace('see', async (request) => {

@@ -306,7 +306,8 @@ export default {
   branchesDescription:
     "Both branches are in this website's one repository. Saving updates the website's instructions. It doesn't create, rename or publish a branch.",
   branchesStaging: 'Staging branch',
-  branchesStagingNote: 'Used by the workflows that go through staging.',
+  branchesStagingNote:
+    'Used by the workflows that go through staging. A change waits there until you publish it.',
   branchesProduction: 'Production branch',
   branchesCancel: 'Cancel',
   branchesSave: 'Save',
@@ -493,6 +494,9 @@ export default {
   livePart: 'Work on {website} stopped before it was finished: {time}. Part of it may be live.',
   liveAll:
     'By its agent’s report this work is live on {website}. It has not passed its checks yet.',
+  liveDeclined: '{website} still shows this declined work, until somebody puts it back there.',
+  heldBy:
+    'What this Action changed is still on the branch {branch}: other work builds on it, or it could not be taken back there yet.',
   liveRunning:
     'A website command of that attempt still runs. Nothing else changes the website until it has ended.',
   livePuttingBack: 'Putting back …',

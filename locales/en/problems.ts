@@ -132,6 +132,17 @@ export default {
   attemptStopped: 'Stopped at your request. This task is preserved in Backlog.',
   workerFull:
     'The worker takes no more messages for this attempt. Your words are still in the field.',
+  sameLinesInReview:
+    '{names} changed the same lines and still waits for review. Publish or decline that first.',
+  sameBranches:
+    'Staging and production have the same branch, {branch}. Give staging a branch of its own in the website’s publishing settings, then try again.',
+  branchesConflict:
+    'The branches {staging} and {production} have changed the same lines of {file}. Merge {main} into {other} in the repository, then try again.',
+  foreignLines:
+    'Commits of the branch {staging} that {production} lacks have changed the same lines. Bring them to {main} in the repository, then publish this Action.',
+  sameLinesMeanwhile: 'Somebody has changed the same lines of {file} meanwhile. Retry this Action.',
+  stoodOnDeclined: 'It stood on {names}, which was declined. It is prepared anew without that.',
+  stoodOnFormer: '{branch} has changed the same lines meanwhile. It is prepared anew on them.',
   actionMoved: 'This Action has moved on. Reload it and decide again.',
   actionQueued: 'This Action is already queued or in progress.',
   noSourceYet: 'The website’s repository holds no source yet.',

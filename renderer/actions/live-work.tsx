@@ -22,7 +22,7 @@ export function LiveWork({ task }: { task: ListedAction }) {
   return (
     <Alert role="note">
       <AlertDescription className="wrap-anywhere flex flex-col gap-1">
-        <LiveSentence live={live} />
+        <LiveSentence task={task} live={live} />
         {failure && <p className="text-warn">{t('actions.liveDown', { failure })}</p>}
         {running && <p>{t(puttingBack ? 'actions.livePuttingBack' : 'actions.liveRunning')}</p>}
         {backup && <WayBack backup={backup} />}
@@ -31,9 +31,13 @@ export function LiveWork({ task }: { task: ListedAction }) {
   );
 }
 
-export function LiveSentence({ live: { state, siteId, at } }: { live: Live }) {
+type LiveSentenceProps = { task: Pick<ListedAction, 'status' | 'site_id'>; live: Live };
+
+export function LiveSentence({ task, live: { state, siteId, at } }: LiveSentenceProps) {
   const t = useT();
   const { data } = useWorkspace();
   const website = data.sites.find(({ id }) => id === siteId)?.name ?? '';
-  return <p>{t(STATES[state], { website, time: formatDateTime(at) })}</p>;
+  const isLeftOnStaging = task.status === 'declined' && siteId !== task.site_id;
+  const text = isLeftOnStaging && state !== 'nothing' ? 'actions.liveDeclined' : STATES[state];
+  return <p>{t(text, { website, time: formatDateTime(at) })}</p>;
 }

@@ -80,12 +80,16 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
       const answer = await remote.reload();
       kept.discard();
       discussion.dropProposal();
+      // Where it could not be published as it was, its history says why.
+      const reason = action === 'publish' && answer?.events.at(-1)?.details.note;
       setNotice(
-        text(
-          action === 'update' && answer?.task.status === 'needs_approval'
-            ? 'actions.TaskPageChangesSavedReadyForYourApproval'
-            : 'actions.TaskPageTaskUpdated',
-        ),
+        reason
+          ? errorText(reason)
+          : text(
+              action === 'update' && answer?.task.status === 'needs_approval'
+                ? 'actions.TaskPageChangesSavedReadyForYourApproval'
+                : 'actions.TaskPageTaskUpdated',
+            ),
       );
     } catch (reason) {
       setFailure((reason as Error).message);
@@ -200,6 +204,13 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
             {notice || '\u00a0'}
           </p>
           <LiveWork task={task} />
+          {remote.value?.heldBy && (
+            <Alert role="note">
+              <AlertDescription>
+                {text('actions.heldBy', { branch: remote.value.heldBy })}
+              </AlertDescription>
+            </Alert>
+          )}
           {draft && draft.revision !== task.revision && (
             <Alert>
               <AlertDescription>
@@ -343,7 +354,7 @@ function TaskActions({ task, disabled, onAction, onChat }: TaskActionsProps) {
   const text = useT();
   const { action, label } = nextAction(task);
   const isMain = ['needs_approval', 'review_staging', 'ready_for_review'].includes(task.status);
-  const isOpen = task.status === 'needs_approval' || task.status === 'queued';
+  const isOpen = ['needs_approval', 'queued', 'review_staging'].includes(task.status);
   return (
     <fieldset aria-label={text('actions.TaskPageTaskActions')} className="flex flex-wrap gap-2">
       <Button

@@ -44,7 +44,7 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
         <Failure text={task.error} />
         {live && live.state !== 'nothing' && (
           <div className="text-small text-warn">
-            <LiveSentence live={live} />
+            <LiveSentence task={task} live={live} />
           </div>
         )}
       </div>

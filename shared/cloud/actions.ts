@@ -274,6 +274,8 @@ export const actionRequests = {
       waitsFor: z
         .object({ person: z.string(), isOwn: z.boolean(), computer: z.string().optional() })
         .optional(),
+      /** The branch that still holds what this declined Action has changed. */
+      heldBy: z.string().optional(),
       events: z.array(taskEvent),
     }),
   }),
@@ -389,6 +391,8 @@ export const attemptRequests = {
       files: z.array(preparedFile),
       repository: z.string(),
       revision: objectId,
+      /** By their paths, what Actions have made of files that are reviewed on staging, as Git's ids. */
+      former: z.record(z.string(), z.array(objectId)).optional(),
     }),
   }),
   /** What people have written and the worker has not read. `seal` ends the writing once nothing waits. */

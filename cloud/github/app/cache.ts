@@ -1,11 +1,12 @@
 import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { inTurn } from '../../base/one-at-a-time.ts';
 import { Refusal } from '../../http/refusal.ts';
 import { GIT_ENVIRONMENT, git, prepareFolder } from '../git.ts';
-import { movedOn, type Origin } from '../repository.ts';
+import { movedOn, type Need, type Origin } from '../repository.ts';
 import { NO_ACCESS, READ_ONLY } from '../sentences.ts';
 import type { RepositoryPlace } from '../way.ts';
 import { connectionOf, type GitHubStore, inNameOf } from './accounts.ts';
@@ -53,6 +54,14 @@ const unlock = (folder: string, ...files: string[]) =>
 
 const saidBy = (error: unknown) => String((error as { stderr?: string }).stderr ?? '');
 
+const NEWEST = ['--depth=1'];
+
+/** A copy that has the whole history once goes on having it: to ask for less would throw it away. */
+const depthIn = (folder: string, need?: Need) => {
+  if (!existsSync(join(folder, 'shallow'))) return [];
+  return need === 'history' ? ['--unshallow'] : NEWEST;
+};
+
 /** Copies of what GitHub holds, as far as the service has needed it. */
 export function createCache(store: Caching) {
   const fetched = new Map<string, { at: number; end: Promise<void> }>();
@@ -65,12 +74,18 @@ export function createCache(store: Caching) {
     return place;
   }
 
-  async function fetchBranch(repository: RepositoryPlace, folder: string, branch: string) {
+  async function fetchBranch(
+    repository: RepositoryPlace,
+    folder: string,
+    { branch, need }: { branch: string; need: Need | undefined },
+  ) {
     const place = await present(repository);
     const head = `refs/heads/${branch}`;
     await unlock(folder, 'config', 'shallow', head);
+    const isNew = !existsSync(join(folder, 'HEAD'));
     await prepareFolder(folder);
-    const order = ['fetch', '--quiet', '--depth=1', '--no-tags', '--force', addressOf(place)];
+    const depth = isNew && need !== 'history' ? NEWEST : depthIn(folder, need);
+    const order = ['fetch', '--quiet', ...depth, '--no-tags', '--force', addressOf(place)];
     await gitAt(folder, place.token, LONGEST_FETCH, ...order, `${head}:${head}`).catch((error) => {
       if (!/couldn't find remote ref/.test(saidBy(error))) throw busy();
       return git(folder, 'update-ref', '-d', head);
@@ -86,11 +101,11 @@ export function createCache(store: Caching) {
 
     const keyOf = (branch: string) => `${repository.github_id} ${branch}`;
     const origin: Origin = {
-      async bring(branch) {
+      async bring(branch, need) {
         const key = keyOf(branch);
         const last = fetched.get(key);
-        if (last && Date.now() - last.at < FRESH) return inTime(last.end);
-        const end = alone(repository, () => fetchBranch(repository, folder, branch));
+        if (last && !need && Date.now() - last.at < FRESH) return inTime(last.end);
+        const end = alone(repository, () => fetchBranch(repository, folder, { branch, need }));
         const entry = { at: Number.POSITIVE_INFINITY, end };
         fetched.set(key, entry);
         end.then(
@@ -109,10 +124,11 @@ export function createCache(store: Caching) {
         );
         if (isHere) return true;
         const place = await present(repository);
-        const order = ['fetch', '--quiet', '--depth=1', '--no-tags', addressOf(place), commit];
         const end = alone(repository, async () => {
           await unlock(folder, 'config', 'shallow');
+          const depth = existsSync(join(folder, 'HEAD')) ? depthIn(folder) : NEWEST;
           await prepareFolder(folder);
+          const order = ['fetch', '--quiet', ...depth, '--no-tags', addressOf(place), commit];
           await gitAt(folder, place.token, PATIENCE, ...order);
         });
         // It may have to wait for a large branch.
@@ -133,27 +149,38 @@ export function createCache(store: Caching) {
         return { name, email };
       },
 
-      async send({ author, branch, parent }, commit) {
+      async send(author, moves) {
         const address = addressOf(await present(repository));
-        const head = `refs/heads/${branch}`;
+        const heads = moves.map(({ branch }) => `refs/heads/${branch}`);
         await inNameOf(store, author.id, async (token) => {
-          // It moves only from where the change was made. Nothing is ever overwritten.
-          const lease = `--force-with-lease=${head}:${parent ?? ''}`;
-          const order = ['push', '--porcelain', lease, address, `${commit}:${head}`];
+          // They move only from where the change was made. Nothing is ever overwritten.
+          const leases = moves.map(
+            ({ from = '' }, index) => `--force-with-lease=${heads[index]}:${from}`,
+          );
+          const news = moves.map(({ to }, index) => `${to}:${heads[index]}`);
+          const order = ['push', '--porcelain', '--atomic', ...leases, address, ...news];
           await gitAt(folder, token, LONGEST_PUSH, ...order).catch(async (error) => {
             const refusal = refusalIn(`${(error as { stdout?: string }).stdout}\n${saidBy(error)}`);
             if (refusal) {
               // What was fetched a moment ago may be what is old.
-              fetched.delete(keyOf(branch));
+              for (const { branch } of moves) fetched.delete(keyOf(branch));
               throw refusal;
             }
             if (/Authentication failed|could not read Username/.test(saidBy(error)))
               throw refusedToken();
             // Its answer may have got lost behind a push that was taken.
-            const there = await gitAt(folder, token, PATIENCE, 'ls-remote', address, head).catch(
-              () => undefined,
+            const there = await gitAt(
+              folder,
+              token,
+              PATIENCE,
+              'ls-remote',
+              address,
+              ...heads,
+            ).catch(() => undefined);
+            const isThere = moves.every(({ to }, index) =>
+              there?.stdout.includes(`${to}\t${heads[index]}\n`),
             );
-            if (there?.stdout.startsWith(commit)) return;
+            if (isThere) return;
             throw there ? busy() : new Refusal(503, UNCONFIRMED);
           });
         });

@@ -95,6 +95,9 @@ const pinnedRuntime = ({
 const NO_SOURCE =
   'The preparation found nothing to change in the connected customer repository, so this phase changes no file that the repository holds; they lie in the folder delivery.sourcePlace of the WordPress, and Trellane compares them. If the Action needs such a change, stop and report it. ';
 
+const ON_ITS_BRANCH =
+  'Trellane has committed the change already, and put exactly this Action’s change on the branch of the target: commit, merge and push nothing for it, whatever the website’s documents say. The staging branch also holds other work that is still in review and must not reach production. ';
+
 function policyOf({ task, localSource, localRuntime }: PromptFacts): string {
   switch (task.phase) {
     case 'generate':
@@ -102,7 +105,7 @@ function policyOf({ task, localSource, localRuntime }: PromptFacts): string {
     case 'qa':
       return 'Independently verify the completed task against acceptance criteria using current read-only evidence. Failed or unverified criteria must have passed:false.';
     case 'execute':
-      return `${leavesSource(task) ? NO_SOURCE : ''}Execute only the approved task revision and acceptance criteria. The source skill is context, not permission to perform additional work. Use ssh -F .trellane/ssh-config trellane-site -- '<command>' for the selected website. When reviewed-source.json exists, deploy precisely its files and commit using the configured release instructions; verify their deployed hashes and preserve the rollback checkpoint. Do not edit their content. Report the actual changes; a separate QA phase follows.`;
+      return `${leavesSource(task) ? NO_SOURCE : ''}${task.delivery?.artifact ? ON_ITS_BRANCH : ''}Execute only the approved task revision and acceptance criteria. The source skill is context, not permission to perform additional work. Use ssh -F .trellane/ssh-config trellane-site -- '<command>' for the selected website. When reviewed-source.json exists, deploy precisely its files and commit using the configured release instructions; verify their deployed hashes and preserve the rollback checkpoint. Do not edit their content. Report the actual changes; a separate QA phase follows.`;
     case 'prepare':
       return [
         localSource

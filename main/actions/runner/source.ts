@@ -1,6 +1,6 @@
 import { rm, writeFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { attemptRequests } from '../../../shared/cloud/index.ts';
+import { type AnswerOf, attemptRequests } from '../../../shared/cloud/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import {
@@ -10,6 +10,7 @@ import {
   prepareBoundTaskSource,
   prepareTaskSource,
   type SourceFile,
+  showReviewed,
 } from '../source/index.ts';
 import { type Attempt, LONG_REQUEST } from './attempt.ts';
 import type { LocalActionRuntime } from './prompt.ts';
@@ -43,7 +44,7 @@ export async function layOutSource(attempt: Attempt, folder: string): Promise<Pr
 async function inWorkingCopy(
   attempt: Attempt,
   folder: string,
-  reviewed: Parameters<typeof prepareBoundTaskSource>[2],
+  reviewed: AnswerOf<typeof attemptRequests.readSource>,
 ): Promise<PreparedSource> {
   const { options, task, signal, stage } = attempt;
   const { source, local } = options;
@@ -52,6 +53,13 @@ async function inWorkingCopy(
     throw new Error('Connect this website’s local working copy before preparing changes.');
   const binding = await source(siteId, signal);
   signal.throwIfAborted();
+  if (binding.bound && binding.repository === reviewed.repository && reviewed.former)
+    await showReviewed(
+      binding.path,
+      binding.revision,
+      { ...reviewed, former: reviewed.former },
+      signal,
+    );
   const localSource = await prepareBoundTaskSource(folder, binding, reviewed, signal);
   if (!local)
     throw new Error(

@@ -4,11 +4,13 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { blobId } from '../../../shared/git/index.ts';
 import {
   collectBoundTaskSource,
   collectTaskSource,
   prepareBoundTaskSource,
   prepareTaskSource,
+  showReviewed,
 } from './index.ts';
 
 const { signal } = new AbortController();
@@ -148,6 +150,30 @@ describe('a bound working copy', () => {
     expect(changes).toEqual([
       { path: 'parts/footer.php', content: 'footer' },
       { path: 'style.css', content: 'body { color: red }\n' },
+    ]);
+  });
+
+  test('shows what is in review, and leaves the person’s own work alone', async () => {
+    const shown = ['a.css', 'b.css', 'c.css', 'parts/new.css', 'declined.css'] as const;
+    for (const path of shown.slice(0, 3)) await put(`copy/${path}`, 'live');
+    git('init', '-q', '-b', 'main');
+    git('add', '.');
+    git('commit', '-q', '-m', 'First');
+    await put('copy/b.css', 'mine');
+    await put('copy/c.css', 'declined');
+    await put('copy/declined.css', 'declined');
+    const declined = [blobId(Buffer.from('declined'))];
+    const files = shown.slice(0, 4).map((path) => ({ path, content: `${path} in review` }));
+    const former = { 'c.css': declined, 'declined.css': declined };
+    const copy = join(folder, 'copy');
+    await showReviewed(copy, git('rev-parse', 'HEAD'), { files, former }, signal);
+    const texts = shown.map((path) => readFile(join(copy, path), 'utf8').catch(() => undefined));
+    expect(await Promise.all(texts)).toEqual([
+      'a.css in review',
+      'mine',
+      'c.css in review',
+      'parts/new.css in review',
+      undefined,
     ]);
   });
 

@@ -1,0 +1,111 @@
+import { sql } from 'kysely';
+import type { Database } from '../../database/index.ts';
+import { branchesOf, type Repository } from '../../github/index.ts';
+import type { Task } from '../tasks.ts';
+
+export type BranchRole = 'staging' | 'production';
+
+/** What an Action has committed to the website's repository, and nobody has published or taken back. */
+export interface OpenChange {
+  /** The commit that was reviewed, and the Action's own on top of it. */
+  from: string;
+  to: string;
+  at: string;
+  /** The branches that hold it. */
+  on: BranchRole[];
+}
+
+/** The same beside others'. */
+export interface ActionsChange extends OpenChange {
+  task: Pick<Task, 'id' | 'title' | 'status' | 'delivery'>;
+}
+
+/** Nobody will decide about it any more. */
+export const isDeclined = ({ task }: ActionsChange) => task.status === 'declined';
+
+/** It waits for somebody who looks at the staging website. */
+export const isInReview = ({ task }: ActionsChange) =>
+  task.delivery?.stage === 'staging' && !['declined', 'complete'].includes(task.status);
+
+/** The open changes of all of a website's Actions, oldest first. */
+export async function openChanges(
+  database: Database,
+  siteId: string,
+  { name, repository }: { name: string; repository: Repository },
+): Promise<ActionsChange[]> {
+  const tasks = await database
+    .selectFrom('tasks')
+    .select(['id', 'title', 'status', 'delivery', 'open_changes'])
+    .where('site_id', '=', siteId)
+    .where(sql<boolean>`open_changes is distinct from '[]'`)
+    .execute();
+  const all: ActionsChange[] = [];
+  for (const { open_changes, ...task } of tasks) {
+    if (task.delivery?.artifact?.repository !== name) continue;
+    const changes = open_changes ?? (await formerChanges(database, task.id, repository));
+    if (!open_changes) await save(database, task.id, changes);
+    all.push(...changes.map((change) => ({ ...change, task })));
+  }
+  return all.sort((one, other) => (one.at < other.at ? -1 : 1));
+}
+
+/** Before changes waited on the staging branch, they were committed to production. Their history names the commits. */
+async function formerChanges(
+  database: Database,
+  taskId: string,
+  repository: Repository,
+): Promise<OpenChange[]> {
+  const events = await database
+    .selectFrom('task_events')
+    .select(['details', 'created_at'])
+    .where('task_id', '=', taskId)
+    .where('kind', '=', 'prepared')
+    .orderBy('position')
+    .execute();
+  const changes: OpenChange[] = [];
+  for (const { details, created_at } of events) {
+    const [, named] = /^Commit ([0-9a-f]{10})$/.exec(details.note ?? '') ?? [];
+    const made = named && (await repository.parentOf(named));
+    if (made)
+      changes.push({
+        from: made.parent,
+        to: made.commit,
+        at: created_at.toISOString(),
+        on: ['staging', 'production'],
+      });
+  }
+  return changes;
+}
+
+/** Notes on which branches the changes are now. */
+export async function saveOpenChanges(
+  open: Database,
+  before: readonly ActionsChange[],
+  after: readonly ActionsChange[],
+): Promise<void> {
+  for (const id of new Set(before.map(({ task }) => task.id))) {
+    const own = after.filter(({ task, on }) => task.id === id && on.length > 0);
+    await save(
+      open,
+      id,
+      own.map(({ task: _, ...change }) => change),
+    );
+  }
+}
+
+const save = (database: Database, taskId: string, changes: readonly OpenChange[]) =>
+  database
+    .updateTable('tasks')
+    .set({ open_changes: JSON.stringify(changes) })
+    .where('id', '=', taskId)
+    .execute();
+
+/** The branch that still holds what a declined Action has changed: others have built on it, or nobody could take it back yet. */
+export async function isHeldBy(
+  database: Database,
+  { site_id, status, open_changes }: Pick<Task, 'site_id' | 'status' | 'open_changes'>,
+): Promise<string | undefined> {
+  const [role] = open_changes?.flatMap(({ on }) => on) ?? [];
+  if (status !== 'declined' || !role) return;
+  return (await branchesOf(database, site_id))[role];
+}

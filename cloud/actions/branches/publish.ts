@@ -1,0 +1,199 @@
+import type { Move, Store } from '../../github/index.ts';
+import { Refusal } from '../../http/refusal.ts';
+import type { Task } from '../tasks.ts';
+import {
+  type ActionsChange,
+  isDeclined,
+  isInReview,
+  openChanges,
+  saveOpenChanges,
+} from './changes.ts';
+import {
+  demandTwoBranches,
+  nextStaging,
+  onBranches,
+  type Staging,
+  takenOff,
+  titlesOf,
+  type WebsiteBranches,
+  without,
+} from './website-branches.ts';
+
+export type Published =
+  /** Production holds it now, in this commit. These files have changed there. */
+  | { kind: 'published'; revision: string; paths: string[] }
+  /** It left the staging branch, and is to be made once more on what production holds now. */
+  | { kind: 'anew'; reason: string };
+
+/**
+ * Brings what an Action has changed, and nothing else, from the staging branch to production. What others have committed
+ * to either branch stays.
+ */
+export const publish = (
+  store: Store,
+  task: Pick<Task, 'id' | 'site_id' | 'title'>,
+  userId: string,
+): Promise<Published> =>
+  onBranches(store, { siteId: task.site_id, userId }, async (branches) => {
+    demandTwoBranches(branches);
+    const { repository, names, author } = branches;
+    const open = await openChanges(store.database, task.site_id, branches);
+    const isOwn = (change: ActionsChange) => change.task.id === task.id;
+    const staging = await nextStaging(branches, open, (one) => isDeclined(one) && !isOwn(one));
+    const { production } = staging;
+
+    // Production once got everything at once. What nobody has published leaves it now.
+    const isEarly = (one: ActionsChange) =>
+      !isOwn(one) && one.on.includes('production') && (isDeclined(one) || isInReview(one));
+    const early = staging.open.filter(isEarly);
+    const { state: bare, kept } = await takenOff(repository, production, early);
+    const waiting = kept.filter(isInReview);
+    if (waiting.length) throw waitsFor(waiting);
+
+    let state = bare;
+    for (const change of staging.open.filter(isOwn)) {
+      if (change.on.includes('production')) continue;
+      const own = { ours: state, theirs: change.to, base: change.from };
+      const { tree, conflicts } = await repository.join(own);
+      if (conflicts.length)
+        return makeAnew(store, branches, { open, before: staging.before, change, isOwn });
+      state = tree;
+    }
+
+    const changed = state === production ? [] : await repository.changedBetween(production, state);
+    const revision = changed.length
+      ? await repository.record({ tree: state, parents: [production], message: task.title, author })
+      : production;
+    const moves: Move[] = [];
+    if (revision !== production)
+      moves.push({ branch: names.production, from: production, to: revision });
+    const head = await joined(branches, staging, revision);
+    if (head !== staging.before)
+      moves.push({ branch: names.staging, from: staging.before, to: head });
+    if (moves.length) await repository.move(author, moves);
+
+    const left = staging.open
+      .filter((one) => !isOwn(one))
+      .map((one) =>
+        early.includes(one) && !kept.includes(one) ? without(one, 'production') : one,
+      );
+    await saveOpenChanges(store.database, open, left);
+    return { kind: 'published', revision, paths: changed };
+  });
+
+/** Staging has all of it already, and remembers that production does, too. */
+async function joined(
+  { repository, names, author }: WebsiteBranches,
+  { head, production }: Staging,
+  published: string,
+): Promise<string> {
+  if (published === production) return head;
+  const both = { parents: [head, published], author };
+  const message = `Merge ${names.production} into ${names.staging}`;
+  if (await repository.holds(head, production))
+    return repository.record({ ...both, message, tree: head });
+  const { tree, conflicts } = await repository.join({ ours: head, theirs: published });
+  return conflicts.length ? head : repository.record({ ...both, message, tree });
+}
+
+const waitsFor = (changes: readonly ActionsChange[]) =>
+  new Refusal(
+    409,
+    `${titlesOf(changes)} changed the same lines and still waits for review. Publish or decline that first.`,
+  );
+
+interface Conflict extends Pick<Staging, 'before' | 'open'> {
+  /** The one that production can't take as it is. */
+  change: ActionsChange;
+  isOwn: (change: ActionsChange) => boolean;
+}
+
+/** Production lacks the lines that the change stands on, or has changed them since. */
+async function makeAnew(
+  { database }: Store,
+  branches: WebsiteBranches,
+  { open, before, change, isOwn }: Conflict,
+): Promise<Published> {
+  const { repository, names, author } = branches;
+  const others = open.filter((one) => !isOwn(one) && one.on.includes('staging'));
+  const below = [];
+  for (const other of others) if (await standsOn(branches, change, other)) below.push(other);
+  const waiting = below.filter(isInReview);
+  if (waiting.length) throw waitsFor(waiting);
+
+  const isLeaving = (one: ActionsChange) => isOwn(one) || isDeclined(one);
+  const next = await nextStaging(branches, open, isLeaving);
+  const stuck = next.open.filter((one) => isOwn(one) && one.on.includes('staging'));
+  if (stuck.length) {
+    const above = [];
+    for (const other of others)
+      for (const own of stuck) if (await standsOn(branches, other, own)) above.push(other);
+    if (above.length) throw waitsFor(above);
+  }
+  if (stuck.length || (!below.length && (await standsOnForeign(branches, { change, next }))))
+    throw new Refusal(
+      409,
+      `Commits of the branch ${names.staging} that ${names.production} lacks have changed the same lines. Bring them to ${names.production} in the repository, then publish this Action.`,
+    );
+  await repository.move(author, [{ branch: names.staging, from: before, to: next.head }]);
+  await saveOpenChanges(database, open, next.open);
+  return {
+    kind: 'anew',
+    reason: below.length
+      ? `It stood on ${titlesOf(below)}, which was declined. It is prepared anew without that.`
+      : `${names.production} has changed the same lines meanwhile. It is prepared anew on them.`,
+  };
+}
+
+/** Whether the earlier change can't be taken out from under the later one. */
+async function standsOn(
+  { repository }: WebsiteBranches,
+  later: ActionsChange,
+  earlier: ActionsChange,
+): Promise<boolean> {
+  if (!(await repository.holds(later.to, earlier.to))) return false;
+  const apart = { ours: later.to, theirs: earlier.from, base: earlier.to };
+  return (await repository.join(apart)).conflicts.length > 0;
+}
+
+/** Whether people's own commits on the staging branch are what production lacks: they would be there once more. */
+async function standsOnForeign(
+  { repository }: WebsiteBranches,
+  { change, next }: { change: ActionsChange; next: Staging },
+): Promise<boolean> {
+  const base = await repository.partingOf(change.from, next.production);
+  if (!base) return true;
+  const apart = { ours: base, theirs: change.to, base: change.from };
+  const { conflicts } = await repository.join(apart);
+  if (!conflicts.length) return false;
+  const differing = await repository.changedBetween(next.production, next.head);
+  return conflicts.some((path) => differing.includes(path));
+}
+
+/** Takes what a declined Action has changed off the branches. */
+export const takeBack = (store: Store, task: Pick<Task, 'id' | 'site_id'>, userId: string) =>
+  onBranches(
+    store,
+    { siteId: task.site_id, userId },
+    async ({ repository, names, author, name }) => {
+      const open = await openChanges(store.database, task.site_id, { name, repository });
+      const moves: Move[] = [];
+      let left = open;
+      for (const role of ['staging', 'production'] as const) {
+        const own = left.filter((one) => one.task.id === task.id && one.on.includes(role));
+        const head = own.length ? await repository.headOf(names[role], 'history') : undefined;
+        if (!head) continue;
+        const { state, kept } = await takenOff(repository, head, own);
+        left = left.map((one) =>
+          own.includes(one) && !kept.includes(one) ? without(one, role) : one,
+        );
+        if (state === head) continue;
+        const message = `Take back ${titlesOf(own)}`;
+        const to = await repository.record({ tree: state, parents: [head], message, author });
+        moves.push({ branch: names[role], from: head, to });
+      }
+      if (moves.length) await repository.move(author, moves);
+      await saveOpenChanges(store.database, open, left);
+      return left.filter((one) => one.task.id === task.id && one.on.length > 0);
+    },
+  );

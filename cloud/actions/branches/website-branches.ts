@@ -1,0 +1,159 @@
+import { inTurn } from '../../base/one-at-a-time.ts';
+import {
+  branchesOf,
+  isMovedOn,
+  type Repository,
+  type Store,
+  websiteSource,
+} from '../../github/index.ts';
+import { Refusal } from '../../http/refusal.ts';
+import { type ActionsChange, type BranchRole, isDeclined } from './changes.ts';
+
+/** The repository of a website, as one person changes its two branches. */
+export interface WebsiteBranches {
+  /** "owner/name" */
+  name: string;
+  repository: Repository;
+  author: { id: string; name: string; email: string };
+  names: Record<BranchRole, string>;
+}
+
+const TRIES = 3;
+
+/** Works on the branches while nobody else of the service does. Whoever pushes meanwhile has it begin anew. */
+export const onBranches = <Result>(
+  store: Store,
+  { siteId, userId }: { siteId: string; userId: string },
+  work: (branches: WebsiteBranches) => Promise<Result>,
+): Promise<Result> =>
+  inTurn(store.database, `branches of website ${siteId}`, async () => {
+    const { name, repository } = await websiteSource(store, siteId, userId, 'write');
+    const { staging, production } = await branchesOf(store.database, siteId);
+    const author = await store.database
+      .selectFrom('users')
+      .select(['id', 'name', 'email'])
+      .where('id', '=', userId)
+      .executeTakeFirstOrThrow();
+    const branches = { name, repository, author, names: { staging, production } };
+    for (let tries = 1; ; tries++)
+      try {
+        return await work(branches);
+      } catch (error) {
+        if (tries === TRIES || !isMovedOn(error)) throw error;
+      }
+  });
+
+/** Refuses to try changes on the branch that is live. */
+export function demandTwoBranches({ names }: Pick<WebsiteBranches, 'names'>) {
+  if (names.staging === names.production)
+    throw new Refusal(
+      409,
+      `Staging and production have the same branch, ${names.production}. Give staging a branch of its own in the website’s publishing settings, then try again.`,
+    );
+}
+
+export async function productionHead({ repository, names }: WebsiteBranches): Promise<string> {
+  const head = await repository.headOf(names.production, 'history');
+  if (!head) throw new Refusal(409, 'The website’s repository holds no source yet.');
+  return head;
+}
+
+interface TakenOff {
+  /** A commit, or the state of one to come. */
+  state: string;
+  /** What others have built on the same lines. */
+  kept: ActionsChange[];
+}
+
+/** Takes changes out of a state, the newest first. */
+export async function takenOff(
+  repository: Repository,
+  state: string,
+  changes: readonly ActionsChange[],
+): Promise<TakenOff> {
+  const kept: ActionsChange[] = [];
+  let bare = state;
+  for (const change of changes.toReversed()) {
+    const without = { ours: bare, theirs: change.from, base: change.to };
+    const { tree, conflicts } = await repository.join(without);
+    if (conflicts.length) kept.push(change);
+    else bare = tree;
+  }
+  const isSame = bare === state || !(await repository.changedBetween(state, bare)).length;
+  return { state: isSame ? state : bare, kept };
+}
+
+/** The titles of the Actions, each once. */
+export const titlesOf = (changes: readonly ActionsChange[]) =>
+  [...new Set(changes.map(({ task }) => `“${task.title}”`))].join(', ');
+
+export interface Staging {
+  /** Its newest commit; nothing while there is none. */
+  before: string | undefined;
+  /** What it is to be next. */
+  head: string;
+  production: string;
+  /** All open changes, as they lie then. */
+  open: ActionsChange[];
+}
+
+/**
+ * What the staging branch is to hold before anything else happens there: nothing of what was declined, and all that
+ * production holds. The given changes leave it, too.
+ */
+export async function nextStaging(
+  branches: WebsiteBranches,
+  open: readonly ActionsChange[],
+  leaving: (change: ActionsChange) => boolean = (change) =>
+    isDeclined(change) && !change.on.includes('production'),
+): Promise<Staging> {
+  const { repository, names, author } = branches;
+  const production = await productionHead(branches);
+  const before = await repository.headOf(names.staging, 'history');
+  const begun = before ?? production;
+  const wanted = open.filter((change) => change.on.includes('staging') && leaving(change));
+  const { state, kept } = await takenOff(repository, begun, wanted);
+  const gone = new Set(wanted.filter((change) => !kept.includes(change)));
+  const message = `Take back ${titlesOf([...gone])}`;
+  const bare =
+    state === begun
+      ? begun
+      : await repository.record({ tree: state, parents: [begun], message, author });
+  const left = open.map((change) => (gone.has(change) ? without(change, 'staging') : change));
+  return {
+    before,
+    production,
+    open: left,
+    head: await withProduction(branches, bare, { production, open: left }),
+  };
+}
+
+export const without = (change: ActionsChange, role: BranchRole): ActionsChange => ({
+  ...change,
+  on: change.on.filter((one) => one !== role),
+});
+
+/** Brings the newest of production to staging, unless it changes what is in review there: that is seen when it is published. */
+async function withProduction(
+  { repository, names, author }: WebsiteBranches,
+  head: string,
+  { production, open }: Pick<Staging, 'production' | 'open'>,
+): Promise<string> {
+  if (await repository.holds(head, production)) return head;
+  if (await repository.holds(production, head)) return production;
+  const { tree, conflicts } = await repository.join({ ours: head, theirs: production });
+  if (!conflicts.length) {
+    const message = `Merge ${names.production} into ${names.staging}`;
+    return repository.record({ tree, parents: [head, production], message, author });
+  }
+  const base = await repository.partingOf(head, production);
+  const inReview = open.filter(({ on }) => on.includes('staging'));
+  const { state } = await takenOff(repository, head, inReview);
+  const own = base && (await repository.join({ ours: state, theirs: production, base }));
+  if (own && !own.conflicts.length) return head;
+  const [file = ''] = own ? own.conflicts : conflicts;
+  throw new Refusal(
+    409,
+    `The branches ${names.staging} and ${names.production} have changed the same lines of ${file}. Merge ${names.production} into ${names.staging} in the repository, then try again.`,
+  );
+}
