@@ -6,7 +6,7 @@ import { CLAUDE_SUBSCRIPTION } from '../../../../shared/ai-tools.ts';
 import { absoluteRulePath, nativeAllowedTools } from './allowed-tools.ts';
 import { claudeEffortArguments, offersEffort } from './effort.ts';
 import { claudeImageContent } from './input.ts';
-import { claudeActivity, claudeResponseError } from './output.ts';
+import { claudeActivity, claudeReply, claudeResponseError } from './output.ts';
 import { claudeAuthState } from './status.ts';
 import { claudeTokenCounter } from './token-counter.ts';
 
@@ -33,13 +33,30 @@ test('tokens add up over messages, and repeated counts are told once', () => {
   expect(take(end)).toEqual(totals(11, 9, 5));
 });
 
+const delta = (text: string) => ({
+  type: 'stream_event',
+  event: { type: 'content_block_delta', delta: { type: 'text_delta', text } },
+});
+const whole = (text: string) => ({
+  type: 'assistant',
+  message: { content: [{ type: 'text', text }] },
+});
+const LIMIT = 'You’ve hit your weekly limit';
 test.each([
-  [{ result: 'You’ve hit your weekly limit' }, '', /weekly usage limit/],
-  [{ errors: ['429 Too Many Requests'] }, '', /temporarily rate limited/],
-  [{ result: '' }, 'About the Rate-Limit of your server', /temporarily rate limited/],
-  [{ result: 'overloaded' }, 'Hello', /could not complete this response/],
-])('a failure that says %j', (line, streamed, sentence) => {
-  expect(claudeResponseError(line, streamed)).toMatch(sentence);
+  ['its limit as the result', [], { result: LIMIT }, /weekly usage limit/],
+  ['its limit in a message of its own, too', [whole(LIMIT)], { result: LIMIT }, /weekly usage/],
+  ['an error', [], { errors: ['429 Too Many Requests'] }, /temporarily rate limited/],
+  [
+    'what the model wrote of another’s limits',
+    [delta('The shop gets “too many '), delta('requests”. I look'), whole('The shop gets …')],
+    { result: 'The shop gets “too many requests”. I look', errors: ['socket hang up'] },
+    /could not complete this response/,
+  ],
+  ['something else', [delta('Hello')], { result: 'overloaded' }, /could not complete this/],
+])('a failure that ends with %s', (_, lines, end, sentence) => {
+  const reply = claudeReply();
+  for (const line of lines) reply.read(line);
+  expect(claudeResponseError(end, reply.isWritten)).toMatch(sentence);
 });
 
 test('the person’s own hooks are named while they run', () => {

@@ -98,7 +98,7 @@ function runOnce(
     if (usage) onEvent({ type: 'usage', usage });
     if (reply.read(line)) onEvent({ type: 'text', text: reply.whole() });
     if (line.type === 'result' && line.is_error === true)
-      fail(claudeResponseError(line, reply.whole()));
+      fail(claudeResponseError(line, reply.isWritten));
   });
   const child = startProcess(launch, {
     onOutput(piece) {

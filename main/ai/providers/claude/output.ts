@@ -48,18 +48,22 @@ export function claudeReply() {
   let count = 0;
   /** The message that is being written. */
   let open: string | undefined;
+  /** All that the model has written itself. What only comes whole is the tool's own, such as its account of a failure. */
+  let written = '';
   const next = () => {
     count += 1;
     return String(count);
   };
   return {
     whole: reply.whole,
+    isWritten: (text: string) => written.includes(text.trim()),
     /** Answers whether the line has changed the reply. */
     read(line: JsonObject): boolean {
       if (typeof line.parent_tool_use_id === 'string') return false;
       const piece = textDelta(line);
       if (piece !== undefined) {
         open ??= next();
+        written += piece;
         reply.add(open, piece);
         return true;
       }
@@ -121,11 +125,18 @@ const messageText = (line: JsonObject) =>
 const WEEKLY = /hit (your|the) weekly limit|weekly usage limit/i;
 const FOR_NOW = /hit (your|the) (daily|session) limit|rate.?limit|too many requests/i;
 
-/** Why a response failed, out of everything that Claude Code said about it. */
-export function claudeResponseError({ result, errors }: JsonObject, streamed: string): string {
-  const said = [result, ...(Array.isArray(errors) ? errors : []), streamed]
-    .filter((text) => typeof text === 'string')
-    .join('\n');
+/**
+ * Why a response failed, as Claude Code itself says it: the end of a turn may also repeat what the model has written, and
+ * that may be about anybody's limits.
+ */
+export function claudeResponseError(
+  { result, errors }: JsonObject,
+  isWritten: (text: string) => boolean,
+): string {
+  const said = [
+    ...(typeof result === 'string' && !isWritten(result) ? [result] : []),
+    ...(Array.isArray(errors) ? errors : []),
+  ].join('\n');
   if (WEEKLY.test(said))
     return 'Claude Code reached its weekly usage limit. Select another connected provider or retry after it resets.';
   if (FOR_NOW.test(said))

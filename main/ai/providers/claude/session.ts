@@ -182,7 +182,7 @@ export class ClaudeSession implements RetainedSession {
       this.#process.write(userMessage(RUN_AGAIN));
       return;
     }
-    this.#end(turn, failed ? { error: claudeResponseError(line, text) } : {});
+    this.#end(turn, failed ? { error: claudeResponseError(line, this.#words.isWritten) } : {});
   }
 
   #tellUnaskedWords({ isCut }: Pick<BackgroundWords, 'isCut'>) {
