@@ -1,5 +1,4 @@
 import { UNFINISHED } from '../../../shared/cloud/index.ts';
-import { isObject } from '../../../shared/parsed.ts';
 
 /** What an Action's agent is told of its end, in every prompt. */
 export const output =
@@ -19,23 +18,33 @@ export const isUnfinished = ({ disposition }: TaskReport) =>
 
 /** Finds the report at the end of what an agent wrote. Nothing but white space may follow it. */
 export function parseTaskReport(text: string): TaskReport {
-  const bare = text
-    .trim()
-    .replace(/^```(?:json)?\s*/, '')
-    .replace(/\s*```$/, '');
-  const start = /^[ \t]*[{[]/m.exec(bare)?.index;
-  try {
-    const report = start === undefined ? undefined : JSON.parse(bare.slice(start));
-    if (isObject(report) && typeof report.summary === 'string')
-      return report as typeof report & TaskReport;
-  } catch {}
+  const bare = text.trim().replace(/\s*```$/, '');
+  for (const start of objectsIn(bare).reverse())
+    try {
+      const report = JSON.parse(bare.slice(start));
+      if (typeof report.summary === 'string') return report;
+    } catch {}
   throw new Error('Agent did not return a complete structured task report.');
 }
 
-/** What comes before the report, for the people who watch. */
+/** What comes before the report, for the people who watch. It may still be written. */
 export function taskProgressText(text: string): string {
-  const report = /^[ \t]*(?:[{[]|```)/m.exec(text);
-  return report ? text.slice(0, report.index).trimEnd() : text;
+  const report = objectsIn(text).find((start) => lastsToTheEnd(text.slice(start)));
+  const words = report === undefined ? text : text.slice(0, report).trimEnd();
+  return words.replace(/(?:^|\s*\n)[ \t]*```(?:json)?\s*$/, '');
+}
+
+/** Where lines begin with an object: the report, parts of it, and whatever else an agent writes as JSON. */
+const objectsIn = (text: string) => [...text.matchAll(/^[ \t]*\{/gm)].map(({ index }) => index);
+
+/** Whether nothing but a fence follows the object, as far as it is written. */
+function lastsToTheEnd(json: string): boolean {
+  let depth = 0;
+  for (const { 0: sign, index } of json.matchAll(/"(?:[^"\\]|\\.)*(?:"|$)|[{}]/gs)) {
+    if (sign === '{') depth++;
+    if (sign === '}' && --depth === 0) return /^\s*(?:```)?\s*$/.test(json.slice(index + 1));
+  }
+  return true;
 }
 
 /** The report as people read it; a question that nobody sees would wait for ever. */

@@ -421,7 +421,8 @@ test.each([
   [`I looked.\n\n  ${REPORT}`, true],
   [`I looked.\n\`\`\`json\n${REPORT}\n\`\`\``, true],
   [`${REPORT}\nThat is all.`, false],
-  [`[Sic]\n${REPORT}`, false],
+  [`[1/2] Checked.\n\n${REPORT}`, true],
+  [`{"title":"Home"}\n\n{ is a brace.\n${JSON.stringify(JSON.parse(REPORT), null, 2)}`, true],
   ['[{"summary":"a"}]', false],
   ['{"summary":1}', false],
 ])('%s holds a report: %s', (text, holds) => {
@@ -433,4 +434,7 @@ test('people see what comes before the report', () => {
   expect(taskProgressText(`I looked.\n\n${REPORT}`)).toBe('I looked.');
   expect(taskProgressText('```json\n{')).toBe('');
   expect(taskProgressText('I look.\n')).toBe('I look.\n');
+  const words = '[1/2] Checked.\n\n{"title":"}"}\n\nAll is well.';
+  for (const written of ['', '\n\n```json', `\n\n${REPORT.slice(0, 40)}`, `\n\n${REPORT}`])
+    expect(taskProgressText(words + written)).toBe(words);
 });
