@@ -45,14 +45,29 @@ export async function carryOut(open: Database, order: Order & Worker): Promise<s
   return task.id;
 }
 
-/** Has an Action done once more. Nothing happens while it is still on its way. */
+interface Repetition extends Worker {
+  taskId: string;
+  dueAt: Date;
+  sourcePaths: ReadonlySet<string>;
+}
+
+/** Has an Action done once more. Nothing happens where it was still on its way when that was due, also if it has stopped since. */
 export async function repeat(
   open: Database,
-  { taskId, sourcePaths, ...worker }: Worker & { taskId: string; sourcePaths: ReadonlySet<string> },
+  { taskId, dueAt, sourcePaths, ...worker }: Repetition,
 ): Promise<boolean> {
   const task = await lockedTask(open, taskId);
   demandDecided(task, 'This run was left out: its Action was not approved.');
   if (task.waiting || (task.status === 'in_progress' && !task.error)) return false;
+  const endedLater = await open
+    .selectFrom('task_events')
+    .select('id')
+    .where('task_id', '=', taskId)
+    .where('created_at', '>=', dueAt)
+    .where(sql`details->'previous'->>'status'`, '=', 'in_progress')
+    .limit(1)
+    .executeTakeFirst();
+  if (endedLater) return false;
   await queue(open, task, worker.userId, { ...SCHEDULED, sourcePaths });
   await give(open, taskId, worker);
   return true;

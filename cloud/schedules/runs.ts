@@ -8,6 +8,10 @@ import { demandRepositoryAccess } from '../team/handed-over.ts';
 import { runAgent } from '../website-agents/index.ts';
 
 type Schedule = Row<'schedules'>;
+interface Due {
+  dueAt: Date;
+  paths: ReadonlySet<string>;
+}
 
 /** What a run has to know of the website's repository; read before its transaction, which waits for no file. */
 export const pathsFor = async (store: Store, { task_id, site_id }: Schedule) =>
@@ -17,21 +21,17 @@ export const pathsFor = async (store: Store, { task_id, site_id }: Schedule) =>
  * Gives the work of one due time to the schedule's computer, where it waits until that is on. Answers false where the
  * same Action is still on its way.
  */
-export async function run(
-  open: Database,
-  schedule: Schedule,
-  { dueAt, paths }: { dueAt: Date; paths: ReadonlySet<string> },
-) {
-  const task = await orderWork(open, schedule, paths);
+export async function run(open: Database, schedule: Schedule, due: Due) {
+  const task = await orderWork(open, schedule, due);
   if (!task) return false;
   await open
     .insertInto('schedule_runs')
-    .values({ schedule_id: schedule.id, due_at: dueAt, task_id: task })
+    .values({ schedule_id: schedule.id, due_at: due.dueAt, task_id: task })
     .execute();
   return true;
 }
 
-async function orderWork(open: Database, schedule: Schedule, paths: ReadonlySet<string>) {
+async function orderWork(open: Database, schedule: Schedule, { dueAt, paths }: Due) {
   const { kind, workspace_id, site_id, skill_id, task_id, site_agent_id } = schedule;
   const { status } = await open
     .selectFrom('websites')
@@ -42,7 +42,7 @@ async function orderWork(open: Database, schedule: Schedule, paths: ReadonlySet<
   if (kind === 'agent') return site_agent_id && runAgent(open, site_agent_id);
   const worker = await workerOf(open, schedule);
   if (task_id) {
-    const begun = await repeat(open, { ...worker, taskId: task_id, sourcePaths: paths });
+    const begun = await repeat(open, { ...worker, taskId: task_id, dueAt, sourcePaths: paths });
     return begun ? task_id : undefined;
   }
   if (!skill_id) return;

@@ -215,7 +215,8 @@ test('a disabled skill does not run, whoever asks for it, and its schedules say 
   expect(await listed()).toMatchObject({ disabled: null, last_error: null });
 });
 
-test('an Action that was declined after it was scheduled is left out, and its schedule says so', async () => {
+/** A person's Action, and a schedule for it. */
+async function scheduledAction() {
   const { id } = await cloud.database
     .insertInto('tasks')
     .values({
@@ -236,6 +237,29 @@ test('an Action that was declined after it was scheduled is left out, and its sc
   const startAt = '2030-03-01T09:00:00Z';
   const body = { ...draft, siteId: site, requestId: randomUUID(), target, startAt };
   await owner.ask(scheduleRequests.save, { org, body });
+  return id;
+}
+
+test('an Action that was stopped stays so, though its schedule came due while it worked', async () => {
+  const id = await scheduledAction();
+  await owner.ask(actionRequests.decide, {
+    org,
+    task: id,
+    body: { action: 'approve', revision: 1, selection },
+  });
+  const { attempt = '' } = (await claim(owner, laptop)) ?? {};
+  await cloud.database.updateTable('schedules').set({ next_due: new Date() }).execute();
+  const stopped = { attempt, error: 'Stopped.', canceled: true };
+  await owner.ask(attemptRequests.fail, { org, task: id, body: stopped });
+  await lookAt(new Date());
+  expect(await tasks()).toMatchObject([{ status: 'backlog', waiting: false }]);
+  await cloud.database.updateTable('schedules').set({ next_due: new Date() }).execute();
+  await lookAt(new Date());
+  expect(await tasks()).toMatchObject([{ status: 'queued', waiting: true }]);
+});
+
+test('an Action that was declined after it was scheduled is left out, and its schedule says so', async () => {
+  const id = await scheduledAction();
   const decline = { action: 'decline' as const, revision: 1 };
   await owner.ask(actionRequests.decide, { org, task: id, body: decline });
   await lookAt('2030-03-01T09:00:01Z');
