@@ -15,6 +15,7 @@ import {
   type FromSshServer,
   readFromSshServer,
   replyRequests,
+  runningWorkRequests,
   sshChannelPath,
   type ToSshServer,
   teamRequests,
@@ -172,10 +173,11 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
   });
 
   /** Begins a command, and answers whether it still is among the server's processes. */
-  async function begin(config: string, command: string, promise = '') {
+  async function begin(config: string, command: string, { promise = '', isTerminal = false } = {}) {
     const name = `pid-${randomUUID()}`;
     const file = join(websites.siteFolder, name);
     const client = spawn('ssh', [
+      ...(isTerminal ? ['-tt'] : []),
       '-F',
       config,
       'trellane-site',
@@ -265,7 +267,9 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
   test('get the time to put back what they have begun, when they say so beforehand', async () => {
     const other = await websites.openRelay();
     const command = `sh -c 'trap "sleep 6; rm index.off; exit 1" HUP; touch index.off; sleep 60; true'`;
-    const { isRunning } = await begin(other.config, command, 'export TRELLANE_PUTS_BACK=1; ');
+    const { isRunning } = await begin(other.config, command, {
+      promise: 'export TRELLANE_PUTS_BACK=1; ',
+    });
     const isOff = () => existsSync(join(websites.siteFolder, 'index.off'));
     await expect.poll(isOff).toBe(true);
     other.close();
@@ -295,8 +299,8 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     other.close();
   });
 
-  test('end with a right that the person loses', async () => {
-    const { cloud, person, site } = websites;
+  test('come to their end when their person loses the right to them, unless somebody stops them', async () => {
+    const { cloud, person, site, siteFolder } = websites;
     const { database } = cloud;
     const org = site.workspace_id;
     const user = (await person.ask(accountRequests.me, {})).user?.id ?? '';
@@ -324,10 +328,19 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
       () => share('none'),
       () => owner.ask(teamRequests.removeMember, { org, user }),
     ]) {
-      const { isRunning } = await begin(relay.config, 'sleep 60; true');
+      const whole = join(siteFolder, `whole-${randomUUID()}`);
+      await begin(relay.config, `sleep 6; touch ${whole}`);
+      const shell = await begin(relay.config, 'sleep 60; true', { isTerminal: true });
       const agents = await beginForAgent();
       await lose();
-      await expect.poll(isRunning, withinFiveSeconds).toBe(false);
+      await expect.poll(shell.isRunning, withinFiveSeconds).toBe(false);
+      expect(await ssh(relay.config, ['echo late'])).toMatchObject({ code: 255 });
+      await expect.poll(() => existsSync(whole)).toBe(true);
+
+      expect(agents.isRunning()).toBe(true);
+      const { work } = await owner.ask(runningWorkRequests.list, { org });
+      const commands = work.flatMap((one) => one.commands);
+      await owner.ask(runningWorkRequests.stop, { org, body: { commands } });
       await expect.poll(agents.isRunning, withinFiveSeconds).toBe(false);
       if ((await owner.send(teamRequests.memberAccess, { org, user })).status === 200)
         await share('operate');

@@ -11,3 +11,4 @@ export { assertAsked } from './asked.ts';
 export { operation, type Place, projectSite, projectSites } from './operation.ts';
 export { putOffUnbegun, settleChat } from './settle.ts';
 export { PROJECT_OPERATIONS, useWorkflowTool } from './tool.ts';
+export { endLostAccess } from './without-access.ts';

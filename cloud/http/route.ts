@@ -34,6 +34,8 @@ export interface Services {
     | 'endRun'
     | 'runsLeft'
     | 'endLapsed'
+    | 'stop'
+    | 'untilEnded'
     | 'identityOf'
     | 'visit'
     | 'endOfReply'

@@ -19,9 +19,9 @@ const PROOF = 'x-trellane-instance';
 /** What ends an access, told to every instance at once. */
 const news = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('access'), from: z.string() }),
-  z.object({ kind: z.enum(['run', 'reply', 'left']), id: z.string(), from: z.string() }),
+  z.object({ kind: z.enum(['run', 'reply', 'left', 'stop']), id: z.string(), from: z.string() }),
 ]);
-export type News = { kind: 'access' } | { kind: 'run' | 'reply' | 'left'; id: string };
+export type News = { kind: 'access' } | { kind: 'run' | 'reply' | 'left' | 'stop'; id: string };
 
 interface Options {
   database: Database;

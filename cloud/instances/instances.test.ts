@@ -103,14 +103,15 @@ async function startSshServer(hostKey: string) {
 }
 
 /** What a desktop says and hears at one of the instances. */
-async function desktopAt(index: 0 | 1, channel: string, command: string, after?: number) {
+async function desktopAt(index: 0 | 1, channel: string, command?: string, after?: number) {
   const address = instances[index]?.origin.replace('http', 'ws');
   const path = sshChannelPath({ org: workspace_id, run, channel });
   const socket = new WebSocket(`${address}${path}`, { headers: { cookie: editor?.cookie } });
   const heard: FromSshServer[] = [];
   socket.on('message', (message) => heard.push(JSON.parse(String(message))));
   await new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject));
-  socket.send(JSON.stringify({ type: 'open', kind: 'exec', command, ...(after && { after }) }));
+  const request = command ? { kind: 'exec', command } : { kind: 'shell' };
+  socket.send(JSON.stringify({ type: 'open', ...request, ...(after && { after }) }));
   const text = () =>
     heard
       .map((message) => ('data' in message ? Buffer.from(message.data, 'base64').toString() : ''))
@@ -174,12 +175,12 @@ onServer('where instances reach each other, nobody else gets in', async () => {
   socket.resetAndDestroy();
 });
 
-onServer('whoever is removed at one instance has nothing running at the other', async () => {
+onServer('whoever is removed at one instance has no terminal at the other', async () => {
   const { database } = instances[0] as TestCloud;
   const user_id = editor?.user.id ?? '';
   // The other one may hear nothing for a while, and finds out later.
   for (const isDeaf of [false, true]) {
-    const { heard } = await desktopAt(1, randomUUID(), 'exec sleep 100');
+    const { heard } = await desktopAt(1, randomUUID());
     await expect.poll(() => heard.at(-1)?.type).toBe('started');
     if (isDeaf)
       await sql`

@@ -23,6 +23,7 @@ import {
   problemReportRequests,
   registrationRequests,
   replyRequests,
+  runningWorkRequests,
   scheduleRequests,
   siteGroundRequests,
   skillRequests,
@@ -59,6 +60,7 @@ import { problemReportRoutes } from './problem-reports.ts';
 import { registrationRoutes } from './registration.ts';
 import { replyRoutes } from './replies.ts';
 import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
+import { runningWorkRoutes } from './running-work.ts';
 import { scheduleRoutes } from './schedules.ts';
 import { siteGroundRoutes } from './siteground.ts';
 import { skillRoutes } from './skills.ts';
@@ -83,6 +85,7 @@ export const ROUTES = [
   ...family(invitationRequests, invitationRoutes),
   ...family(workspaceRequests, workspaceRoutes),
   ...family(teamRequests, teamRoutes),
+  ...family(runningWorkRequests, runningWorkRoutes),
   ...family(preparedWorkspaceRequests, preparedWorkspaceRoutes),
   ...family(hostingRequests, hostingRoutes),
   ...family(explorationRequests, explorationRoutes),

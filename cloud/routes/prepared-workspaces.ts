@@ -1,4 +1,5 @@
 import type { preparedWorkspaceRequests } from '../../shared/cloud/index.ts';
+import { endLostAccess } from '../agent-tools/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { type Access, inWorkspace, signedIn } from '../rights/index.ts';
@@ -31,11 +32,12 @@ export const preparedWorkspaceRoutes: Routes<typeof preparedWorkspaceRequests> =
     return {};
   }),
 
-  supportCase: inWorkspace('manage', async ({ database, servers, access, user, body }) => {
+  supportCase: inWorkspace('manage', async (request) => {
+    const { database, access, user, body } = request;
     demandRole(access, 'owner');
     const { reason } = body;
     await changeSupportCase(database, access.workspaceId, { owner: user, reason });
-    servers.endLapsed();
+    await endLostAccess(request, access.workspaceId);
     return {};
   }),
 };

@@ -1,4 +1,5 @@
 import type { teamRequests } from '../../shared/cloud/index.ts';
+import { endLostAccess } from '../agent-tools/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { cancelSetupsOf } from '../delivery/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
@@ -45,7 +46,8 @@ export const teamRoutes: Routes<typeof teamRequests> = {
     return {};
   }),
 
-  removeMember: inWorkspace('see', async ({ database, servers, user, access, parts }) => {
+  removeMember: inWorkspace('see', async (request) => {
+    const { database, user, access, parts } = request;
     if (!access.manages && parts.user !== user.id)
       throw new Refusal(403, 'Only owners and administrators can remove teammates.');
     await transaction(database, async (open) => {
@@ -78,7 +80,7 @@ export const teamRoutes: Routes<typeof teamRequests> = {
         )
         .execute();
     });
-    servers.endLapsed();
+    await endLostAccess(request, request.parts.org);
     return {};
   }),
 
@@ -87,7 +89,7 @@ export const teamRoutes: Routes<typeof teamRequests> = {
   ),
 
   changeAccess: inWorkspace('manage', async (request) => {
-    const { database, servers, user, parts, body: change } = request;
+    const { database, user, parts, body: change } = request;
     const after = await transaction(database, async (open) => {
       const before = await readMemberAccess(open, parts.org, parts.user, user.id);
       if (!(change.kind === 'role' ? before.roleEditable : before.editable))
@@ -109,7 +111,7 @@ export const teamRoutes: Routes<typeof teamRequests> = {
         await setDirectAccess(open, parts.org, parts.user, before, change);
       return readMemberAccess(open, parts.org, parts.user, user.id);
     });
-    servers.endLapsed();
+    await endLostAccess(request, request.parts.org);
     return after;
   }),
 
@@ -119,13 +121,14 @@ export const teamRoutes: Routes<typeof teamRequests> = {
   shareSite: inWorkspace('manage', (request) =>
     shareResource(request, { site_id: request.parts.site }, request.body.email),
   ),
-  removeSiteGrant: inWorkspace('manage', async ({ database, servers, parts }) => {
+  removeSiteGrant: inWorkspace('manage', async (request) => {
+    const { database, parts } = request;
     await database
       .deleteFrom('resource_grants')
       .where('id', '=', parts.grant)
       .where('site_id', '=', parts.site)
       .execute();
-    servers.endLapsed();
+    await endLostAccess(request, request.parts.org);
     return {};
   }),
   cancelSiteInvitation: inWorkspace('manage', async ({ database, parts }) => {
@@ -143,13 +146,14 @@ export const teamRoutes: Routes<typeof teamRequests> = {
   shareHosting: inWorkspace('manage', (request) =>
     shareResource(request, { hosting_id: request.parts.hosting }, request.body.email),
   ),
-  removeHostingGrant: inWorkspace('manage', async ({ database, servers, parts }) => {
+  removeHostingGrant: inWorkspace('manage', async (request) => {
+    const { database, parts } = request;
     await database
       .deleteFrom('resource_grants')
       .where('id', '=', parts.grant)
       .where('hosting_id', '=', parts.hosting)
       .execute();
-    servers.endLapsed();
+    await endLostAccess(request, request.parts.org);
     return {};
   }),
   cancelHostingInvitation: inWorkspace('manage', async ({ database, parts }) => {

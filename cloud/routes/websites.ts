@@ -1,4 +1,5 @@
 import { REMOVE_WORD, type websiteRequests } from '../../shared/cloud/index.ts';
+import { endLostAccess } from '../agent-tools/index.ts';
 import { WEBSITE_FIELDS } from '../base/records.ts';
 import {
   addAdmWebsite,
@@ -13,6 +14,7 @@ import {
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { atLeast, demandWork, inWorkspace } from '../rights/index.ts';
+import { commandsOn } from '../website-server/index.ts';
 
 export const websiteRoutes: Routes<typeof websiteRequests> = {
   create: inWorkspace('edit', async (request) => {
@@ -57,7 +59,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
   checkKey: inWorkspace('edit', (request) => checkKey(request as Services, request.parts.site)),
 
   disable: inWorkspace('manage', async (request) => {
-    const { database, servers, parts, body } = request;
+    const { database, parts, body } = request;
     const disabled = await database
       .updateTable('websites')
       .set((row) => ({
@@ -71,7 +73,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .returning('id')
       .executeTakeFirst();
     if (!disabled) throw changedElsewhere('website');
-    servers.endLapsed();
+    await endLostAccess(request, parts.org);
     return {};
   }),
 
@@ -102,6 +104,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
     if (body.confirmName !== name || body.confirmToken !== REMOVE_WORD)
       throw new Refusal(400, 'The website was not removed: its name was not confirmed.');
     const withdrawKey = await keyToWithdraw(request as Services, parts.site);
+    const running = await commandsOn(database, parts.site);
     const removed = await database
       .deleteFrom('websites')
       .where('id', '=', parts.site)
@@ -109,8 +112,9 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .returning('id')
       .executeTakeFirst();
     if (!removed) throw changedElsewhere('website');
-    withdrawKey();
     servers.endLapsed();
+    // What is half done there still needs its login.
+    void servers.untilEnded(running).then(withdrawKey, withdrawKey);
     return {};
   }),
 };

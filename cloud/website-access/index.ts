@@ -10,6 +10,8 @@ import { endExpiredAccesses, type ServerPlace, serverFor } from '../website-serv
 import { ONBOARDING_SKILL } from '../workspace/get-started.ts';
 import { deliveryRecord } from './delivery-record.ts';
 
+export { runningWork } from './running-work.ts';
+
 interface Request {
   access: Access;
   user: User;

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { text } from 'node:stream/consumers';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import {
   type OpenSshChannel,
@@ -63,6 +64,12 @@ interface AgentCommand extends HostingWork {
   isAllowed: () => Promise<boolean>;
 }
 
+interface RunningAgentCommand extends AgentCommand {
+  id: string;
+  /** Its person may not work there any more, and it comes to its end. */
+  isReleased: boolean;
+}
+
 const MOST_MESSAGE_BYTES = 4 * 1024 * 1024;
 const SWEEP = 60_000;
 
@@ -82,7 +89,7 @@ export class WebsiteServers {
   readonly #servers: ServerConnections;
   readonly #record: CommandRecord;
   readonly #channels = new Map<string, OpenChannel>();
-  readonly #agentCommands = new Map<AbortController, AgentCommand>();
+  readonly #agentCommands = new Map<AbortController, RunningAgentCommand>();
   readonly #watchers: (() => void)[] = [];
   #beginsNothing = false;
   /** How often somebody may have lost an access. */
@@ -143,6 +150,8 @@ export class WebsiteServers {
         return this.#endReply(news.id);
       case 'left':
         return this.#leave(news.id);
+      case 'stop':
+        return this.#stop(news.id);
     }
   }
 
@@ -154,10 +163,33 @@ export class WebsiteServers {
 
   #hangUp(runId: string) {
     for (const { channel, parts } of this.#channels.values())
-      if (parts.run === runId) channel.hangUp();
+      if (parts.run === runId) channel.endWithAccess();
   }
 
-  /** Ends what still runs for people who may no longer work on the website. */
+  /** Ends these commands at once; one that says so beforehand puts back what it has begun. */
+  stop(commands: readonly string[]) {
+    for (const id of commands) {
+      this.#stop(id);
+      this.#options.others()?.tell({ kind: 'stop', id });
+    }
+  }
+
+  #stop(id: string) {
+    this.#channels.get(id)?.channel.hangUp();
+    for (const [ending, command] of this.#agentCommands) if (command.id === id) ending.abort();
+  }
+
+  /** Answers when none of these commands runs any more. */
+  async untilEnded(commands: readonly string[]) {
+    const running = () =>
+      runningCommands(this.#options.database)
+        .select('server_commands.id')
+        .where('server_commands.id', 'in', commands)
+        .execute();
+    while (commands.length && (await running()).length) await pause(1000);
+  }
+
+  /** People may have lost an access: nothing new begins, and what runs for them comes to its end. */
   endLapsed() {
     this.#lookForLapsed();
     this.#options.others()?.tell({ kind: 'access' });
@@ -207,20 +239,17 @@ export class WebsiteServers {
   /** Reads one page of a website as anybody could. */
   visit = (address: URL, signal: AbortSignal) => visit(this.#options.reach, address, signal);
 
-  /** Runs a command for an agent, until its reply is stopped or its person may no longer work there. */
+  /** Runs a command for an agent, until its reply is stopped. */
   async runForAgent(server: ServerPlace, command: ShortCommand, agent: AgentCommand) {
     const ending = new AbortController();
-    this.#agentCommands.set(ending, agent);
-    // The access may have ended while the command was on its way here.
-    agent.isAllowed().then(
-      (isAllowed) => isAllowed || ending.abort(),
-      () => {},
-    );
     const id = randomUUID();
-    await this.#record.begin(id, agent, command.command);
+    this.#agentCommands.set(ending, { ...agent, id, isReleased: false });
     const leave = () => void this.#record.left(id, true, putsBack(command.command));
     ending.signal.addEventListener('abort', leave);
     try {
+      await this.#record.begin(id, agent, command.command);
+      // The access may have ended while the command was on its way here.
+      if (!(await agent.isAllowed())) throw new NothingStarted(ACCESS_ENDED);
       const result = await this.run(server, { ...command, signal: ending.signal });
       await this.#record.end(id, result.exitCode);
       return result;
@@ -240,7 +269,7 @@ export class WebsiteServers {
 
   #endReply(chatId: string) {
     for (const [ending, command] of this.#agentCommands)
-      if (command.chatId === chatId) ending.abort();
+      if (command.chatId === chatId && !command.isReleased) ending.abort();
   }
 
   /** Runs a command of the service's own whose output is read as it comes. */
@@ -393,13 +422,14 @@ export class WebsiteServers {
   async #findLapsed() {
     const channels = [...this.#channels.values()].map(async (open) => {
       const { channel, parts, userId, siteId } = open;
-      const isAllowed = typeof (await this.placeFor(userId, parts.org, siteId)) !== 'string';
+      if (typeof (await this.placeFor(userId, parts.org, siteId)) === 'string')
+        return channel.release();
       // Nobody renews the access of a desktop that is gone, and its command still runs to its end.
       const isHeld = channel.isLeft || (await this.#siteOf(userId, parts)) !== undefined;
-      if (!isAllowed || !isHeld) channel.hangUp();
+      if (!isHeld) channel.endWithAccess();
     });
-    const commands = [...this.#agentCommands].map(async ([ending, { isAllowed }]) => {
-      if (!(await isAllowed())) ending.abort();
+    const commands = [...this.#agentCommands.values()].map(async (command) => {
+      if (!(await command.isAllowed())) command.isReleased = true;
     });
     await Promise.all([...channels, ...commands]);
   }

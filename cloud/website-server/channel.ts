@@ -67,6 +67,8 @@ export class RemoteChannel {
   /** It was asked to end by a signal. */
   #signalled = false;
   #hungUp = false;
+  /** Its person may not work there any more, so that their desktop ends nothing. */
+  #isReleased = false;
   /** As it was last told. */
   #wasLeft = false;
   /** The last question whether all input has been passed on, while some has not. */
@@ -103,7 +105,7 @@ export class RemoteChannel {
       this.#heard();
       if (!closedOnPurpose(code)) return;
       this.#dropOutput();
-      this.hangUp();
+      if (!this.#isReleased) this.hangUp();
     });
     if (this.#remote) this.#send({ type: 'started', received: this.#received });
     this.#sendOutput();
@@ -201,6 +203,21 @@ export class RemoteChannel {
     else this.hangUp();
   }
 
+  /**
+   * Its person may not work there any more. A command half done would leave the website broken, so it comes to its end;
+   * whatever waits for the person ends now.
+   */
+  release() {
+    if (!this.#isCommand || this.#waitsForInput) return this.hangUp();
+    this.#isReleased = true;
+    this.#tellWhetherLeft();
+  }
+
+  /** Its access was given back. */
+  endWithAccess() {
+    if (!this.#isReleased) this.hangUp();
+  }
+
   /** Ends what runs: first it is asked to, and after a while it is not. */
   hangUp() {
     if (this.#ending) return this.#owner.done();
@@ -247,7 +264,7 @@ export class RemoteChannel {
   }
 
   #tellWhetherLeft() {
-    const isLeft = this.#alone || !this.#isAttached;
+    const isLeft = this.#isReleased || this.#alone || !this.#isAttached;
     if (isLeft === this.#wasLeft || this.#ending || this.#hungUp) return;
     this.#wasLeft = isLeft;
     this.#owner.left(isLeft);

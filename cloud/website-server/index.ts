@@ -24,8 +24,10 @@ export {
 export { InnerAddress, Reach } from './reach.ts';
 export {
   commandRecord,
+  commandsOn,
   forgetLostCommands,
   leftBehind,
+  runningCommands,
   touching,
 } from './record.ts';
 export type { ShortCommand } from './short-command.ts';

@@ -124,3 +124,12 @@ export const touching = (siteId: string | Expression<string>) => sql<boolean>`(
   server_commands.site_id = ${siteId} or server_commands.site_id is null
     and server_commands.hosting_id = (select hosting_id from websites where id = ${siteId})
 )`;
+
+/** All that runs on the website at this moment. */
+export async function commandsOn(database: Database, siteId: string): Promise<string[]> {
+  const running = await runningCommands(database)
+    .select('server_commands.id')
+    .where(touching(siteId))
+    .execute();
+  return running.map(({ id }) => id);
+}

@@ -3,6 +3,17 @@ export default {
   draftDiscard: 'Discard it',
   draftNewer: 'Somebody has saved a newer version meanwhile.',
   draftReplace: 'Replace it with mine',
+  // What is under way where somebody's access is about to end.
+  runningNow: 'At work there now:',
+  runningAction: 'The Action “{title}” on {place} ({person})',
+  runningConversation: 'A conversation on {place} ({person})',
+  runningTerminal: 'A terminal on {place} ({person})',
+  runningComesToItsEnd:
+    'Nothing new begins there. A command under way comes to its end, so that it leaves nothing half done; terminals end at once.',
+  runningStop: 'Stop commands that are under way, too',
+  lowerAccessTitle: 'Change this access during their work?',
+  lowerAccessDescription: '{email} works there at this moment.',
+  lowerAccessConfirm: 'Change access',
   signOutUnsaved: 'Sign out and lose what you typed?',
   signOutUnsavedDescription:
     'Some of your words are not sent or saved yet. When you sign out, they are removed from this computer.',

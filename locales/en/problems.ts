@@ -127,6 +127,8 @@ export default {
   attemptFailed: 'Task attempt failed.',
   attemptCutOff:
     'The connection to the task worker was interrupted. Inspect the conversation before retrying.',
+  accessEndedInWork:
+    'The access to this website ended while this work was under way. Somebody who has access can go on with it.',
   attemptUnverified: 'Verification did not pass: {names}.',
   attemptInterrupted: 'Task interrupted.',
   attemptStopped: 'Stopped at your request. This task is preserved in Backlog.',

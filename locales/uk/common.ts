@@ -6,6 +6,17 @@ export default {
   draftDiscard: 'Відкинути',
   draftNewer: 'Тим часом хтось зберіг новішу версію.',
   draftReplace: 'Замінити її моєю',
+  // What is under way where somebody's access is about to end.
+  runningNow: 'Зараз там працюють:',
+  runningAction: 'Дія «{title}» на {place} ({person})',
+  runningConversation: 'Розмова на {place} ({person})',
+  runningTerminal: 'Термінал на {place} ({person})',
+  runningComesToItsEnd:
+    'Нічого нового там не почнеться. Команда, яка вже виконується, дійде до кінця, щоб нічого не лишилося зробленим наполовину; термінали завершаться одразу.',
+  runningStop: 'Зупинити й команди, які вже виконуються',
+  lowerAccessTitle: 'Змінити цей доступ під час роботи?',
+  lowerAccessDescription: '{email} зараз там працює.',
+  lowerAccessConfirm: 'Змінити доступ',
   signOutUnsaved: 'Вийти й втратити введене?',
   signOutUnsavedDescription:
     'Дещо з написаного ще не надіслано й не збережено. Коли ви вийдете, його буде вилучено з цього комп’ютера.',

@@ -27,6 +27,7 @@ import {
   TooltipTrigger,
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
+import { useRunningWork } from '../running-work/index.tsx';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { InviteDialog, type Invited, type InvitedRole } from './invite-dialog.tsx';
 import { PreparedWorkspaceSupport } from './prepared-workspace-support.tsx';
@@ -55,6 +56,7 @@ function TeamPage() {
   const [dialog, setDialog] = useState<'invite' | Invited>();
   const [cancelled, setCancelled] = useState<Invitation>();
   const [removed, setRemoved] = useState<Member>();
+  const running = useRunningWork();
   const [shownMember, setShownMember] = useState<string>();
   const heading = useRef<HTMLDivElement>(null);
   const removeButton = useRef<Element | null>(null);
@@ -99,6 +101,7 @@ function TeamPage() {
   const remove = ({ user_id }: Member) =>
     operate(async () => {
       await ask(teamRequests.removeMember, { org: orgId, user: user_id });
+      await running.stopIfChosen();
       await store.refresh();
       setRemoved(undefined);
     }, t('common.WorkspacePanelsCouldNotRemoveThisTeammate'));
@@ -225,6 +228,7 @@ function TeamPage() {
                           removeButton.current = event.currentTarget;
                           setFailure('');
                           setRemoved(member);
+                          void running.read(({ person }) => person.id === member.user_id);
                         }}
                       >
                         <Trash2 />
@@ -274,7 +278,9 @@ function TeamPage() {
           onClosed={focusRemaining}
           onKeep={() => setRemoved(undefined)}
           onConfirm={() => remove(removed)}
-        />
+        >
+          {running.shown}
+        </ConfirmDialog>
       )}
     </div>
   );

@@ -17,6 +17,7 @@ import {
   SelectField,
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
+import { useRunningWork } from '../running-work/index.tsx';
 import { useLoad, useOperation, useWorkspace } from '../window/index.ts';
 
 const LEVELS: Record<AccessLevel, LabelKey> = {
@@ -54,6 +55,9 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
   const [notice, setNotice] = useState('');
   const [reading, setReading] = useState(0);
   const [isRemoving, setRemoving] = useState(false);
+  /** Waits for a yes, as it ends work that is under way. */
+  const [lowered, setLowered] = useState<Change>();
+  const running = useRunningWork();
   const { isBusy, failure, setFailure, operate } = useOperation();
 
   useLoad(async (isWanted) => {
@@ -73,12 +77,28 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
     setReading(reading + 1);
   }
 
+  async function choose(wanted: Change) {
+    const isLess =
+      wanted.kind === 'role'
+        ? wanted.role !== 'admin'
+        : 'access' in wanted && wanted.access !== 'operate';
+    const work = isLess
+      ? await running.read(
+          ({ person, siteId, hostingId }) =>
+            person.id === userId && (!('id' in wanted) || [siteId, hostingId].includes(wanted.id)),
+        )
+      : [];
+    if (work.length) setLowered(wanted);
+    else await change(wanted);
+  }
+
   const change = (wanted: Change) =>
     operate(async () => {
       if (!record) return;
       setNotice('');
       const body = { ...wanted, revision: record.revision } as AccessChange;
       setRecord(await ask(teamRequests.changeAccess, { ...place, body }));
+      if (lowered) await running.stopIfChosen();
       setNotice(t('common.TeamAccessAccessSavedTheNextChatTurn'));
       if (!(await onChanged())) setFailure(t('common.TeamAccessAccessWasSavedButTheWorkspace'));
     }, t('common.TeamAccessCouldNotSaveAccess'));
@@ -87,6 +107,7 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
     operate(async () => {
       try {
         await ask(teamRequests.removeMember, place);
+        await running.stopIfChosen();
       } finally {
         setRemoving(false);
       }
@@ -113,8 +134,8 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
       {!record && !failure && <Loading>{t('common.TeamAccessLoadingAccess')}</Loading>}
       {record && (
         <>
-          <RoleChoice record={record} isBusy={isBusy} onChange={change} />
-          <ResourceLevels record={record} isBusy={isBusy} onChange={change} />
+          <RoleChoice record={record} isBusy={isBusy} onChange={choose} />
+          <ResourceLevels record={record} isBusy={isBusy} onChange={choose} />
           <p className="text-muted text-small">
             {t('common.TeamAccessChangesSaveImmediatelyTheyDoNot')}
           </p>
@@ -127,7 +148,10 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
                 variant="outline"
                 className="self-start"
                 disabled={isBusy}
-                onClick={() => setRemoving(true)}
+                onClick={() => {
+                  setRemoving(true);
+                  void running.read(({ person }) => person.id === userId);
+                }}
               >
                 {t('common.TeamAccessRemoveFromWorkspace')}
               </Button>
@@ -145,7 +169,22 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
           isBusy={isBusy}
           onKeep={() => setRemoving(false)}
           onConfirm={remove}
-        />
+        >
+          {running.shown}
+        </ConfirmDialog>
+      )}
+      {lowered && record && (
+        <ConfirmDialog
+          title={t('common.lowerAccessTitle')}
+          description={t('common.lowerAccessDescription', { email: record.member.email })}
+          keep={t('common.TeamAccessCancel')}
+          confirm={t('common.lowerAccessConfirm')}
+          isBusy={isBusy}
+          onKeep={() => setLowered(undefined)}
+          onConfirm={() => change(lowered).then(() => setLowered(undefined))}
+        >
+          {running.shown}
+        </ConfirmDialog>
       )}
     </section>
   );

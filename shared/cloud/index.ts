@@ -24,6 +24,7 @@ export * from './replies.ts';
 export * from './repositories.ts';
 export * from './request.ts';
 export * from './roles.ts';
+export * from './running-work.ts';
 export * from './schedules.ts';
 export * from './sign-in.ts';
 export * from './siteground.ts';

@@ -3,6 +3,7 @@ import { REMOVE_WORD, type Website, websiteRequests } from '../../../shared/clou
 import { ask } from '../../cloud/index.ts';
 import { BusyText, Button, ConfirmDialog, Failure, Input, Label } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
+import { useRunningWork } from '../../running-work/index.tsx';
 import { useOperation, useWindowStore, useWorkspace } from '../../window/index.ts';
 
 type Step = 'disable' | 'remove-intro' | 'remove-final';
@@ -14,6 +15,7 @@ export function WebsiteAccess({ site, onRemoved }: { site: Website; onRemoved: (
   const store = useWindowStore();
   const { isBusy, failure, setFailure, operate } = useOperation();
   const [step, setStep] = useState<Step>();
+  const running = useRunningWork();
   const [typedName, setTypedName] = useState('');
   const nameId = useId();
   const { id, name, status, lifecycle_revision: expectedRevision } = site;
@@ -24,6 +26,7 @@ export function WebsiteAccess({ site, onRemoved }: { site: Website; onRemoved: (
     operate(async () => {
       try {
         await work();
+        await running.stopIfChosen();
         setStep(undefined);
       } finally {
         await store.refresh();
@@ -41,6 +44,7 @@ export function WebsiteAccess({ site, onRemoved }: { site: Website; onRemoved: (
     setTypedName('');
     setFailure('');
     setStep(next);
+    void running.read(({ siteId }) => siteId === id);
   };
   const isRemoval = step?.startsWith('remove');
   return (
@@ -97,6 +101,7 @@ export function WebsiteAccess({ site, onRemoved }: { site: Website; onRemoved: (
             );
           }}
         >
+          {step !== 'remove-intro' && running.shown}
           {step === 'remove-final' && (
             <div className="form-field">
               <Label htmlFor={nameId}>
