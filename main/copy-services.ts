@@ -142,7 +142,7 @@ export function createCopyServices(options: Options) {
     const person = session();
     if (!person) throw new Error(BACKUP_SIGNED_OUT);
     const progressText = createProgressText();
-    const { capturedAt, backupDirectory, links } = await verifyForTask(await backups.get(), {
+    const { capturedAt, backupDirectory, links, gaps } = await verifyForTask(await backups.get(), {
       orgId,
       siteId,
       attempt,
@@ -150,7 +150,7 @@ export function createCopyServices(options: Options) {
       onProgress: (view) => progress(progressText(view)),
     });
     const missing = await unacceptedLinks(person.api, { org: orgId, site: siteId }, links);
-    return { at: capturedAt, folder: backupDirectory, missing };
+    return { at: capturedAt, folder: backupDirectory, missing, gaps };
   };
 
   return {

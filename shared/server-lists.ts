@@ -24,7 +24,7 @@ look() {
     [ "$kind" != folder ] || look "$link" "$place" "$@"
   done
 }
-look . "$(pwd -P)"`;
+look . "$(pwd -P)" "$@"`;
 
 interface FoundLinks {
   /** Folders and files elsewhere in the account, by the paths that lead to them. */
@@ -46,6 +46,70 @@ export function linksIn(output: string): FoundLinks | undefined {
   }
   return found;
 }
+
+/**
+ * Run in a website's folder, it has WordPress say where its settings, contents, plugins and uploads lie. Those that the
+ * folder does not hold are "elsewhere", and a copy has them at their usual paths; "missing" is what nobody could copy there.
+ */
+export const PLACE_COMMANDS = `wp eval-file - --skip-plugins --skip-themes <<"PHP"
+<?php
+$here    = realpath( "." );
+$beside  = dirname( ABSPATH ) . "/wp-config.php";
+$uploads = wp_upload_dir( null, false );
+$places  = array(
+	"wp-config.php"         => is_file( ABSPATH . "wp-config.php" ) ? ABSPATH . "wp-config.php" : $beside,
+	"wp-content"            => WP_CONTENT_DIR,
+	"wp-content/plugins"    => WP_PLUGIN_DIR,
+	"wp-content/mu-plugins" => WPMU_PLUGIN_DIR,
+	"wp-content/uploads"    => $uploads["basedir"],
+);
+$within  = function ( $place, $folder ) {
+	return 0 === strpos( "$place/", "$folder/" );
+};
+$found   = array();
+foreach ( array_filter( array_map( "realpath", $places ) ) as $path => $place ) {
+	$content = $found["wp-content"] ?? "";
+	$usual   = $content && $within( $path, "wp-content" ) ? $content . substr( $path, 10 ) : "$here/$path";
+	// What lies at their usual place instead is left out.
+	$is_held = $within( $place, $here ) && ! ( $content && $within( $place, "$here/wp-content" ) );
+	if ( realpath( $usual ) === $place || $is_held || ( $content && $within( $place, $content ) ) ) {
+		continue;
+	}
+	$can_copy = is_readable( $place ) && ! $within( $here, $place );
+	if ( $can_copy ) {
+		$found[ $path ] = $place;
+	}
+	echo "\\n", $can_copy ? "elsewhere" : "missing", "\\t$path\\t$place";
+}
+if ( ! $within( realpath( ABSPATH ), $here ) ) {
+	echo "\\nmissing\\twp-load.php\\t", ABSPATH, "wp-load.php";
+}
+echo "\\nwebsite\\t\\t$here\\n";
+PHP`;
+
+/** What WordPress has said; nothing where it could not. */
+export function placesIn(output: string) {
+  const said = [...output.matchAll(/^(elsewhere|missing|website)\t([^\t\n]*)\t([^\t\n]+)$/gm)].map(
+    ([, kind, path = '', place = '']) => ({ kind, path, place }),
+  );
+  const of = (wanted: string) =>
+    said.filter(({ kind }) => kind === wanted).map(({ path, place }) => ({ path, place }));
+  const [website] = of('website');
+  return website && { folder: website.place, elsewhere: of('elsewhere'), missing: of('missing') };
+}
+
+/**
+ * What an export has to be asked for beside the tables. The characters are those that the database holds, whatever the
+ * website's settings say. An account that may not read the others' functions, or no events, gets no export with them.
+ */
+export const EXPORT_OPTIONS = `options=--default-character-set=utf8mb4
+[ "$(wp db query "SELECT COUNT(*) FROM information_schema.routines WHERE routine_schema = DATABASE() AND routine_definition IS NULL" --skip-column-names 2>/dev/null)" != 0 ] || options="$options --routines"
+! wp db query "SHOW EVENTS" >/dev/null 2>&1 || options="$options --events"`;
+
+/** Names all functions and procedures of the database where its account may not read each of them, as one table. */
+export const UNREAD_ROUTINES = `wp db query "SELECT routine_name FROM information_schema.routines WHERE routine_schema = DATABASE() AND (
+  SELECT COUNT(*) FROM information_schema.routines WHERE routine_schema = DATABASE() AND routine_definition IS NULL
+) > 0" --skip-column-names --table`;
 
 /**
  * The tables that WP-CLI has named, one a line. PHP may have written its own notices among them, so a name that holds more

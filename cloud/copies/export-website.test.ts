@@ -42,11 +42,13 @@ function program(name: string, commands: string) {
 }
 
 /** Exports the database with these commands. One table goes meanwhile, and another one comes. */
-const wp = (commands: string) =>
+const wp = (commands: string, places = 'exit 1') =>
   program(
     'wp',
-    `case "$2" in
-      export) ${commands} ;;
+    `case "$*" in
+      eval-file*) ${places} ;;
+      *export*) ${commands} ;;
+      *routines*) ;;
       *)
         echo "PHP Notice: in wp-config.php"
         echo wp_posts
@@ -179,6 +181,45 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       ['media/older/round', join(home, 'shared/uploads'), true],
       ['uploads/older/round', join(home, 'shared/uploads'), true],
     ]);
+  });
+
+  test('holds what WordPress has elsewhere at its usual place', async () => {
+    const put = (path: string, mode = 0o644) => {
+      mkdirSync(dirname(join(home, path)), { recursive: true });
+      writeFileSync(join(home, path), path);
+      chmodSync(join(home, path), mode);
+    };
+    put('live settings.php', 0o600);
+    put('public_html/wp-content/themes/unused.css');
+    put('content/themes/bakery/style.css');
+    put('content/uploads/cake.jpg');
+    put('media/bread.jpg', 0o664);
+    symlinkSync(website, join(home, 'content/back'));
+    const elsewhere = [
+      { path: 'wp-config.php', place: join(home, 'live settings.php') },
+      { path: 'wp-content', place: join(home, 'content') },
+      { path: 'wp-content/uploads', place: join(home, 'media') },
+    ];
+    const said = elsewhere.map(({ path, place }) => `elsewhere\t${path}\t${place}`);
+    const missing = ['missing', 'wp-content/plugins', '/srv/plugins'].join('\t');
+    const lines = ['Notice: x', ...said, missing, `website\t\t${website}`].join('\n');
+    wp('echo x > "$3"', `printf '%s\\n' '${lines}'`);
+    const manifest = await exported();
+    expect(manifest).toMatchObject({
+      links: [
+        { path: 'wp-content/back', place: website, isInside: true },
+        { path: 'wp-content/plugins', place: '/srv/plugins', isInside: false },
+      ],
+      places: { folder: website, elsewhere },
+    });
+    const files = (await filePage(folder, 0)).map(({ path }) => path);
+    expect(files).toEqual([
+      'index.php',
+      'wp-config.php',
+      'wp-content/themes/bakery/style.css',
+      'wp-content/uploads/bread.jpg',
+    ]);
+    expect(manifest.modes?.files).toBe('644 600 644 664');
   });
 
   test('leaves nothing of the database on the server, and none of it in the web server’s reach', async () => {

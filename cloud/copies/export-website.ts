@@ -1,12 +1,13 @@
 import { statfs } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
 import type { CopyExport, CopyManifest } from '../../shared/cloud/index.ts';
-import { tablesIn } from '../../shared/server-lists.ts';
-import { quoted, type RunningCommand } from '../website-server/index.ts';
+import { EXPORT_OPTIONS, tablesIn, UNREAD_ROUTINES } from '../../shared/server-lists.ts';
+import type { RunningCommand } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
-import { readLinks } from './links.ts';
 import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
-import { measureFiles, type Run, readFiles } from './website-files.ts';
+import type { Run } from './website-files.ts';
+import { readPlaces, readWebsite } from './website-places.ts';
+import { wpCli } from './wp-cli.ts';
 
 export type Progress = Pick<
   CopyExport,
@@ -43,23 +44,21 @@ export async function exportWebsite(
     }
   }
   progress.phase = 'copying-files';
-  const links = await readLinks(run);
-  Object.assign(progress, await measureFiles(run, links));
+  const places = await readPlaces(run, php);
   const tree = await withFile(folder, 'content', (file) =>
-    readFiles(
-      run,
-      links,
-      async (content) => {
+    readWebsite(run, places, {
+      onMeasured: (size) => Object.assign(progress, size),
+      async store(content) {
         if (Buffer.isBuffer(content)) await count(content.length);
         const stored = await file.add(Buffer.isBuffer(content) ? content : counted(content));
         progress.filesCopied++;
         return stored;
       },
-      ({ bytes }) => {
+      onSecondName({ bytes }) {
         progress.filesCopied++;
         progress.bytesCopied += bytes;
       },
-    ),
+    }),
   );
   progress.phase = 'exporting-database';
   const capturedAt = new Date().toISOString();
@@ -68,6 +67,7 @@ export async function exportWebsite(
     readDatabase(run, php, (content) => file.add(counted(content))),
   );
   const after = await readTables(run, php);
+  const unreadRoutines = await readUnreadRoutines(run, php);
   // What came or went meanwhile may be in the export or not.
   const tables = before.filter((name) => after.includes(name));
   progress.phase = 'verifying-copy';
@@ -76,8 +76,10 @@ export async function exportWebsite(
     capturedAt,
     ...(await saveInventory(folder, tree)),
     links: tree.links,
+    places: places ? { folder: places.folder, elsewhere: places.elsewhere } : null,
     database: { bytes: database.bytes, sha256: database.sha256 },
     tables,
+    ...(unreadRoutines.length && { unreadRoutines }),
   };
 }
 
@@ -93,15 +95,8 @@ folder=$(mktemp -d "$place/.trellane-export.XXXXXX") || exit
 trap 'rm -rf "$folder"' EXIT
 trap 'exit 1' HUP INT TERM PIPE
 ${wpCli(php)}
-wpcli db export "$folder/database.sql" --single-transaction >&2 && cat "$folder/database.sql"`;
-
-/** WP-CLI runs with the website's own PHP, unless it is a script of the host's that chooses one by itself. */
-const wpCli = (php: string) => `command -v wp >/dev/null || exit 127
-${
-  php
-    ? `wpcli() { wp=$(command -v wp); case "$(head -n 1 "$wp")" in *php*) ${quoted(php)} "$wp" "$@";; *) wp "$@";; esac; }`
-    : 'wpcli() { wp "$@"; }'
-}`;
+${EXPORT_OPTIONS}
+wp db export "$folder/database.sql" --single-transaction $options >&2 && cat "$folder/database.sql"`;
 
 async function readDatabase(
   run: Run,
@@ -116,13 +111,23 @@ async function readDatabase(
 
 /** The second way needs no client of the database, and the first none of the website's code. */
 const tablesCommand = (php: string) => `${wpCli(php)}
-wpcli db query 'SHOW TABLES' --skip-column-names --table || wpcli db tables --all-tables --skip-plugins --skip-themes`;
+wp db query 'SHOW TABLES' --skip-column-names --table || wp db tables --all-tables --skip-plugins --skip-themes`;
 
 /** The tables of the website as its server names them. */
 async function readTables(run: Run, php: string): Promise<string[]> {
   const { output, ended } = await run({ command: tablesCommand(php) });
   const names = tablesIn(await text(output));
   demandDone(await ended, names.length > 0);
+  return names;
+}
+
+/** The functions and procedures that the export lacks, because the website's account may not read one of them. */
+async function readUnreadRoutines(run: Run, php: string): Promise<string[]> {
+  const command = `${wpCli(php)}
+${UNREAD_ROUTINES}`;
+  const { output, ended } = await run({ command });
+  const names = tablesIn(await text(output));
+  await ended;
   return names;
 }
 

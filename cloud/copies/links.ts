@@ -1,12 +1,16 @@
 import { text } from 'node:stream/consumers';
 import { LINK_COMMANDS, linksIn } from '../../shared/server-lists.ts';
+import { quoted } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import type { Run } from './website-files.ts';
 
 export type WebsiteLinks = Awaited<ReturnType<typeof readLinks>>;
 
-export async function readLinks(run: Run) {
-  const { output, ended } = await run({ command: LINK_COMMANDS });
+/** A copy has already what lies in the held folders. */
+export async function readLinks(run: Run, held: readonly string[] = []) {
+  const { output, ended } = await run({
+    command: `set -- ${held.map(quoted).join(' ')}\n${LINK_COMMANDS}`,
+  });
   const links = linksIn(await text(output));
   const { exitCode } = await ended;
   if (exitCode === null) throw new ExportFault('The connection to the website’s server was lost.');

@@ -9,6 +9,7 @@ import {
   MOST_COPY_FILES,
   MOST_COPY_FOLDERS,
 } from '../../shared/cloud/index.ts';
+import { modesOf } from '../../shared/file-modes.ts';
 import { ExportFault } from './fault.ts';
 import type { WebsiteTree } from './website-files.ts';
 
@@ -106,6 +107,10 @@ export async function saveInventory(folder: string, tree: WebsiteTree) {
     directories: folders.length,
     directoryPages: await savePages(folder, 'folders', folders),
     directoryDigest: digestOf(folders),
+    modes: {
+      files: modesOf(files.map(({ path }) => ({ mode: tree.modes.get(path) }))),
+      folders: modesOf(folders.map((path) => ({ mode: tree.modes.get(path) }))),
+    },
   };
 }
 

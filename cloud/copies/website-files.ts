@@ -19,6 +19,23 @@ export interface WebsiteTree {
   folders: Set<string>;
   /** Nothing of what these lead to is in it under their names. */
   links: CopyLink[];
+  /** Who may do what with each file and folder, as the server has it. */
+  modes: Map<string, number>;
+}
+
+export const emptyTree = (): WebsiteTree => ({
+  files: new Map(),
+  folders: new Set(),
+  links: [],
+  modes: new Map(),
+});
+
+/** What belongs to the website in the folder in which `run` works, and the path at which a copy has it. */
+export interface WebsitePart {
+  path: string;
+  run: Run;
+  /** All of the folder, or one file of it. */
+  content: { links: WebsiteLinks } | { file: string };
 }
 
 /** Busy files, like logs, may change for ever; every reading of them is as good as the next. */
@@ -44,34 +61,44 @@ const singleFiles = (paths: readonly string[]) => ({
 const listOf = (paths: readonly string[]) => paths.map((path) => `${path}\n`).join('');
 
 /** How much there is to read, so that people can be told how far it is; nothing where the server can't say. */
-export async function measureFiles(run: Run, { folders, files }: WebsiteLinks) {
+export async function measureFiles({ run, content }: WebsitePart) {
+  const places =
+    'file' in content ? [content.file] : ['.', ...content.links.folders, ...content.links.files];
   const { output, ended } = await run({
     command: `while IFS= read -r place; do find -H "$place" -type f -exec stat -L -c %s {} +; done |
 awk '{ files++; bytes += $1 } END { printf "%d %.0f", files, bytes }'`,
-    input: listOf(['.', ...[...folders, ...files].map((path) => `./${path}`)]),
+    input: listOf(places.map((path) => `./${path}`)),
   });
   const [, count, bytes] = /^([1-9]\d*) (\d+)$/.exec(await text(output)) ?? [];
   await ended;
-  return count ? { expectedFiles: Number(count), fileBytes: Number(bytes) } : {};
+  return count ? { expectedFiles: Number(count), fileBytes: Number(bytes) } : undefined;
 }
 
 /**
- * Takes over every file below the website's folder, and every folder, also where a link leads to another place of the
- * account. Other links are left out; what can't be read or named ends it, because nobody would miss such a file before
+ * Adds every file of the part, and every folder, also where a link leads to another place of
+ * the account. Other links are left out; what can't be read or named ends it, because nobody would miss such a file before
  * it is needed.
  */
 export async function readFiles(
-  run: Run,
-  { folders, files, leftOut }: WebsiteLinks,
+  tree: WebsiteTree,
+  { path: own, run, content }: WebsitePart,
   store: (content: Content) => Promise<StoredContent>,
   onSecondName: (content: StoredContent) => void = () => {},
-): Promise<WebsiteTree> {
-  const tree: WebsiteTree = { files: new Map(), folders: new Set(), links: leftOut };
+) {
   const names = new Names();
   const links = new Set<string>();
+  /** The archive names everything from its own folder on. */
+  const inside = (path: string) =>
+    'file' in content
+      ? own
+      : `${own}/${path}`
+          .split('/')
+          .filter((step) => step && step !== '.')
+          .join('/');
 
   async function take(entry: ReadEntry) {
     const path = inside(entry.path);
+    if (entry.mode !== undefined) tree.modes.set(path, entry.mode);
     switch (entry.type) {
       case 'Directory':
         if (path) {
@@ -124,22 +151,24 @@ export async function readFiles(
       next = busy.length ? singleFiles(busy) : undefined;
     }
   }
+  if ('file' in content) return read(singleFiles([`./${content.file}`]));
+  const { folders, files, leftOut } = content.links;
   await read(ALL);
   if (folders.length) await read(inFolders(folders));
   if (files.length) await read(singleFiles(files.map((path) => `./${path}`)));
-  if (!tree.files.size) throw new ExportFault('The website’s folder holds no files.');
-  return tree;
+  tree.links.push(...leftOut.map((link) => ({ ...link, path: inside(link.path) })));
+}
+
+/** Leaves out what a copy has from elsewhere. */
+export function dropPart({ files, folders, links, modes }: WebsiteTree, part: string) {
+  const isOf = (path: string) => path === part || path.startsWith(`${part}/`);
+  for (const paths of [files, folders, modes])
+    for (const path of [...paths.keys()]) if (isOf(path)) paths.delete(path);
+  links.splice(0, links.length, ...links.filter(({ path }) => !isOf(path)));
 }
 
 const unreadable = (what: string) =>
   new ExportFault(`The website’s files could not all be read (${what.replace(/^\.\//, '')}).`);
-
-/** The archive names everything from its own folder on. */
-const inside = (path: string) =>
-  path
-    .split('/')
-    .filter((step) => step && step !== '.')
-    .join('/');
 
 /** Hands out what an archive holds, one after another. */
 async function readArchive(

@@ -350,6 +350,10 @@ export default {
   copyNoGigabyte: 'Free at least 1 GB before preparing the website backup.',
   copyRoomKept: 'The backups from before these unfinished Actions are kept: {names}.',
   copyRoomMade: 'Finish or decline them to make room.',
+  copyNoPlaces:
+    'WordPress could not say where its settings, contents, plugins and uploads lie: the backup holds what is in the website’s folder.',
+  copyNoRoutines:
+    'The backup lacks the functions and procedures of the database, which its account may not read: {names}.',
   cloneUnread: 'The clone status could not be read. Nothing was changed; it will be checked again.',
   cloneHosting:
     'Trellane could not use this website’s saved hosting access. Check its connection in website settings, then try again.',

@@ -86,6 +86,11 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
         <p className="text-muted">{t('onboarding.OnboardingCopyNextStudyWebsite')}</p>
       )}
       {view.links.length > 0 && <MissingLinks siteId={siteId} links={view.links} />}
+      {view.gaps.map((gap) => (
+        <p key={gap} role="note" className="text-muted">
+          {ownedCopy(gap)}
+        </p>
+      ))}
       <Failure text={errorText(failure)} />
       {shows && view.chatId && <OnboardingConversation chatId={view.chatId} step="copy" />}
       {showConversation && !isMissingLocal && (isNew || isSettled(view)) && (

@@ -56,6 +56,8 @@ export interface SiteCloneView {
   problem?: { category: string; message: string };
   /** What the proven copy lacks. */
   links: readonly CopyLink[];
+  /** What else it lacks, in sentences. */
+  gaps: readonly string[];
   ready: boolean;
   folder?: { path: string; local: boolean; pending: boolean };
 }

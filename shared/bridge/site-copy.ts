@@ -60,6 +60,8 @@ export interface SiteCopyView {
     backupDirectory: string;
     /** Nothing is in it of what these lead to. */
     links: readonly CopyLink[];
+    /** What else it lacks, in sentences. */
+    gaps: readonly string[];
   };
   /** The copy as a website on this computer, where the website's route begins with one. */
   local?: { state: 'available' | 'missing' | 'starting' | 'ready' | 'failed'; url?: string };

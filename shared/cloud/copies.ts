@@ -52,6 +52,26 @@ export const copySource = z.strictObject({
 });
 export type CopySource = z.infer<typeof copySource>;
 
+/** Where a website has what belongs to it. */
+const copyPlaces = z.object({
+  /** The website's own folder on its server. */
+  folder: z.string().max(4096),
+  /** What WordPress has outside of that folder, by the usual path at which a copy has it. */
+  elsewhere: z.array(z.object({ path: copyPath, place: z.string().max(4096) })),
+});
+
+/** What a copy tells of its website beside the files and the tables. */
+export const copyNotes = z.object({
+  links: z.array(copyLink).optional(),
+  /** Null where WordPress could not say. */
+  places: copyPlaces.nullish(),
+  /** The permissions of files and folders in the order of their lists, as in "644*120 600 644*3". */
+  modes: z.object({ files: z.string(), folders: z.string() }).optional(),
+  /** Functions and procedures of the database that its account may not read. */
+  unreadRoutines: z.array(z.string()).optional(),
+});
+export type CopyNotes = z.infer<typeof copyNotes>;
+
 /** What a finished export holds. */
 export const copyManifest = z.object({
   schema: z.literal(1),
@@ -65,7 +85,7 @@ export const copyManifest = z.object({
   directories: count.max(MOST_COPY_FOLDERS),
   directoryPages: count.max(MOST_COPY_FOLDERS / COPY_PAGE),
   directoryDigest: digest,
-  links: z.array(copyLink).optional(),
+  ...copyNotes.shape,
   database: z.object({ bytes: count.min(1), sha256: digest }),
   /** By the names that the website's server has for them; the export has to hold each. */
   tables: z.array(z.string().min(1).max(64)).optional(),

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { DATA_FILE, type SiteData } from './websites.ts';
 
@@ -20,7 +20,7 @@ const VERSION = '2.12.0';
 const OPTIONS = [
   ...['path', 'force', 'fields', 'field', 'format', 'porcelain', 'post_title', 'post_status'],
   // There is no code of plugins and themes here that these could leave out.
-  ...['single-transaction', 'quick', 'all-tables'],
+  ...['single-transaction', 'quick', 'all-tables', 'default-character-set'],
   ...['skip-plugins', 'skip-themes', 'skip-packages', 'no-color', 'version', 'info'],
 ];
 for (const name of ['version', 'info'])
@@ -96,6 +96,11 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
     print(`Success: Deleted post ${id}.`);
   },
   'user list': () => list(data().users),
+  // Without PHP it knows one answer: where everything of a small website lies.
+  'eval-file -': () => {
+    if (!readFileSync(0, 'utf8').includes('wp_upload_dir')) fail('This stand-in has no PHP.');
+    print(`website\t\t${realpathSync(site())}`);
+  },
   'db tables': () => print(Object.keys(tables()).join('\n')),
   'db export': (file = 'example.sql') => {
     if (file === '-') return void process.stdout.write(databaseExport());

@@ -14,14 +14,18 @@ const outcomeOf = (verifyCopy: () => Promise<WebsiteBackup>) => {
 test('people read where the backup of an Action lies, and its agent what it lacks', async () => {
   const folder = '/Users/robin/backup-1';
   const backup = { at: '2026-01-01T00:00:00Z', folder };
-  const whole = await outcomeOf(async () => ({ ...backup, missing: [] }));
+  const whole = await outcomeOf(async () => ({ ...backup, missing: [], gaps: [] }));
   expect(whole.backup).toEqual(backup);
   expect(whole.warning).toBeUndefined();
   expect(whole.note).toContain(`${hostname()}. Its folder is \`${folder}\`.`);
 
   const missing = [{ path: 'media', place: '/mnt/media' }];
-  const { warning, note } = await outcomeOf(async () => ({ ...backup, missing }));
-  expect(warning).toContain('media → /mnt/media');
+  const { warning, note } = await outcomeOf(async () => ({
+    ...backup,
+    missing,
+    gaps: ['It lacks a function.'],
+  }));
+  expect(warning).toContain('media → /mnt/media. It lacks a function.');
   expect(note).toContain(warning);
 
   const noSpace = new Error('ENOSPC: no space left on device, write');

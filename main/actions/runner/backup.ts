@@ -7,6 +7,8 @@ import { type Attempt, targetOf } from './attempt.ts';
 export interface WebsiteBackup extends AttemptBackup {
   /** Links that lead out of the website's account, and that nobody has accepted as missing. */
   missing: readonly { path: string; place: string }[];
+  /** What else it lacks, in sentences. */
+  gaps: readonly string[];
 }
 
 interface BackedUp {
@@ -23,7 +25,7 @@ export async function backUp({ options, task, signal, stage }: Attempt): Promise
   await stage('Preparing a website copy and recovery backup.');
   try {
     if (!options.verifyCopy) throw new Error('Automatic backup is unavailable on this desktop.');
-    const { at, folder, missing } = await options.verifyCopy(
+    const { at, folder, missing, gaps } = await options.verifyCopy(
       targetOf(task),
       task.attempt,
       signal,
@@ -32,9 +34,13 @@ export async function backUp({ options, task, signal, stage }: Attempt): Promise
     signal.throwIfAborted();
     const backup = { at, folder };
     const place = `A backup of the website was made before this work. It is on the computer ${hostname()}. Its folder is \`${folder}\`.`;
-    if (!missing.length) return { backup, note: place };
     const links = missing.map(({ path, place }) => `${path} → ${place || '?'}`).join(', ');
-    const warning = `The backup holds nothing of what these links lead to: ${links}.`;
+    const warnings = [
+      ...(links ? [`The backup holds nothing of what these links lead to: ${links}.`] : []),
+      ...gaps,
+    ];
+    if (!warnings.length) return { backup, note: place };
+    const warning = warnings.join(' ');
     return { backup, warning, note: `${place} ${warning}` };
   } catch (error) {
     signal.throwIfAborted();

@@ -207,7 +207,7 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
       expectedFiles: manifest.files,
       expectedBytes: manifest.fileBytes + manifest.database.bytes,
       directories: directories(manifest, former, signal),
-      links: manifest.links ?? [],
+      notes: manifest,
       tables: manifest.tables,
       files: files(manifest, former, signal),
       database: () => chunks(manifest.database, { page: 0, index: 0, database: true }, signal),

@@ -9,13 +9,14 @@ import {
 import { type CopySource, copyRequests, copySource, filled } from '../../../shared/cloud/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { exclusiveQueue, standingAt } from '../../base/files/index.ts';
-import type {
-  CopyDatabaseRuntime,
-  CopyJobStatus,
-  CopyScope,
-  SiteCopyJobs,
-  SiteCopyNative,
-  SiteCopyReceipt,
+import {
+  type CopyDatabaseRuntime,
+  type CopyJobStatus,
+  type CopyScope,
+  gapsOf,
+  type SiteCopyJobs,
+  type SiteCopyNative,
+  type SiteCopyReceipt,
 } from '../jobs/index.ts';
 import { BackupCall, type BackupContext } from './call.ts';
 import {
@@ -265,6 +266,7 @@ export class WebsiteBackups {
           workingDirectory: receipt.workingDirectory,
           backupDirectory: receipt.backupDirectory,
           links: receipt.links ?? [],
+          gaps: gapsOf(receipt),
         },
       }),
       ...(local && { local }),

@@ -81,6 +81,29 @@ CREATE ${definer} TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW SET NEW
     expect(evidence).toContain('3 tables readable');
   });
 
+  test('keeps its functions and events, and a view whose maker is gone', async () => {
+    // As the server tells of such a view.
+    const view = `CREATE DEFINER=\`gone\`@\`localhost\` VIEW names AS SELECT \`bakery-1\`.\`wp_options\`.\`name\` AS name, \`bakery-1\`.\`twice\`(1) AS two FROM wp_options;`;
+    const text = `-- Host: localhost    Database: bakery-1
+${TABLES}DELIMITER ;;
+CREATE DEFINER=\`shop\`@\`%\` FUNCTION twice(one INT) RETURNS INT DETERMINISTIC RETURN 2 * one ;;
+/*!50106 CREATE*/ /*!50117 DEFINER=\`shop\`@\`%\`*/ /*!50106 EVENT tidy ON SCHEDULE EVERY 1 SECOND DO DELETE FROM wp_options */ ;;
+DELIMITER ;
+INSERT INTO wp_options VALUES ('rye');
+${view}
+-- Dump completed`;
+    await verify(
+      exportOf(text),
+      runtime,
+      undefined,
+      async ({ query }) => {
+        expect(await query('SELECT name, two FROM names')).toBe('rye\t2\n');
+        expect(await query('SHOW EVENTS')).toContain('tidy');
+      },
+      ['wp_options'],
+    );
+  });
+
   test('can be given up at any moment', async () => {
     const started = join(folder, 'started');
     const launcher = join(folder, 'launcher');

@@ -9,7 +9,7 @@ import {
   type RestoredDatabase,
 } from '../jobs/index.ts';
 import { demandLastLine, demandTables } from './completeness.ts';
-import { listOfDefiners, makeDefiners } from './definers.ts';
+import { importable } from './importable.ts';
 import { createServer } from './server.ts';
 import { createStages, type Stages } from './stages.ts';
 
@@ -49,13 +49,11 @@ export const createRestoreCheck =
       stages.enter('create');
       await server.run(`CREATE DATABASE ${database}`, stages.signal);
       stages.enter('import');
-      await run(piecesOf(sqlPath, stages));
+      await run(importable(piecesOf(sqlPath, stages)));
       stages.enter('tables');
-      const tables = namesIn(await run(listOfTables(database)));
+      const tables = namesIn(await run(LIST_OF_TABLES));
       if (!tables.length) throw new Error('The restored database contains no website tables.');
       if (websiteTables) demandTables(tables, websiteTables);
-      const definers = namesIn(await run(listOfDefiners(database)));
-      if (definers.length) await run(makeDefiners(database, definers));
       stages.enter('check');
       const counts = await run(
         tables.map((table) => `SELECT COUNT(*) FROM \`${table.replaceAll('`', '``')}\``).join(';'),
@@ -92,8 +90,8 @@ async function* piecesOf(file: string, { hasProgressed }: Stages): AsyncGenerato
 }
 
 /** In hexadecimal, for a name may hold everything. */
-const listOfTables = (database: string) =>
-  `SELECT HEX(TABLE_NAME) FROM information_schema.tables WHERE table_schema='${database}'`;
+const LIST_OF_TABLES =
+  'SELECT HEX(TABLE_NAME) FROM information_schema.tables WHERE table_schema=DATABASE()';
 
 function namesIn(output: string): string[] {
   const names = output.split('\n').filter(Boolean);

@@ -59,7 +59,7 @@ export function createServer(
         `--socket=${socket}`,
         '--skip-networking',
         '--mysqlx=OFF',
-        '--event-scheduler=DISABLED',
+        '--event-scheduler=OFF',
         '--skip-name-resolve',
         '--local-infile=OFF',
         '--secure-file-priv=NULL',

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { type CopyLink, copyLink } from '../../../shared/cloud/index.ts';
+import { type CopyNotes, copyNotes } from '../../../shared/cloud/index.ts';
 
 // What a copy of a website is, on the disk and between the engine and its neighbours. Both the journal and
 // the receipt are compared as texts, so the members of every record keep the order in which they stand here.
@@ -46,8 +46,7 @@ export const siteCopyReceipt = z.object({
   backupDirectory: text,
   files: z.array(copyEntry),
   directories: z.array(text).optional(),
-  /** Of these the copy holds nothing. */
-  links: z.array(copyLink).optional(),
+  ...copyNotes.shape,
   database: copyEntry,
   /** What the restore checks of the copy and of its backup have answered. */
   databaseVerification: text,
@@ -117,8 +116,8 @@ export interface CopySnapshotSource {
   expectedBytes?: number;
   /** Paths inside the website. Without them empty folders are lost. */
   directories?: AsyncIterable<string>;
-  /** What the website has and `files` leaves out. */
-  links?: readonly CopyLink[];
+  /** What else is known of the website; the receipt keeps it. */
+  notes?: CopyNotes;
   /** The bytes of a file that is here already are never asked for. */
   files: AsyncIterable<{ path: string; bytes: CopyBytes; former?: FormerFile }>;
   database(signal: AbortSignal): CopyBytes | Promise<CopyBytes>;

@@ -10,6 +10,7 @@ export type {
   RestoredDatabase,
   SiteCopyReceipt,
 } from './copy.ts';
+export { gapsOf } from './gaps.ts';
 export { type KnownCopy, SiteCopyJobs } from './jobs.ts';
 export type { SiteCopyNative } from './native.ts';
 export { Pace } from './pace.ts';

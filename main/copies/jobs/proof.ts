@@ -1,5 +1,6 @@
 import { chmod, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { copyNotes } from '../../../shared/cloud/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import type { CopyOrder, CopyScope, CopySnapshotSource, SiteCopyReceipt } from './copy.ts';
 import { entriesOf, type JournalWriter, placeFile } from './journal.ts';
@@ -13,7 +14,7 @@ interface Proof {
   scope: CopyScope;
   writer: JournalWriter;
   progress: Progress;
-  source: Pick<CopySnapshotSource, 'links' | 'tables'>;
+  source: Pick<CopySnapshotSource, 'notes' | 'tables'>;
   verifyDatabase: CopyOrder['verifyDatabase'];
   signal: AbortSignal;
 }
@@ -65,7 +66,7 @@ export async function proveCopy(proof: Proof, checkRevision: () => Promise<void>
     backupDirectory: backup,
     files,
     ...(directories && { directories }),
-    ...(source.links?.length && { links: [...source.links] }),
+    ...copyNotes.parse(source.notes ?? {}),
     database,
     databaseVerification,
     backupVerification,

@@ -2,12 +2,12 @@ import { randomBytes } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
+import { importable } from '../../copies/database/index.ts';
 import { type SiteCopyReceipt, verifySiteCopyReceipt } from '../../copies/jobs/index.ts';
 import { LOCAL_QUERIES } from '../app/index.ts';
 import { codePart, DatabaseCommandError, databaseCommand } from './database-command.ts';
 import type { DatabaseIntent, DatabasePlaces, ImportFailure } from './database-records.ts';
 import { checkTables, listTables, tablePrefix, UnsupportedBackup } from './database-tables.ts';
-import { withoutDefiners } from './export-definers.ts';
 import { checkLeave } from './leave.ts';
 import { newFile } from './new-file.ts';
 import { patiently } from './patience.ts';
@@ -15,7 +15,7 @@ import { openPlain } from './plain-file.ts';
 import { ownFolder, type RuntimeStep } from './step.ts';
 
 const RIGHTS =
-  'SELECT, INSERT, UPDATE, DELETE, CREATE, DROP, ALTER, INDEX, LOCK TABLES, CREATE VIEW, SHOW VIEW, TRIGGER, REFERENCES, CREATE TEMPORARY TABLES';
+  'SELECT, INSERT, UPDATE, DELETE, CREATE, DROP, ALTER, INDEX, LOCK TABLES, CREATE VIEW, SHOW VIEW, TRIGGER, CREATE ROUTINE, ALTER ROUTINE, EXECUTE, EVENT, REFERENCES, CREATE TEMPORARY TABLES';
 
 const ANOTHER_BACKUP =
   'Once that is mended on the live website, refresh the backup. It takes another copy, which local-create makes in a new workflow setup with localCopy "new".';
@@ -128,7 +128,7 @@ async function* exportOf(path: string): AsyncGenerator<Uint8Array> {
   const file = await openPlain(path);
   try {
     if (!(await file.stat()).isFile()) throw new Error('The backup SQL is not a regular file.');
-    yield* withoutDefiners(file.createReadStream({ autoClose: false }));
+    yield* importable(file.createReadStream({ autoClose: false }));
   } finally {
     await file.close();
   }

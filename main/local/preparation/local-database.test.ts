@@ -58,9 +58,12 @@ describe.runIf(hasPrograms)('a website’s database', () => {
     await expect(run()).rejects.toThrow('The prepared database changed.');
   });
 
-  test('comes with its views and triggers, whose accounts are known to the live server alone', async () => {
+  test('comes with its views, triggers and functions, whose accounts are known to the live server alone, and with events that are off', async () => {
     const maker = 'DEFINER=`shop`@`10.0.%`';
-    const { run } = await started(`${WORDPRESS_TABLES}DELIMITER ;;
+    const { run } = await started(`-- Host: localhost    Database: live-bakery
+${WORDPRESS_TABLES}DELIMITER ;;
+CREATE ${maker} FUNCTION twice(one INT) RETURNS INT DETERMINISTIC RETURN 2 * one ;;
+/*!50106 CREATE*/ /*!50117 ${maker}*/ /*!50106 EVENT \`tidy\` ON SCHEDULE EVERY 1 SECOND ON COMPLETION NOT PRESERVE ENABLE DO DELETE FROM wp_options */ ;;
 /*!50003 CREATE*/ /*!50017 ${maker}*/ /*!50003 TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW
 BEGIN SET NEW.name = '${maker}'; END */;;
 DELIMITER ;
@@ -68,13 +71,14 @@ DELIMITER ;
 /*!50013 ${maker} SQL SECURITY DEFINER */
 /*!50001 VIEW names AS SELECT name FROM wp_options */;
 INSERT INTO wp_options VALUES (1, '${'x'.repeat(70_000)}');
-CREATE ${maker} SQL SECURITY DEFINER VIEW ids AS SELECT id FROM wp_options;`);
+CREATE ${maker} SQL SECURITY DEFINER VIEW ids AS SELECT \`live-bakery\`.\`twice\`(id) AS id FROM \`live-bakery\`.wp_options;`);
     const before = await databases();
     expect((await run()).database).toEqual({ state: 'imported', tables: 7 });
     const made = (await databases()).find((name) => !before.includes(name));
     expect(await server.query(`SELECT name, id FROM ${made}.names, ${made}.ids`)).toBe(
-      `${maker}\t1\n`,
+      `${maker}\t2\n`,
     );
+    expect(await server.query(`SHOW EVENTS FROM ${made}`)).toContain('DISABLED');
   });
 
   test('is imported anew after a wrong password, and after a crash that left the administrator’s', async () => {

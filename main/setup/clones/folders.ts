@@ -17,8 +17,8 @@ export async function demandDownloadFolder(path: string) {
 }
 
 export interface StagedTree {
-  files: { path: string; bytes: number }[];
-  directories: string[];
+  files: { path: string; bytes: number; mode: number }[];
+  directories: { path: string; mode: number }[];
   bytes: number;
   links: string[];
   /** What is neither a file, a folder nor a link. */
@@ -37,15 +37,19 @@ export async function stagedTree(root: string, signal: AbortSignal): Promise<Sta
     for (const entry of entries.sort((one, other) => (one.name < other.name ? -1 : 1))) {
       if (entry.isFile() && isFinderFile(entry.name)) continue;
       const path = folder ? `${folder}/${entry.name}` : entry.name;
-      if (entry.isSymbolicLink()) tree.links.push(path);
-      else if (entry.isDirectory()) {
-        tree.directories.push(path);
+      if (entry.isSymbolicLink()) {
+        tree.links.push(path);
+        continue;
+      }
+      // It may be gone again: the agent's programs work here.
+      const stats = await standingAt(join(root, path));
+      if (!stats) continue;
+      const { mode, size: bytes } = stats;
+      if (entry.isDirectory()) {
+        tree.directories.push({ path, mode });
         await walk(path);
       } else if (entry.isFile()) {
-        // It may be gone again: the agent's programs work here.
-        const bytes = (await standingAt(join(root, path)))?.size;
-        if (bytes === undefined) continue;
-        tree.files.push({ path, bytes });
+        tree.files.push({ path, bytes, mode });
         tree.bytes += bytes;
       } else tree.other++;
     }

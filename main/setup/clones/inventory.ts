@@ -101,7 +101,7 @@ const each = <Value>(found: Differences, of: (paths: string[]) => Value) => ({
   extra: of(found.extra),
 });
 
-async function digestOf(file: string, signal: AbortSignal): Promise<string> {
+export async function digestOf(file: string, signal: AbortSignal): Promise<string> {
   const hash = createHash('sha256');
   await pipeline(createReadStream(file), hash, { signal });
   return hash.digest('hex');

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { localRoute } from '../../../shared/cloud/index.ts';
+import { modesOf } from '../../../shared/file-modes.ts';
 import { standingAt } from '../../base/files/index.ts';
 import type { SiteCopyNative } from '../../copies/jobs/index.ts';
 import {
@@ -13,10 +14,10 @@ import {
   type SiteCopyReceipt,
 } from '../../copies/jobs/index.ts';
 import { stagedTree } from './folders.ts';
-import { compareInventory, examplesOf, type Listed } from './inventory.ts';
+import { compareInventory, digestOf, examplesOf, type Listed } from './inventory.ts';
 import type { CloneRecord } from './record.ts';
 import type { CloneSource } from './source.ts';
-import { listedLinks, listedTables, missingList } from './source-lists.ts';
+import { listedDatabaseSum, listedLinks, listedTables, missingList } from './source-lists.ts';
 import { type CloneStore, destinationOf, type LiveClone } from './store.ts';
 
 const GIB = 1024 ** 3;
@@ -166,9 +167,14 @@ export class CloneProof {
     const { totals, examples, listed, hashed } = compared;
     const links = await listedLinks(staging, tree);
     if (!links) throw new Unproven('inventory-invalid');
-    const { leftOut, missing } = links;
+    const { leftOut, missing, places } = links;
     totals.missing += missing.length;
     examples.missing.push(...examplesOf(missing));
+    const databaseSum = await listedDatabaseSum(staging);
+    if (databaseSum && (await digestOf(database, signal)) !== databaseSum) {
+      totals.different++;
+      examples.different.unshift(basename(database));
+    }
     if (totals.missing || totals.different || totals.extra)
       throw new Unproven('files-differ', { totals, examples });
     const bytes = tree.bytes + dump.size;
@@ -197,9 +203,13 @@ export class CloneProof {
         revision: scope.sourceRevision,
         expectedFiles: tree.files.length,
         expectedBytes: bytes,
-        directories: inOrder(tree.directories),
+        directories: inOrder(tree.directories.map(({ path }) => path)),
         files: files(),
-        links: leftOut,
+        notes: {
+          links: leftOut,
+          places,
+          modes: { files: modesOf(tree.files), folders: modesOf(tree.directories) },
+        },
         database: () => createReadStream(database),
         tables,
         currentRevision: async () => {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { CopyLink } from '../../../shared/cloud/index.ts';
-import { linksIn, tablesIn } from '../../../shared/server-lists.ts';
+import type { CopyLink, CopyNotes } from '../../../shared/cloud/index.ts';
+import { linksIn, placesIn, tablesIn } from '../../../shared/server-lists.ts';
 import { standingAt } from '../../base/files/index.ts';
 import type { StagedTree } from './folders.ts';
 
@@ -9,6 +9,8 @@ import type { StagedTree } from './folders.ts';
 
 const LINKS = 'source-links.tsv';
 const TABLES = 'source-tables.txt';
+const PLACES = 'source-places.tsv';
+const DATABASE_SUM = 'source-database.sha256';
 const MOST_BYTES = 16 * 1024 * 1024;
 
 async function listAt(staging: string, name: string): Promise<string> {
@@ -29,10 +31,17 @@ export async function listedTables(staging: string): Promise<string[] | undefine
   return names.length ? names : undefined;
 }
 
+/** What the server has sent as its database; nothing where it could not make a checksum. */
+export async function listedDatabaseSum(staging: string): Promise<string | undefined> {
+  return /^[0-9a-f]{64}$/.exec((await listAt(staging, DATABASE_SUM)).trim())?.[0];
+}
+
 interface ListedLinks {
   leftOut: CopyLink[];
   /** Should be here, though it lies elsewhere in the website's account. */
   missing: string[];
+  /** Null where WordPress could not say. */
+  places: NonNullable<CopyNotes['places']> | null;
 }
 
 /** The links of the website, compared with what has arrived; nothing where their list can't be read. */
@@ -42,12 +51,22 @@ export async function listedLinks(
 ): Promise<ListedLinks | undefined> {
   const listed = linksIn(await listAt(staging, LINKS));
   if (!listed) return;
-  const { folders, files, leftOut } = listed;
-  const here = new Set([...tree.directories, ...tree.files.map(({ path }) => path)]);
+  const { folder, elsewhere = [], missing = [] } = placesIn(await listAt(staging, PLACES)) ?? {};
+  // What a link leads to that lies in the way of WordPress's own is not wanted.
+  const isWanted = (path: string) =>
+    !elsewhere.some((place) => path === place.path || path.startsWith(`${place.path}/`));
+  const leftOut = [
+    ...listed.leftOut.filter(({ path }) => isWanted(path)),
+    ...missing.map((link) => ({ ...link, isInside: false })),
+  ];
+  const here = new Set([...tree.directories, ...tree.files].map(({ path }) => path));
   const known = new Set(leftOut.map(({ path }) => path));
   const others = tree.links.filter((path) => !known.has(path));
   return {
     leftOut: [...leftOut, ...others.map((path) => ({ path, place: '', isInside: false }))],
-    missing: [...folders, ...files].filter((path) => !here.has(path)),
+    missing: [...listed.folders, ...listed.files].filter(
+      (path) => isWanted(path) && !here.has(path),
+    ),
+    places: folder ? { folder, elsewhere } : null,
   };
 }

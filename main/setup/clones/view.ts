@@ -4,6 +4,7 @@ import { localRoute } from '../../../shared/cloud/index.ts';
 import {
   databaseRestoreFailure,
   databaseRestoreRecovery,
+  gapsOf,
   type SiteCopyReceipt,
 } from '../../copies/jobs/index.ts';
 import type { WorkRecord } from '../launched-work/index.ts';
@@ -61,6 +62,7 @@ export function emptyCloneView(source: CloneSource, refusal?: CloneProblem): Sit
     verification: 'idle',
     ...(refusal && { problem: problemOf(refusal) }),
     links: [],
+    gaps: [],
     ready: false,
   };
 }
@@ -92,6 +94,7 @@ export function cloneView(facts: CloneFacts): SiteCloneView {
     ...(local && { local: { state: local } }),
     ...(problem && !isAtWork && { problem }),
     links: (hasPassed && facts.receipt?.links) || [],
+    gaps: hasPassed && facts.receipt ? gapsOf(facts.receipt) : [],
     ready: isReady,
   };
 }

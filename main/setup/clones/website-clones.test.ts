@@ -226,6 +226,12 @@ test.each<[string, (clone: Clone) => void, object]>([
     { reason: 'files-differ', details: { totals: { missing: 0, different: 1, extra: 0 } } },
   ],
   [
+    'another database than the server has sent',
+    ({ destination }) =>
+      writeFileSync(join(destination.root, 'source-database.sha256'), '0'.repeat(64)),
+    { reason: 'files-differ', details: { examples: { different: ['database.sql'] } } },
+  ],
+  [
     'a list that leaves the website’s folder',
     ({ destination }) => writeFileSync(destination.inventory, '1\t../a\n'),
     { reason: 'inventory-invalid' },

@@ -59,7 +59,7 @@ return array(
 	'config create'             => array( 'files', array( 'dbname', 'dbuser', 'dbpass', 'dbhost', 'dbprefix', 'prompt', 'force', '!dbcharset', '!dbcollate', '!locale', '!extra-php', '!skip-salts', '!skip-check', '!insecure', '!config-file' ), 'config_create' ),
 	'config shuffle-salts'      => array( 'settings', array( '!force', '!config-file', '!insecure' ), 'config_shuffle_salts' ),
 	'config get'                => array( 'settings', array( '!type', '!format', '!config-file' ), 'config_get' ),
-	'config path'               => array( 'files', array(), fn() => say( WEBSITE . '/wp-config.php' ) ),
+	'config path'               => array( 'files', array(), fn() => say( settings_file() ) ),
 
 	'option get'                => array( 'wordpress', array( 'format' ), 'option_read' ),
 	'option list'               => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'search', '!autoload', '!exclude', 'transients', '!orderby', '!order' ) ), 'option_rows' ),
@@ -120,7 +120,7 @@ return array(
 	'db query'                  => array( 'settings', '*', 'database_query' ),
 	'db tables'                 => array( 'wordpress', array( '!scope', '!network', '!all-tables-with-prefix', 'all-tables', 'format' ), 'database_tables' ),
 	'db size'                   => array( 'wordpress', array( 'size_format', 'tables', '!human-readable', 'format', '!scope', '!network', '!decimals', '!all-tables-with-prefix', '!all-tables', '!order', '!orderby' ), 'database_size' ),
-	'db export'                 => array( 'settings', array( 'tables', 'exclude_tables', 'porcelain', 'add-drop-table', 'single-transaction', 'quick', 'tablespaces', 'skip-lock-tables', 'skip-triggers' ), 'database_export' ),
+	'db export'                 => array( 'settings', array( 'tables', 'exclude_tables', 'porcelain', 'add-drop-table', 'single-transaction', 'quick', 'tablespaces', 'skip-lock-tables', 'skip-triggers', 'default-character-set', 'routines', 'events' ), 'database_export' ),
 	'db import'                 => array( 'settings', array( '!dbuser', '!dbpass', 'skip-optimization', '!defaults', 'binary-mode', 'local-infile' ), 'database_import' ),
 	'db check'                  => array( 'settings', '*', fn() => database_client( array( '--execute=SELECT 1' ), null, tmpfile() ) || success( 'Database checked.' ) ),
 );

@@ -104,9 +104,12 @@ function database_export( $words, $options ) {
 	if ( ! $target ) {
 		fail( "Could not write $file." );
 	}
+	// What the settings say counts, as with versions that many hosts still have: other characters are written as "?".
+	$characters = $options['default-character-set'] ?? ( defined( 'DB_CHARSET' ) && DB_CHARSET ? DB_CHARSET : 'utf8' );
+	$open->set_charset( $characters );
 	$open->query( 'SET SESSION TRANSACTION ISOLATION LEVEL REPEATABLE READ' );
 	$open->query( 'START TRANSACTION WITH CONSISTENT SNAPSHOT' );
-	fwrite( $target, "/*M!999999\\- enable the sandbox mode */ \n-- Host: localhost    Database: " . DB_NAME . "\n/*!40101 SET NAMES utf8mb4 */;\n/*!40014 SET FOREIGN_KEY_CHECKS=0 */;\n/*!40101 SET SQL_MODE='NO_AUTO_VALUE_ON_ZERO' */;\n" );
+	fwrite( $target, "/*M!999999\\- enable the sandbox mode */ \n-- Host: localhost    Database: " . DB_NAME . "\n/*!40101 SET NAMES $characters */;\n/*!40014 SET FOREIGN_KEY_CHECKS=0 */;\n/*!40101 SET SQL_MODE='NO_AUTO_VALUE_ON_ZERO' */;\n" );
 	$views = array_column( $open->query( "SHOW FULL TABLES WHERE Table_type = 'VIEW'" )->fetch_all(), 0 );
 	foreach ( array_diff( $wanted, $views ) as $table ) {
 		$create = $open->query( "SHOW CREATE TABLE `$table`" )->fetch_row()[1];
@@ -117,6 +120,19 @@ function database_export( $words, $options ) {
 			fwrite( $target, "INSERT INTO `$table` VALUES (" . implode( ',', $values ) . ");\n" );
 		}
 		$rows->free();
+	}
+	foreach ( isset( $options['events'] ) ? or_die( $open, 'SHOW EVENTS' ) : array() as $event ) {
+		$create = $open->query( "SHOW CREATE EVENT `{$event['Name']}`" )->fetch_row()[3];
+		fwrite( $target, "\nDELIMITER ;;\n/*!50106 " . preg_replace( '/^CREATE (DEFINER=\S+) /', 'CREATE*/ /*!50117 $1*/ /*!50106 ', $create ) . " */ ;;\nDELIMITER ;\n" );
+	}
+	foreach ( isset( $options['routines'] ) ? array( 'FUNCTION', 'PROCEDURE' ) : array() as $kind ) {
+		foreach ( or_die( $open, "SHOW $kind STATUS WHERE Db = DATABASE()" ) as $routine ) {
+			$create = $open->query( "SHOW CREATE $kind `{$routine['Name']}`" )->fetch_row()[2];
+			if ( null === $create ) {
+				fail( "Could not read $kind {$routine['Name']}: the account has insufficient privileges." );
+			}
+			fwrite( $target, "\nDROP $kind IF EXISTS `{$routine['Name']}`;\nDELIMITER ;;\n$create ;;\nDELIMITER ;\n" );
+		}
 	}
 	// Not read, only told: whoever has made one may be gone.
 	foreach ( array_intersect( $wanted, $views ) as $view ) {
@@ -135,6 +151,11 @@ function database_export( $words, $options ) {
 	} elseif ( '-' !== $file ) {
 		success( "Exported to '$file'." );
 	}
+}
+
+function or_die( $open, $statement ) {
+	$rows = $open->query( $statement );
+	return $rows ? $rows->fetch_all( MYSQLI_ASSOC ) : fail( $open->error );
 }
 
 function database_import( $words, $options ) {

@@ -73,9 +73,15 @@ function find_website( $folder ) {
 	return $folder;
 }
 
+/** As WordPress finds them: a file in the folder above counts where the website has none of its own. */
+function settings_file() {
+	$beside = dirname( WEBSITE ) . '/wp-config.php';
+	return ! is_file( WEBSITE . '/wp-config.php' ) && is_file( $beside ) ? $beside : WEBSITE . '/wp-config.php';
+}
+
 /** Reads the constants of wp-config.php without running the website. */
 function load_settings() {
-	$text = (string) @file_get_contents( WEBSITE . '/wp-config.php' );
+	$text = (string) @file_get_contents( settings_file() );
 	if ( '' === $text ) {
 		fail( "'wp-config.php' not found.\nEither create one manually or use `wp config create`." );
 	}

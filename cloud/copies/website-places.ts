@@ -1,0 +1,78 @@
+import { posix } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { PLACE_COMMANDS, placesIn } from '../../shared/server-lists.ts';
+import { quoted } from '../website-server/index.ts';
+import { ExportFault } from './fault.ts';
+import { readLinks } from './links.ts';
+import type { StoredContent } from './stored-export.ts';
+import {
+  type Content,
+  dropPart,
+  emptyTree,
+  measureFiles,
+  type Run,
+  readFiles,
+  type WebsitePart,
+  type WebsiteTree,
+} from './website-files.ts';
+import { wpCli } from './wp-cli.ts';
+
+type Places = Awaited<ReturnType<typeof readPlaces>>;
+
+interface Taking {
+  onMeasured(size: { expectedFiles: number; fileBytes: number }): void;
+  store(content: Content): Promise<StoredContent>;
+  onSecondName(content: StoredContent): void;
+}
+
+/** Where WordPress has what belongs to it; nothing where it can't say. */
+export async function readPlaces(run: Run, php: string) {
+  const { output, ended } = await run({ command: `${wpCli(php)}\n${PLACE_COMMANDS}` });
+  const places = placesIn(await text(output));
+  await ended;
+  return places;
+}
+
+const SETTINGS = 'wp-config.php';
+
+/** The website's folder, and what WordPress has elsewhere. */
+async function partsOf(run: Run, places: Places): Promise<WebsitePart[]> {
+  const parts: WebsitePart[] = [{ path: '', run, content: { links: await readLinks(run) } }];
+  const held = places ? [places.folder] : [];
+  for (const { path, place } of places?.elsewhere ?? []) {
+    const isFile = path === SETTINGS;
+    const folder = isFile ? posix.dirname(place) : place;
+    const there: Run = ({ command, ...more }) =>
+      run({ command: `cd ${quoted(folder)} || exit\n${command}`, ...more });
+    const content = isFile
+      ? { file: posix.basename(place) }
+      : { links: await readLinks(there, held) };
+    parts.push({ path, run: there, content });
+    held.push(place);
+  }
+  return parts;
+}
+
+/** Takes over the website's folder, and to its usual path there whatever WordPress has elsewhere. */
+export async function readWebsite(
+  run: Run,
+  places: Places,
+  { onMeasured, store, onSecondName }: Taking,
+): Promise<WebsiteTree> {
+  const parts = await partsOf(run, places);
+  const measured = await Promise.all(parts.map(measureFiles));
+  if (measured.every((size) => size !== undefined))
+    onMeasured({
+      expectedFiles: measured.reduce((sum, { expectedFiles }) => sum + expectedFiles, 0),
+      fileBytes: measured.reduce((sum, { fileBytes }) => sum + fileBytes, 0),
+    });
+  const tree = emptyTree();
+  for (const part of parts) {
+    // What lies there instead is not what WordPress works with.
+    if (part.path) dropPart(tree, part.path);
+    await readFiles(tree, part, store, onSecondName);
+  }
+  if (!tree.files.size) throw new ExportFault('The website’s folder holds no files.');
+  tree.links.push(...(places?.missing ?? []).map((link) => ({ ...link, isInside: false })));
+  return tree;
+}

@@ -1,0 +1,55 @@
+/** How far into a line the account may stand. */
+const HEAD = 4096;
+const LINE_FEED = 10;
+
+const NAME = "(?:`(?:``|[^`])*`|'[^']*'|[\\w.%-]+)";
+/** As an export begins a view, a trigger or a function, each part in a comment for the versions that know it. */
+const MADE_BY = new RegExp(
+  `^(CREATE (?:OR REPLACE )?(?:ALGORITHM=\\w+ )?|/\\*!\\d+ (?:CREATE\\*/ /\\*!\\d+ )?)DEFINER=${NAME}@${NAME}`,
+);
+
+const SWITCHED_ON = /(\bEVENT .*? ON COMPLETION (?:NOT )?PRESERVE )ENABLE\b/;
+const VIEW = /^(?:CREATE .*?|\/\*!\d+ )VIEW /;
+const DATABASE = /^-- Host: .*\bDatabase: (.+?)\s*$/;
+
+/**
+ * An export that any account can import into a database of any name. Its views, triggers and functions belong to whoever
+ * imports it: the accounts that made them are known to the live server alone, and nobody may make something in the name of
+ * another one. Views look for tables and functions where they are themselves, and events are off.
+ */
+export async function* importable(pieces: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let waiting = Buffer.alloc(0);
+  let isWithinLine = false;
+  let database: string | undefined;
+  function changed(line: Buffer): Buffer {
+    if (!STARTS.includes(line[0] ?? 0)) return line;
+    // Byte for byte, whatever the names are written in.
+    const head = line.toString('latin1', 0, HEAD);
+    database ??= DATABASE.exec(head)?.[1];
+    const own = head.replace(MADE_BY, '$1').replace(SWITCHED_ON, '$1DISABLE');
+    if (database && VIEW.test(own)) {
+      const whole = own + line.toString('latin1', HEAD);
+      return Buffer.from(whole.replaceAll(`\`${database}\`.`, ''), 'latin1');
+    }
+    return own === head ? line : Buffer.concat([Buffer.from(own, 'latin1'), line.subarray(HEAD)]);
+  }
+  for await (const piece of pieces) {
+    const data = Buffer.concat([waiting, piece]);
+    const ready: Buffer[] = [];
+    let start = 0;
+    while (start < data.length) {
+      const end = data.indexOf(LINE_FEED, start) + 1 || data.length;
+      const isWhole = data[end - 1] === LINE_FEED;
+      if (!isWithinLine && !isWhole && end - start < HEAD) break;
+      const line = data.subarray(start, end);
+      ready.push(isWithinLine ? line : changed(line));
+      isWithinLine = !isWhole;
+      start = end;
+    }
+    waiting = data.subarray(start);
+    yield Buffer.concat(ready);
+  }
+  yield changed(waiting);
+}
+
+const STARTS = [...'/C-'].map((letter) => letter.charCodeAt(0));

@@ -1,0 +1,155 @@
+import { execFile, execFileSync, spawnSync } from 'node:child_process';
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { verifyForTask } from '../main/copies/backups/index.ts';
+import { createRestoreCheck } from '../main/copies/database/index.ts';
+import { localPrograms } from '../main/local/app/index.ts';
+import { stagedTree } from '../main/setup/clones/folders.ts';
+import { compareInventory } from '../main/setup/clones/inventory.ts';
+import { listedDatabaseSum, listedLinks } from '../main/setup/clones/source-lists.ts';
+import { hashOf } from '../shared/hash.ts';
+import { EXPORT_OPTIONS, PLACE_COMMANDS } from '../shared/server-lists.ts';
+import { commandsOf, withValues } from './support/document-commands.ts';
+import {
+  done,
+  hasRealWebsite,
+  type RealWebsite,
+  startRealWebsite,
+} from './support/real-website.ts';
+import { startBackups } from './support/website-backups.ts';
+
+const hasRsync = !spawnSync('rsync', ['--version']).error;
+
+/** A WordPress that has its settings and contents outside of its folder, and more than tables in its database. */
+describe.skipIf(!hasRealWebsite || !hasRsync)('a website with all that it has', () => {
+  let website: RealWebsite;
+  let home: string;
+  const wp = (command: string, input?: string) => done(website.run(`wp ${command}`, input));
+
+  beforeAll(async () => {
+    website = await startRealWebsite();
+    const { siteFolder } = website;
+    home = resolve(siteFolder, '..');
+    const settings = readFileSync(join(siteFolder, 'wp-config.php'), 'utf8')
+      .replace("'DB_CHARSET', 'utf8mb4'", "'DB_CHARSET', 'utf8'")
+      .replace(
+        '$table_prefix',
+        "define( 'WP_CONTENT_DIR', __DIR__ . '/contents' );\n$table_prefix",
+      );
+    renameSync(join(siteFolder, 'wp-config.php'), join(home, 'wp-config.php'));
+    writeFileSync(join(home, 'wp-config.php'), settings);
+    chmodSync(join(home, 'wp-config.php'), 0o600);
+    renameSync(join(siteFolder, 'wp-content'), join(home, 'contents'));
+    // As it came with WordPress, and is used no more.
+    mkdirSync(join(siteFolder, 'wp-content/plugins'), { recursive: true });
+    writeFileSync(join(siteFolder, 'wp-content/plugins/old.php'), '<?php');
+    await wp(
+      'db query',
+      `SET NAMES utf8mb4; UPDATE wp_options SET option_value = 'Rye 🥯' WHERE option_name = 'blogname';
+CREATE FUNCTION twice(one INT) RETURNS INT DETERMINISTIC RETURN 2 * one;
+CREATE VIEW doubled AS SELECT twice(ID) AS id FROM wp_posts;
+CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option_name = 'nothing';`,
+    );
+  });
+  afterAll(() => website?.close());
+
+  test('is whole in a backup', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'restore-'));
+    execFileSync(process.execPath, ['scripts/local-app.mjs', join(folder, 'Local.app')]);
+    const runtime = await localPrograms(join(folder, 'Local.app')).database();
+    if (!runtime) throw new Error('There is no database server.');
+    const check = createRestoreCheck(resolve('stand-ins/sandbox/launcher.pl'));
+    const { backups } = startBackups(website, {
+      spacing: 0,
+      verifyDatabase: (file, _, signal, _use, tables) =>
+        check(
+          file,
+          runtime,
+          signal,
+          async ({ query }) => {
+            const [name, , event] = (
+              await query(
+                "SELECT HEX(option_value) FROM wp_options WHERE option_name = 'blogname'; SELECT COUNT(*) FROM doubled; SHOW EVENTS",
+              )
+            ).split('\n');
+            expect(Buffer.from(name ?? '', 'hex').toString()).toBe('Rye 🥯');
+            expect(event).toContain('DISABLED');
+          },
+          tables,
+        ),
+    });
+    const saved = await verifyForTask(backups, {
+      orgId: website.site.workspace_id,
+      siteId: website.site.id,
+      attempt: 'first',
+      signal: new AbortController().signal,
+      onProgress: async () => {},
+    });
+    const copy = join(saved.backupDirectory, 'website');
+    expect(readFileSync(join(copy, 'wp-config.php'), 'utf8')).toContain('contents');
+    expect(existsSync(join(copy, 'wp-content/plugins/simple-forms'))).toBe(true);
+    expect(existsSync(join(copy, 'wp-content/plugins/old.php'))).toBe(false);
+  }, 120_000);
+
+  test('is whole in a clone', async () => {
+    const SKILL = 'system-skills/brightfen-clone-website-to-local';
+    const [links = '', rsync = '', , places = '', , , list = '', database = ''] = commandsOf(
+      `${SKILL}/transfer.md`,
+    );
+    // An agent does what the service does for a backup.
+    expect(places).toContain(PLACE_COMMANDS);
+    expect(database).toContain(EXPORT_OPTIONS);
+    const folder = mkdtempSync(join(tmpdir(), 'working folder '));
+    const destination = join(folder, 'Application Support');
+    for (const name of [
+      join(folder, '.trellane'),
+      ...['website', 'transfer'].map((name) => join(destination, name)),
+    ])
+      mkdirSync(name, { recursive: true });
+    copyFileSync(website.relay.config, join(folder, '.trellane/ssh-config'));
+    const run = (commands: string) =>
+      new Promise<string>((ended) => {
+        const set = withValues(commands, { destination: `"${destination}"` });
+        execFile('bash', ['-c', set], { cwd: folder }, (_, output, errors) =>
+          ended(`${output}${errors}`.trim()),
+        );
+      });
+    expect(await run(links)).toBe('The links are listed.');
+    expect(await run(rsync)).toBe('');
+    for (const _ of ['first', 'again']) expect(await run(places)).toBe('All of WordPress is here.');
+    expect(await run(list)).toBe('The list is complete.');
+    expect(await run(database)).toBe('The database is here.');
+
+    const copy = join(destination, 'website');
+    const { signal } = new AbortController();
+    const tree = await stagedTree(copy, signal);
+    const inventory = join(destination, 'source-inventory.tsv');
+    const { totals } = await compareInventory(inventory, copy, tree, signal);
+    expect(totals).toEqual({ missing: 0, different: 0, extra: 0 });
+    expect(await listedLinks(destination, tree)).toEqual({
+      leftOut: [],
+      missing: [],
+      places: {
+        folder: website.siteFolder,
+        elsewhere: [
+          { path: 'wp-config.php', place: join(home, 'wp-config.php') },
+          { path: 'wp-content', place: join(home, 'contents') },
+        ],
+      },
+    });
+    const sql = readFileSync(join(destination, 'database.sql'), 'utf8');
+    expect(sql).toContain('Rye 🥯');
+    expect(await listedDatabaseSum(destination)).toBe(hashOf(sql));
+  }, 120_000);
+});
