@@ -51,7 +51,7 @@ beforeEach(() => {
       'db size --size_format=b --skip-plugins --skip-themes') echo $((\${SIZE_MB:-1} * 1048576)) ;;
       'db query SHOW TABLES --skip-column-names') printf '%s\\n' $TABLES ;;
       'config get table_prefix') echo wp_ ;;
-      'db export - --single-transaction --quick'*) echo "\${6-}" >"$HOME/left-out"; eval "\${EXPORT:-echo 'CREATE TABLE wp_posts;'}" ;;
+      'db export - --single-transaction --quick'*) case "$6" in --exclude*) echo "$6" ;; *) echo ;; esac >"$HOME/left-out"; eval "\${EXPORT:-echo 'CREATE TABLE wp_posts;'}" ;;
       'db import -') cat > "$HOME/imported.sql" ;;
       *) exit 64 ;;
     esac`,

@@ -51,6 +51,10 @@ beforeAll(async () => {
   mkdirSync(join(website.server.home, 'shared/uploads'), { recursive: true });
   symlinkSync('../../../shared/uploads', uploads);
   writeFileSync(join(uploads, 'bread.jpg'), 'a picture');
+  // WordPress makes the folder of the month whenever it wakes up.
+  mkdirSync(join(uploads, new Date().toISOString().slice(0, 7).replace('-', '/')), {
+    recursive: true,
+  });
 });
 afterAll(() => website?.close());
 
@@ -127,7 +131,12 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
         .map(({ parentPath, name }) => relative(folder, join(parentPath, name)))
         .sort();
     const files = filesIn(siteFolder);
-    const pictures = ['wp-content/uploads', 'wp-content/uploads/bread.jpg'];
+    const uploads = 'wp-content/uploads';
+    const pictures = [
+      uploads,
+      ...filesIn(join(siteFolder, uploads)).map((name) => join(uploads, name)),
+    ];
+    expect(pictures).toContain(join(uploads, 'bread.jpg'));
     expect(filesIn(join(backup, 'website'))).toEqual([...files, ...pictures].sort());
     for (const file of files.filter((name) => name.endsWith('.php')))
       if (!readFileSync(join(siteFolder, file)).equals(readFileSync(join(backup, 'website', file))))
@@ -172,6 +181,7 @@ const [
   links = '',
   rsync = '',
   tar = '',
+  places = '',
   begin = '',
   look = '',
   list = '',
@@ -226,6 +236,7 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
     };
     await expect.poll(ended, { timeout: 60_000, interval: 500 }).toBe('ended with 0');
     expect([...states]).not.toContain('interrupted');
+    expect(await run(places)).toEqual({ code: 0, output: 'All of WordPress is here.' });
     expect(await run(list)).toEqual({ code: 0, output: 'The list is complete.' });
     expect(await differences()).toEqual(nothing);
     const uploads = join(destination, 'website/wp-content/uploads');
@@ -271,11 +282,14 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
     symlinkSync(join(shared, 'lone.txt'), place);
     symlinkSync('../older', join(shared, 'uploads/older'));
     await run(links);
+    await run(places);
     for (const _ of ['first', 'again']) {
       expect(await run(tar)).toEqual({ code: 0, output: '' });
       const content = join(destination, 'website/wp-content');
       expect(readFileSync(join(content, 'lone.txt'), 'utf8')).toBe('alone');
-      expect(readdirSync(join(content, 'uploads')).sort()).toEqual(['bread.jpg', 'older']);
+      expect(readdirSync(join(content, 'uploads'))).toEqual(
+        expect.arrayContaining(['bread.jpg', 'older']),
+      );
       expect(readdirSync(join(content, 'uploads/older'))).toEqual(['cake.jpg']);
     }
     expect(await run(list)).toEqual({ code: 0, output: 'The list is complete.' });
