@@ -141,6 +141,11 @@ test('a website’s own skill stands beside its conversations, with its folder o
     .select('parameters')
     .where('revision', '>', 1);
   expect(await days.execute()).toContainEqual({ parameters: { days: -3 } });
+
+  await button('Add project skill').click();
+  await conversation()
+    .getByText(/^Help me create a skill for this website/)
+    .waitFor();
 });
 
 test('an Action is scheduled, run at once, paused and resumed', async () => {
@@ -190,4 +195,23 @@ test('a website agent is set up, enabled and run once', async () => {
   await page.getByText('Latest run: Queued').waitFor();
   // The computer is on, so that nothing waits for one.
   await page.getByText('Scheduled', { exact: true }).waitFor();
+
+  // Whoever looks for it among the schedules finds the way there, and to a skill's.
+  const ownSkill = database.selectFrom('skills').select(['id', 'site_id']);
+  const { id: skill_id, site_id } = await ownSkill
+    .where('site_id', 'is not', null)
+    .executeTakeFirstOrThrow();
+  const daily = { kind: 'skill', cadence: 'daily', timezone: 'UTC', selection: 'null' } as const;
+  const at = { starts_at: new Date(), next_due: new Date(Date.now() + 3_600_000) };
+  await database
+    .insertInto('schedules')
+    .values({ workspace_id, site_id: site_id ?? '', skill_id, ...daily, ...at })
+    .execute();
+  await button('Schedules').click();
+  const others = page.getByRole('listitem').filter({ hasText: 'Next run' });
+  await others.filter({ hasText: 'Harbor Bakery · Agent' }).getByRole('button').click();
+  await page.getByText('Latest run: Queued').waitFor();
+  await button('Schedules').click();
+  await others.filter({ hasText: 'Harbor Bakery · Skill' }).getByRole('button').click();
+  await page.getByRole('heading', { name: 'Opening hours' }).waitFor();
 });

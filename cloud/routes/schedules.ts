@@ -3,7 +3,13 @@ import type { Database } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { type Access, atLeast, inWorkspace, visibleSite } from '../rights/index.ts';
-import { actOnSchedule, planReviews, savedSchedules, saveSchedule } from '../schedules/index.ts';
+import {
+  actOnSchedule,
+  ownSchedules,
+  planReviews,
+  savedSchedules,
+  saveSchedule,
+} from '../schedules/index.ts';
 
 export const scheduleRoutes: Routes<typeof scheduleRequests> = {
   plan: inWorkspace('edit', async ({ database, user, access, body }) => {
@@ -13,9 +19,13 @@ export const scheduleRoutes: Routes<typeof scheduleRequests> = {
     return { ok: true };
   }),
 
-  list: inWorkspace('see', async ({ database, access, query: { siteId } }) => ({
-    schedules: await savedSchedules(database, access, await sitesOf(database, access, siteId)),
-  })),
+  list: inWorkspace('see', async ({ database, access, query: { siteId } }) => {
+    const sites = await sitesOf(database, access, siteId);
+    return {
+      schedules: await savedSchedules(database, access, sites),
+      own: await ownSchedules(database, [...sites.keys()]),
+    };
+  }),
 
   save: inWorkspace('edit', async ({ database, user, access, body }) => {
     await requireWork(database, access, body.siteId);

@@ -1,4 +1,5 @@
 export { startDueWork } from './due.ts';
+export { ownSchedules } from './own.ts';
 export { planReviews } from './planned.ts';
 export { savedScheduleRows } from './rows.ts';
 export { actOnSchedule, savedSchedules, saveSchedule } from './saved.ts';

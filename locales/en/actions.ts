@@ -439,6 +439,11 @@ export default {
   projectSchedules40: 'Runs once at the chosen time.',
   projectSchedules41:
     'Leave the first run empty to start after one interval. Daily and weekly repeat after 24 or 168 hours; monthly advances one calendar month.',
+  schedulesOfTheirOwn: 'Skills and agents with schedules of their own',
+  scheduledAgent: 'Agent',
+  newProjectSkill: 'New skill',
+  createProjectSkill:
+    'Help me create a skill for this website. Read brightfen-skill-creator, and ask me first what the skill should do.',
   skillRunsSynced: 'Schedules run version {version}, the last one synced with GitHub.',
   skillRunsPinned: 'Schedules run version {version}, which is pinned here.',
   skillKeepOurs: "Keep Trellane's",

@@ -47,7 +47,7 @@ export const sections = [
 export const hostingSections = ['connection', 'manual'] as const;
 /** A service connector's own page. */
 export const connectorPage = /^[a-z][a-z-]{1,39}$/;
-const taskId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+const recordId = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 const getStarted = whenOpened(async () => (await import('../get-started/index.tsx')).GetStarted);
 const actions = whenOpened(async () => (await import('../actions/index.tsx')).Actions);
@@ -99,6 +99,7 @@ export const PAGES = {
   },
   library: {
     title: 'common.AppSkills',
+    section: recordId,
     menu: { place: 5, label: 'common.navigationSkillLibrary' },
     sidebar: { place: 3, label: 'common.SidebarSkills', icon: BookOpen },
     screen: whenOpened(async () => (await import('../skills/index.tsx')).SkillLibrary),
@@ -120,14 +121,14 @@ export const PAGES = {
   'site-schedules': { title: 'common.navigationSchedules', screen: schedules },
   actions: {
     title: 'common.navigationActions',
-    section: taskId,
+    section: recordId,
     menu: { place: 7, label: 'common.navigationActions' },
     sidebar: { place: 6, label: 'common.SidebarActions', icon: ListChecks },
     screen: actions,
   },
   'site-actions': {
     title: 'common.WorkbenchWebsiteActions',
-    section: taskId,
+    section: recordId,
     screen: actions,
   },
   'website-settings': {

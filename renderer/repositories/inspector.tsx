@@ -152,7 +152,6 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
               data={data}
               query={query}
               onOpen={onOpenSkill}
-              onCreate={() => navigate('website-settings', 'skills')}
               onLibrary={() => navigate('library')}
             />
           </Suspense>

@@ -6,7 +6,7 @@ export const pages = Object.keys(PAGES) as Page[];
 
 export type Route = {
   page: Page;
-  /** The section shown, the task on the pages of Actions, the connector on "connectors". */
+  /** The section shown, the task on the pages of Actions, the skill on "library", the connector on "connectors". */
   section?: string;
   /** Only on "hosting-connection". */
   hostingId?: string;

@@ -10,6 +10,7 @@ import { ask, retryRequest, useRemote } from '../cloud/index.ts';
 import { Button, Empty, Failure, Loading, PageTop, scheduleDate } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useNavigation, useOperation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
+import { OwnSchedules } from './own-schedules.tsx';
 import { ScheduleEditor, type ScheduleTarget } from './schedule-editor.tsx';
 import { ScheduleRow } from './schedule-row.tsx';
 
@@ -71,7 +72,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
     reload();
   }
 
-  const isEmpty = value?.schedules.length === 0;
+  const isEmpty = value?.schedules.length === 0 && value.own.length === 0;
   const addButtons = (
     <>
       <Button disabled={!mayCreate} onClick={() => setEditing({ kind: 'skill' })}>
@@ -110,6 +111,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
           />
         ))}
       </ul>
+      {value && value.own.length > 0 && <OwnSchedules schedules={value.own} />}
       {editing && (
         <ScheduleEditor
           {...editing}

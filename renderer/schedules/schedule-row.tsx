@@ -27,15 +27,8 @@ type ScheduleRowProps = {
 export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: ScheduleRowProps) {
   const t = useT();
   const { navigate } = useNavigation();
-  const { cadence, interval_hours, last_run, device_name, status } = schedule;
+  const { last_run, device_name, status } = schedule;
   const isActive = status === 'active';
-  const pace =
-    cadence === 'custom'
-      ? t('actions.SharedAgentsEveryHours', {
-          count: interval_hours ?? 0,
-          hours: interval_hours ?? 0,
-        })
-      : t(CADENCE_LABELS[cadence]);
   const isLocked = disabled || !schedule.can_manage;
   const action = (name: ScheduleAction, label: LabelKey, isOff = false) => (
     <Button variant="outline" size="sm" disabled={isLocked || isOff} onClick={() => onAct(name)}>
@@ -53,7 +46,7 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
               ? 'actions.projectSchedules6'
               : 'actions.projectSchedules7',
           )}{' '}
-          · {pace}
+          · <Pace {...schedule} />
         </p>
         <p>
           <NextRun {...schedule} />
@@ -87,12 +80,25 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
   );
 }
 
+export function Pace({
+  cadence,
+  interval_hours,
+}: Pick<WorkflowSchedule, 'cadence' | 'interval_hours'>) {
+  const t = useT();
+  return cadence === 'custom'
+    ? t('actions.SharedAgentsEveryHours', { count: interval_hours, hours: interval_hours })
+    : t(CADENCE_LABELS[cadence]);
+}
+
 const DISABLED = {
   skill: 'actions.scheduleSkillDisabled',
   website: 'actions.scheduleWebsiteDisabled',
 } as const;
 
-function NextRun({ disabled, next_due, timezone, status }: WorkflowSchedule) {
+type Next = Pick<WorkflowSchedule, 'next_due' | 'timezone'> &
+  Partial<Pick<WorkflowSchedule, 'disabled' | 'status'>>;
+
+export function NextRun({ disabled, next_due, timezone, status = 'active' }: Next) {
   const t = useT();
   if (disabled) return t(DISABLED[disabled]);
   if (!next_due) return t('actions.projectSchedules11');

@@ -21,7 +21,14 @@ import {
   TabsTrigger,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { openChat, tellSkillsChanged, useAi, useOperation, useWorkspace } from '../window/index.ts';
+import {
+  openChat,
+  tellSkillsChanged,
+  useAi,
+  useNavigation,
+  useOperation,
+  useWorkspace,
+} from '../window/index.ts';
 import { CatalogPreview } from './catalog-preview.tsx';
 import { SkillEditor } from './skill-editor.tsx';
 import { SkillPage } from './skill-page.tsx';
@@ -40,7 +47,8 @@ export function SkillLibrary() {
   const { value, error, reload } = useRemote(skillRequests.library, { org: orgId, query: {} });
   const [tab, setTab] = useState<Tab>('active');
   const [query, setQuery] = useState('');
-  const [skillId, setSkillId] = useState('');
+  const { route, navigate } = useNavigation();
+  const [skillId, setSkillId] = useState(route.section ?? '');
   const [previewed, setPreviewed] = useState<CatalogSkill>();
   const [isCreating, setCreating] = useState(false);
   const { isBusy, failure, operate: run } = useOperation();
@@ -72,6 +80,7 @@ export function SkillLibrary() {
         selection={selection}
         onBack={() => {
           setSkillId('');
+          if (route.section) navigate('library');
           refresh();
         }}
       />

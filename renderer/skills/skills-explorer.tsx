@@ -1,10 +1,12 @@
 import { Plus } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import {
+  chatRequests,
   type SkillInspection,
   skillRequests,
   type WorkspaceSnapshot,
 } from '../../shared/cloud/index.ts';
+import { queueConversationLaunch } from '../chat/index.tsx';
 import { ask, useRemote } from '../cloud/index.ts';
 import {
   Button,
@@ -17,7 +19,13 @@ import {
   TabsTrigger,
 } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
-import { skillsChangedEvent, tellSkillsChanged, useWindowEvent } from '../window/index.ts';
+import {
+  openChat,
+  skillsChangedEvent,
+  tellSkillsChanged,
+  useOperation,
+  useWindowEvent,
+} from '../window/index.ts';
 
 type Skill = SkillInspection['skills'][number];
 type Binding = SkillInspection['bindings'][number];
@@ -51,7 +59,6 @@ type SkillsExplorerProps = {
   data: WorkspaceSnapshot;
   query: string;
   onOpen: (skillId: string) => void;
-  onCreate: () => void;
   onLibrary: () => void;
 };
 
@@ -60,11 +67,11 @@ type Group = keyof typeof GROUPS;
 
 /** A website's own skills and those of the workspace, each to be switched on or off for the website. */
 export function SkillsExplorer(props: SkillsExplorerProps) {
-  const { orgId, siteId, data, onCreate, onLibrary } = props;
+  const { orgId, siteId, data, onLibrary } = props;
   const text = useT();
   const { summary, error, reload } = useSkillInspector(orgId, siteId, data);
   const [pending, setPending] = useState('');
-  const [failure, setFailure] = useState('');
+  const { isBusy, failure, operate } = useOperation();
   const query = props.query.trim().toLowerCase();
   const canSwitch = Boolean(siteId && summary?.canManage);
 
@@ -74,22 +81,28 @@ export function SkillsExplorer(props: SkillsExplorerProps) {
   };
   const shown = (group: Group) => groups[group].filter((skill) => words(skill).includes(query));
 
-  async function toggle(skill: Skill, binding: Binding | undefined) {
-    if (!siteId || !canSwitch || pending) return;
-    setPending(skill.id);
-    setFailure('');
-    try {
-      const body = { enabled: !binding?.enabled, revision: binding?.revision ?? 0 };
-      await ask(skillRequests.enable, { org: orgId, site: siteId, skill: skill.id, body });
-      tellSkillsChanged(orgId, siteId);
-    } catch (reason) {
-      setFailure(
-        (reason as Error).message || text('common.SkillsExplorerCouldNotSaveSkillSettings'),
-      );
-    }
-    await reload();
-    setPending('');
-  }
+  const toggle = (skill: Skill, binding: Binding | undefined) =>
+    operate(async () => {
+      if (!siteId) return;
+      setPending(skill.id);
+      try {
+        const body = { enabled: !binding?.enabled, revision: binding?.revision ?? 0 };
+        await ask(skillRequests.enable, { org: orgId, site: siteId, skill: skill.id, body });
+        tellSkillsChanged(orgId, siteId);
+      } finally {
+        await reload();
+        setPending('');
+      }
+    }, text('common.SkillsExplorerCouldNotSaveSkillSettings'));
+
+  /** A website's own skill is written in a conversation about it. */
+  const create = () =>
+    operate(async () => {
+      const body = { title: text('actions.newProjectSkill'), siteId };
+      const chat = await ask(chatRequests.create, { org: orgId, body });
+      queueConversationLaunch(orgId, chat.id, text('actions.createProjectSkill'));
+      openChat(orgId, chat);
+    });
 
   function bodyOf(group: Group) {
     const label = ownedCopy(GROUPS[group]).toLowerCase();
@@ -138,7 +151,7 @@ export function SkillsExplorer(props: SkillsExplorerProps) {
                 toggle: {
                   isEnabled: binding?.enabled ?? false,
                   isSaving: pending === skill.id,
-                  disabled: pending !== '' || !skill.contentValid,
+                  disabled: isBusy || !skill.contentValid,
                   act: () => toggle(skill, binding),
                 },
               })}
@@ -177,7 +190,8 @@ export function SkillsExplorer(props: SkillsExplorerProps) {
           <IconButton
             className="mx-3"
             label={text('common.SkillsExplorerAddProjectSkill')}
-            onClick={onCreate}
+            disabled={isBusy}
+            onClick={create}
           >
             <Plus />
           </IconButton>

@@ -63,6 +63,18 @@ const workflowSchedule = z.object({
 });
 export type WorkflowSchedule = z.infer<typeof workflowSchedule>;
 
+/** By the settings of a skill or agent for a website, where it is changed. */
+const ownSchedule = z.object({
+  id,
+  site_id: id,
+  site_name: z.string(),
+  title: z.string(),
+  /** None for an agent. */
+  skill_id: id.nullable(),
+  ...recurrence,
+});
+export type OwnSchedule = z.infer<typeof ownSchedule>;
+
 export const scheduleAction = z.enum(['run', 'remove', 'pause', 'resume']);
 export type ScheduleAction = z.infer<typeof scheduleAction>;
 
@@ -96,7 +108,7 @@ export const scheduleRequests = {
   }),
   list: request('GET', '/api/workspaces/{org}/workflow/schedules', {
     query: z.strictObject({ siteId: id.optional() }),
-    answer: z.object({ schedules: z.array(workflowSchedule) }),
+    answer: z.object({ schedules: z.array(workflowSchedule), own: z.array(ownSchedule) }),
   }),
   save: request('POST', '/api/workspaces/{org}/workflow/schedules', {
     body: savedSchedule,

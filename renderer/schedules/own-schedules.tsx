@@ -1,0 +1,40 @@
+import type { OwnSchedule } from '../../shared/cloud/index.ts';
+import { Button, Section } from '../kit/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
+import { useNavigation, useSelectedWebsite } from '../window/index.ts';
+import { NextRun, Pace } from './schedule-row.tsx';
+
+/** What skills and agents do by their own settings, with the way there. */
+export function OwnSchedules({ schedules }: { schedules: readonly OwnSchedule[] }) {
+  const t = useT();
+  const { navigate } = useNavigation();
+  const { selectWebsite } = useSelectedWebsite();
+  function open({ skill_id, site_id }: OwnSchedule) {
+    if (skill_id) return navigate('library', skill_id);
+    selectWebsite(site_id);
+    navigate('site-agents');
+  }
+  return (
+    <Section title={t('actions.schedulesOfTheirOwn')}>
+      <ul className="action-rows">
+        {schedules.map((schedule) => (
+          <li key={schedule.id}>
+            <div className="min-w-0">
+              <Button variant="link" className="action-title" onClick={() => open(schedule)}>
+                {ownedCopy(schedule.title)}
+              </Button>
+              <p className="text-muted text-small">
+                {schedule.site_name} ·{' '}
+                {t(schedule.skill_id ? 'actions.projectSchedules6' : 'actions.scheduledAgent')} ·{' '}
+                <Pace {...schedule} />
+              </p>
+              <p>
+                <NextRun {...schedule} />
+              </p>
+            </div>
+          </li>
+        ))}
+      </ul>
+    </Section>
+  );
+}
