@@ -186,7 +186,7 @@ export const contentIn = (
   description: description.trim(),
   instructions,
   files: readFiles(files),
-  defaults: readParameters(defaults, 'Default parameters'),
+  defaults: readParameters(defaults),
   capabilities,
   suggested_cadence: suggestedCadence,
 });

@@ -52,12 +52,12 @@ export function readFiles(value: unknown): Record<string, string> {
   return files;
 }
 
-export function readParameters(value: unknown, what: string): SkillParameters {
+export function readParameters(value: unknown): SkillParameters {
   const { data, success } = parameters.safeParse(value);
   if (!success)
     throw new Refusal(
       400,
-      `${what} are a JSON object of names with a text, number, true or false.`,
+      'Parameters are a JSON object of names with a text, number, true or false.',
     );
   return data;
 }

@@ -233,7 +233,7 @@ async function folderOf(
   const repository = store.github.open(source);
   const head = await repository.headOf(source.branch);
   if (!head && source.branch !== reached.branch)
-    throw new Refusal(400, `${fullName(source)} has no branch ${source.branch}.`);
+    throw new Refusal(400, `This repository has no branch ${source.branch}.`);
   return {
     source,
     repository,

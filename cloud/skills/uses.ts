@@ -33,7 +33,7 @@ export async function configureSkill(
     {
       enabled: settings.enabled,
       skill_version: skill.package_version ? skill.version : settings.version,
-      parameters: readParameters(settings.parameters, 'Parameter overrides'),
+      parameters: readParameters(settings.parameters),
       extra_context: settings.extraContext,
       auto_accept: settings.autoAccept,
       last_save: lastSave,
