@@ -20,20 +20,25 @@ const keys = ofAllTexts(
     ),
 );
 
+/** Elsewhere a blank tells that it is another sentence, which only begins alike. */
+const MAY_HOLD_BLANKS = new Set(['name', 'names', 'folder', 'path', 'files']);
+/** One word, and perhaps a note on it. */
+const WORD = '\\S+(?: \\([^()]+\\))?';
+
 /** The sentences of the main process and the cloud service that name something, such as a website. */
 const sentences = (['spoken', 'problems'] as const).flatMap((namespace) =>
   Object.entries<string>(english[namespace])
     .filter(([, message]) => message.includes('{'))
     .map(([name, message]) => {
-      const [before = '', value = '', after = ''] = message.split(/[{}]/);
-      return { key: `${namespace}.${name}` as MessageKey, before, value, after };
+      const [before = '', ...others] = message.split(/\{(\w+)\}/);
+      const rest = others.map((part, index) => {
+        if (index % 2) return part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+        return `(?<${part}>${MAY_HOLD_BLANKS.has(part) ? '.+' : WORD})`;
+      });
+      const named = new RegExp(`^${rest.join('')}$`, 's');
+      return { key: `${namespace}.${name}` as MessageKey, before, named };
     }),
 );
-
-/** Elsewhere a blank tells that it is another sentence, which only begins alike. */
-const MAY_HOLD_BLANKS = new Set(['name', 'names', 'folder', 'path', 'files']);
-/** One word, and perhaps a note on it. */
-const WORD = /^\S+(?: \([^()]+\))?$/;
 
 /** Shows what code or the cloud service writes in English in the current language, if known. */
 export function ownedCopy(text: string): string {
@@ -48,11 +53,11 @@ export function ownedCopy(text: string): string {
 function translated(text: string): string | undefined {
   const key = keys().get(text);
   if (key) return t(key);
-  for (const { key, before, value, after } of sentences) {
-    if (!text.startsWith(before) || !text.endsWith(after)) continue;
-    const named = text.slice(before.length, text.length - after.length);
-    if (WORD.test(named) || (named && MAY_HOLD_BLANKS.has(value)))
-      return translateNamed(key, { [value]: value === 'files' ? withReasons(named) : named });
+  for (const { key, before, named } of sentences) {
+    const values = text.startsWith(before) && named.exec(text.slice(before.length))?.groups;
+    if (!values) continue;
+    const { files } = values;
+    return translateNamed(key, files ? { ...values, files: withReasons(files) } : values);
   }
   return undefined;
 }
