@@ -21,11 +21,13 @@ const severalInstances = postgresPrograms() && {
   setupFiles: process.env.TRELLANE_TEST_INSTANCES ? server.test.setupFiles : [],
 };
 
-/** What isn't a file of its own, such as the documents for agents, is put together anew in each run. */
+/** What isn't a file of its own is put together anew in each run: the documents for agents, and lists of files. */
 const alwaysNew: Plugin = {
   name: 'always-new',
   configureVitest: ({ experimental_defineCacheKeyGenerator }) =>
-    experimental_defineCacheKeyGenerator(({ id }) => (id.startsWith('\0') ? false : undefined)),
+    experimental_defineCacheKeyGenerator(({ id, sourceCode }) =>
+      id.startsWith('\0') || sourceCode.includes('import.meta.glob') ? false : undefined,
+    ),
 };
 
 export default defineConfig({
