@@ -12,7 +12,7 @@ import { type Database, type DatabasePlace, openDatabase } from './database/inde
 import {
   createGitHub,
   type GitHubAppSettings,
-  type Way,
+  type RepositoryHost,
   websiteSourceProxy,
 } from './github/index.ts';
 import { createApp } from './http/app.ts';
@@ -93,7 +93,7 @@ export interface Cloud {
   database: Database;
   signIn: SignIn;
   secrets: Secrets;
-  github: Way;
+  github: RepositoryHost;
   /** Takes no new work, and lets what runs come to its end for a while. */
   drain(): Promise<void>;
   close(): Promise<void>;

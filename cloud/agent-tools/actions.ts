@@ -26,7 +26,7 @@ import { type Database, transaction } from '../database/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import { demandWork, siteInUse, type Touched, touchesNothing } from '../rights/index.ts';
-import { operation, type Place, projectSite, projectSites } from './operation.ts';
+import { type AgentProject, operation, projectSite, projectSites } from './operation.ts';
 
 const MOST_LISTED = 200;
 const revision = z.int().min(1);
@@ -161,7 +161,7 @@ export const ACTION_OPERATIONS = {
 
 /** Changes an Action that stands where the agent has read it, and that no worker has in hand. */
 async function changed(
-  place: Place,
+  place: AgentProject,
   { id, revision }: { id: string; revision: number },
   change: (open: Database, task: Task) => Promise<unknown>,
 ) {
@@ -180,18 +180,18 @@ async function changed(
   return { task: await agentTask(place, await taskOf(place.services.database, id)) };
 }
 
-async function mayWorkOn({ services: { database }, access }: Place, siteId: string) {
+async function mayWorkOn({ services: { database }, access }: AgentProject, siteId: string) {
   await siteInUse(database, access, siteId);
   await demandWork(database, access, siteId);
 }
 
-async function projectTask(place: Place, id: string): Promise<Task> {
+async function projectTask(place: AgentProject, id: string): Promise<Task> {
   const task = await taskOf(place.services.database, id);
   if (!(await projectSites(place)).includes(task.site_id)) throw notFound('Action');
   return task;
 }
 
-async function siteOfTask(place: Place, { id }: { id: string }): Promise<Touched> {
+async function siteOfTask(place: AgentProject, { id }: { id: string }): Promise<Touched> {
   const { site_id } = await projectTask(place, id);
   return { sites: [site_id] };
 }
@@ -207,7 +207,7 @@ export const isInHand = async (database: Database, { id, status, waiting, error 
     .executeTakeFirst()) !== undefined;
 
 /** An Action as agents read it: also what was last recorded of it, and whether they may go on with it. */
-async function agentTask({ services: { database } }: Place, task: Task) {
+async function agentTask({ services: { database } }: AgentProject, task: Task) {
   const [known] = await withProgress(database, [task]);
   return { ...known, workerActive: await isInHand(database, task) };
 }

@@ -25,7 +25,7 @@ import {
   type TestCloud,
 } from '../test-cloud.ts';
 import { commandRecord } from '../website-server/index.ts';
-import { type Asked, appOperation, runAppOperation } from './index.ts';
+import { type AgentRequest, appOperation, runAppOperation } from './index.ts';
 
 let cloud: TestCloud;
 let owner: Caller;
@@ -439,7 +439,7 @@ test('what takes long is done once, and told when the same request comes again',
   });
   const requestId = randomUUID();
   const services = { database: cloud.database };
-  const asked = { services, user, requestId, siteId: null } as unknown as Asked;
+  const asked = { services, user, requestId, siteId: null } as unknown as AgentRequest;
   const ask = (patience?: number) => runAppOperation(operation, asked, {}, patience);
   expect(await ask(20)).toEqual({ state: 'running', result: null });
   const again = ask();

@@ -2,14 +2,14 @@ import { z } from 'zod';
 import { id } from '../../shared/cloud/index.ts';
 import { notFound } from '../http/refusal.ts';
 import { touchesNothing } from '../rights/index.ts';
-import { operation, type Place } from './operation.ts';
+import { type AgentProject, operation } from './operation.ts';
 
 const MOST_LISTED = 50;
 const PAGE = 20;
 const LONGEST_MESSAGE = 8000;
 
 /** The person's other conversations of the same project. */
-const ofProject = ({ services, access, user, chat }: Place) =>
+const ofProject = ({ services, access, user, chat }: AgentProject) =>
   services.database
     .selectFrom('chats')
     .select(['id', 'title', 'created_at'])

@@ -1,6 +1,6 @@
 export {
+  type AgentRequest,
   type AppOperation,
-  type Asked,
   appOperation,
   type Outcome,
   operationCatalog,
@@ -8,7 +8,7 @@ export {
   SERVICE_OPERATIONS,
 } from './app-operations/index.ts';
 export { assertAsked } from './asked.ts';
-export { operation, type Place, projectSite, projectSites } from './operation.ts';
+export { type AgentProject, operation, projectSite, projectSites } from './operation.ts';
 export { putOffUnbegun, settleChat } from './settle.ts';
 export { PROJECT_OPERATIONS, useWorkflowTool } from './tool.ts';
 export { endLostAccess } from './without-access.ts';

@@ -4,7 +4,7 @@ import { demandPermitted } from '../rights/index.ts';
 import { ACTION_OPERATIONS } from './actions.ts';
 import { contextOperation } from './context.ts';
 import { CONVERSATION_OPERATIONS } from './conversations.ts';
-import type { Operation, Place } from './operation.ts';
+import type { AgentProject, Operation } from './operation.ts';
 
 /** What concerns the Actions, conversations and documents of a project. */
 export const PROJECT_OPERATIONS: Readonly<Record<string, Operation>> = {
@@ -19,7 +19,7 @@ export const PROJECT_OPERATIONS: Readonly<Record<string, Operation>> = {
  */
 export async function useWorkflowTool(
   operations: Readonly<Record<string, Operation>>,
-  place: Place,
+  place: AgentProject,
   { operation: name, ...sent }: { operation: string },
 ): Promise<unknown> {
   const found = Object.hasOwn(operations, name) ? operations[name] : undefined;

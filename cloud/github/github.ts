@@ -10,8 +10,8 @@ import {
 } from './app/index.ts';
 import { type Keeping, keptPages, keptRepositories, namingPage } from './kept/index.ts';
 import { fullName } from './names.ts';
+import type { RepositoryHost, RepositoryPlace } from './repository-host.ts';
 import { NO_ACCESS } from './sentences.ts';
-import type { RepositoryPlace, Way } from './way.ts';
 
 interface Options extends Keeping {
   secrets: Secrets;
@@ -23,7 +23,7 @@ interface Options extends Keeping {
  * that the service has kept itself before stay where they are, for the same people.
  */
 export function createGitHub({ app, ...options }: Options): {
-  github: Way;
+  github: RepositoryHost;
   pages(web: Hono): void;
 } {
   const kept = keptRepositories(options);
@@ -35,7 +35,7 @@ export function createGitHub({ app, ...options }: Options): {
     folder: join(options.folder, '.cache'),
   };
   const own = store && gitHubRepositories(store);
-  const wayOf = ({ github_id }: RepositoryPlace): Way => {
+  const wayOf = ({ github_id }: RepositoryPlace): RepositoryHost => {
     if (!github_id) return kept;
     // The App that knew it was taken from the service's settings.
     if (!own) throw new Refusal(403, NO_ACCESS);

@@ -11,9 +11,9 @@ export {
   type Repository,
   type StoredFile,
 } from './repository.ts';
+export type { RepositoryHost } from './repository-host.ts';
 export { websiteSourceProxy } from './source-proxy.ts';
 export { rememberAccess } from './verified-access.ts';
-export type { Way } from './way.ts';
 export {
   bindReached,
   bindRepository,

@@ -1,4 +1,4 @@
-import type { RepositoryName } from './way.ts';
+import type { RepositoryName } from './repository-host.ts';
 
 const LOGIN = /^(?!.*--)[a-z0-9][a-z0-9-]{0,37}[a-z0-9]?$/i;
 /** GitHub has older names that it would not take any more, and companies' accounts have an underscore. */

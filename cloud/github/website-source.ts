@@ -2,14 +2,14 @@ import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { fullName, repositoryNamed } from './names.ts';
 import type { Repository } from './repository.ts';
+import type { ReachedRepository, RepositoryHost } from './repository-host.ts';
 import { NO_ACCESS, NOT_CONNECTED, READ_ONLY, REPOSITORY_NEEDED } from './sentences.ts';
 import { rememberAccess } from './verified-access.ts';
-import type { ReachedRepository, Way } from './way.ts';
 
 /** What the repositories of websites are found with. */
 export interface Store {
   database: Database;
-  github: Way;
+  github: RepositoryHost;
 }
 
 export interface WebsiteSource {

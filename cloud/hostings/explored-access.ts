@@ -3,7 +3,7 @@ import type { Services } from '../http/route.ts';
 import { moveServer, verifyServer } from './connection.ts';
 import { beginExploration } from './explorations/index.ts';
 
-interface Asked {
+interface PersonsHosting {
   hostingId: string;
   userId: string;
 }
@@ -12,7 +12,7 @@ type Explored = { chatId?: string | undefined; runId?: string | undefined };
 /** Signs in to the server that the person trusts, and has their AI look for its websites. */
 export async function verifyAndExplore(
   services: Services,
-  asked: Asked,
+  asked: PersonsHosting,
   seen: { fingerprint: string; trustServer: boolean },
 ): Promise<StepOutcome & Explored> {
   const verified = await verifyServer(services, asked.hostingId, seen);
@@ -20,13 +20,17 @@ export async function verifyAndExplore(
 }
 
 /** Moves the access to another address, and looks for websites there once it is known to be the same server. */
-export async function moveAndExplore(services: Services, asked: Asked, server: ServerAddress) {
+export async function moveAndExplore(
+  services: Services,
+  asked: PersonsHosting,
+  server: ServerAddress,
+) {
   const moved = await moveServer(services, asked.hostingId, server);
   return moved.identity === 'same' ? { ...moved, ...(await explored(services, asked)) } : moved;
 }
 
 /** Where nothing is explored, or a colleague's AI does it already, the access works all the same. */
-async function explored({ database }: Services, asked: Asked): Promise<Explored> {
+async function explored({ database }: Services, asked: PersonsHosting): Promise<Explored> {
   const { chatId, runId } = await beginExploration(database, asked);
   return { chatId, runId };
 }

@@ -11,7 +11,7 @@ import type { Secrets } from '../base/secrets.ts';
 import type { OutsideClients } from '../connectors/index.ts';
 import type { WebsiteExports } from '../copies/index.ts';
 import type { Database } from '../database/index.ts';
-import type { Way } from '../github/index.ts';
+import type { RepositoryHost } from '../github/index.ts';
 import type { WebsiteServers } from '../website-server/index.ts';
 
 /** What every request may use. */
@@ -23,7 +23,7 @@ export interface Services {
   /** Where the Git folders of all repositories lie. */
   gitFolder: string;
   /** The repositories of websites' code. */
-  github: Way;
+  github: RepositoryHost;
   secrets: Secrets;
   /** Anybody may make an account, not only who is invited. */
   isRegistrationOpen: boolean;

@@ -8,7 +8,7 @@ import { impactOf } from './impact.ts';
 
 export { assertNotRepairable } from './repairable.ts';
 
-interface Place {
+interface PersonsChat {
   userId: string;
   chatId: string;
 }
@@ -16,7 +16,7 @@ interface Place {
 /** The person's reports of one conversation, in the order in which they were prepared. */
 export async function reportsOf(
   database: Database,
-  { userId, chatId }: Place,
+  { userId, chatId }: PersonsChat,
 ): Promise<ProblemReport[]> {
   const reports = await database
     .selectFrom('problem_reports')
@@ -31,7 +31,7 @@ export async function reportsOf(
 /** Keeps a draft for the person. The same details for the same message are the same draft. */
 export async function prepareReport(
   database: Database,
-  { userId, chatId, incidentId }: Place & { incidentId: string },
+  { userId, chatId, incidentId }: PersonsChat & { incidentId: string },
   details: ProblemDetails,
 ): Promise<ProblemReport> {
   const draft = {
@@ -57,7 +57,7 @@ export async function prepareReport(
 /** Hands the report to support, once, and answers under which reference they have it. */
 export async function sendReport(
   database: Database,
-  { email, ...place }: Place & { reportId: string; email: string },
+  { email, ...place }: PersonsChat & { reportId: string; email: string },
   { version, diagnostics }: { version: string; diagnostics: SupportDiagnostics },
 ): Promise<string> {
   const report = await owned(database, place);
@@ -92,7 +92,7 @@ function textOf(details: ProblemDetails): string {
     .join('\n\n');
 }
 
-export async function dismissReport(database: Database, place: Place & { reportId: string }) {
+export async function dismissReport(database: Database, place: PersonsChat & { reportId: string }) {
   const { id } = await owned(database, place);
   await database
     .updateTable('problem_reports')
@@ -103,7 +103,7 @@ export async function dismissReport(database: Database, place: Place & { reportI
 
 async function owned(
   database: Database,
-  { userId, chatId, reportId }: Place & { reportId: string },
+  { userId, chatId, reportId }: PersonsChat & { reportId: string },
 ) {
   const report = await database
     .selectFrom('problem_reports')

@@ -7,8 +7,8 @@ import {
   type User,
 } from '../../shared/cloud/index.ts';
 import {
+  type AgentRequest,
   type AppOperation,
-  type Asked,
   appOperation,
   assertAsked,
   operationCatalog,
@@ -46,7 +46,7 @@ const createForWebsite: Route<
 
 /** A skill that belongs to no website works on all that use it. */
 async function sitesOfSkill(
-  { services: { database } }: Asked,
+  { services: { database } }: AgentRequest,
   { resourceId }: { resourceId: string },
 ): Promise<Touched> {
   const own = await database

@@ -14,12 +14,12 @@ import type { Routes, Services } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { demandProvider } from './of-provider.ts';
 
-interface Asked {
+interface RunRequest {
   parts: { hosting: string };
   user: { id: string };
   body: { runId: string };
 }
-const runOf = ({ parts, user, body: { runId } }: Asked) => ({
+const runOf = ({ parts, user, body: { runId } }: RunRequest) => ({
   hostingId: parts.hosting,
   userId: user.id,
   runId,

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { id, type StepOutcome, serverAddress } from '../../shared/cloud/index.ts';
-import { type Asked, appOperation } from '../agent-tools/index.ts';
+import { type AgentRequest, appOperation } from '../agent-tools/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { touchesNothing } from '../rights/index.ts';
 import { admToolsRoutes } from './adm-tools.ts';
@@ -14,7 +14,7 @@ const withServer = z.strictObject({
   data: z.strictObject({ server: serverAddress }),
 });
 
-const touchesHosting = (_: Asked, { resourceId }: { resourceId: string }) => ({
+const touchesHosting = (_: AgentRequest, { resourceId }: { resourceId: string }) => ({
   hostings: [resourceId],
 });
 
@@ -111,7 +111,7 @@ export const HOSTING_OPERATIONS = {
   }),
 };
 
-async function savedAccess(asked: Asked, hosting: string) {
+async function savedAccess(asked: AgentRequest, hosting: string) {
   const read = await asRequest(hostingRoutes.connectionContext, asked, { hosting });
   return (await read()).connection.ssh;
 }

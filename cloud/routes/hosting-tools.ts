@@ -42,9 +42,9 @@ const asked = z.strictObject({
 });
 const wanted = z.strictObject({ resourceId: id, data: asked });
 type AgentRoute = Route<
-  CloudRequest<'/{org}/{hosting}', z.ZodType, z.ZodType<Asked>, z.ZodType<object>>
+  CloudRequest<'/{org}/{hosting}', z.ZodType, z.ZodType<ToolRequest>, z.ZodType<object>>
 >;
-type Asked = z.output<typeof asked> & { requestId: string };
+type ToolRequest = z.output<typeof asked> & { requestId: string };
 
 const read: AgentRoute = inWorkspace('edit', (request) => {
   const { parts, user, body } = request;

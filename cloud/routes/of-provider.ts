@@ -2,9 +2,9 @@ import { type HostingFamily, providerOf } from '../../shared/hosting-providers.t
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 
-type Asked = Pick<Services, 'database'> & { parts: { hosting: string } };
+type HostingRequest = Pick<Services, 'database'> & { parts: { hosting: string } };
 
-export async function isOfProvider({ database, parts }: Asked, family: HostingFamily) {
+export async function isOfProvider({ database, parts }: HostingRequest, family: HostingFamily) {
   const { provider } = await database
     .selectFrom('hostings')
     .select('provider')
@@ -13,7 +13,7 @@ export async function isOfProvider({ database, parts }: Asked, family: HostingFa
   return providerOf(provider).family === family;
 }
 
-export async function demandProvider(asked: Asked, family: HostingFamily) {
+export async function demandProvider(asked: HostingRequest, family: HostingFamily) {
   if (!(await isOfProvider(asked, family)))
     throw new Refusal(409, 'This hosting belongs to another provider.');
 }

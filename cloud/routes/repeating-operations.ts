@@ -7,7 +7,7 @@ import {
   websiteAgentRequests,
 } from '../../shared/cloud/index.ts';
 import { faultOf } from '../../shared/parsed.ts';
-import { operation, type Place, projectSite, projectSites } from '../agent-tools/index.ts';
+import { type AgentProject, operation, projectSite, projectSites } from '../agent-tools/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { type Touched, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
@@ -93,12 +93,12 @@ export const REPEATING_OPERATIONS = {
   }),
 };
 
-function touchesNamed(place: Place, { siteId }: { siteId?: string | undefined }): Touched {
+function touchesNamed(place: AgentProject, { siteId }: { siteId?: string | undefined }): Touched {
   return { sites: [siteOf(place, siteId)] };
 }
 
 /** One that has gone has none: the request that removed it is answered all the same. */
-async function siteOfSchedule(place: Place, id: string): Promise<string[]> {
+async function siteOfSchedule(place: AgentProject, id: string): Promise<string[]> {
   const known = await place.services.database
     .selectFrom('schedules')
     .select('site_id')
@@ -108,16 +108,16 @@ async function siteOfSchedule(place: Place, id: string): Promise<string[]> {
   return known ? [known.site_id] : [];
 }
 
-function siteOf(place: Place, named: string | undefined): string {
+function siteOf(place: AgentProject, named: string | undefined): string {
   const site = projectSite(place, named);
   if (!site) throw new Refusal(400, 'Name the website with its siteId.');
   return site;
 }
 
-const catalogOf = async (place: Place, site: string) =>
+const catalogOf = async (place: AgentProject, site: string) =>
   (await asRequest(websiteAgentRoutes.ofWebsite, place, { site }))();
 
-const instanceOf = async (place: Place, site: string, agent: string) =>
+const instanceOf = async (place: AgentProject, site: string, agent: string) =>
   (await catalogOf(place, site)).instances.find(({ agent_id }) => agent_id === agent);
 
 /** The agent reads what is wrong with its settings. */

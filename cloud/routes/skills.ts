@@ -191,14 +191,14 @@ export const contentIn = (
   suggested_cadence: suggestedCadence,
 });
 
-type Asked = { user: { id: string }; access: Access };
+type Member = { user: { id: string }; access: Access };
 
-const authorIn = ({ user, access }: Asked) => ({
+const authorIn = ({ user, access }: Member) => ({
   workspaceId: access.workspaceId,
   userId: user.id,
 });
 
-const placeIn = ({ parts, ...asked }: Asked & { parts: { site: string; skill: string } }) => ({
+const placeIn = ({ parts, ...asked }: Member & { parts: { site: string; skill: string } }) => ({
   ...authorIn(asked),
   siteId: parts.site,
   skillId: parts.skill,

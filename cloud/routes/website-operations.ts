@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { id, providerWebsite, sitePath } from '../../shared/cloud/index.ts';
-import { type Asked, appOperation } from '../agent-tools/index.ts';
+import { type AgentRequest, appOperation } from '../agent-tools/index.ts';
 import { linkStaging, stagingOf } from '../delivery/index.ts';
 import { addFoundWebsite, admWebsiteAddress } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
@@ -61,7 +61,7 @@ export const WEBSITE_OPERATIONS = {
 };
 
 /** The provider itself says where its website lies. */
-async function addListed(asked: Asked, body: z.output<typeof providerWebsite>) {
+async function addListed(asked: AgentRequest, body: z.output<typeof providerWebsite>) {
   const create = await asRequest(websiteRoutes.create, asked, { body });
   return async () => {
     const added = await create();
@@ -72,7 +72,7 @@ async function addListed(asked: Asked, body: z.output<typeof providerWebsite>) {
 }
 
 async function demandPlace(
-  { services: { database }, access }: Asked,
+  { services: { database }, access }: AgentRequest,
   { hostingId, stagingOf: productionId }: z.infer<typeof newWebsite>,
 ) {
   const hosting = await database

@@ -16,7 +16,7 @@ import { newVersion } from './versions.ts';
 
 const PACKAGE_FILE = /^([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\/(.+)$/;
 
-interface Place {
+interface EditedRepository {
   workspaceId: string;
   siteId: string | null;
   userId: string;
@@ -28,7 +28,7 @@ interface Place {
  */
 export async function saveSkillFiles(
   store: RepositoryStore,
-  { workspaceId, siteId, userId }: Place,
+  { workspaceId, siteId, userId }: EditedRepository,
   { expectedHead, operationId, message, files: sent }: ContextSaveRequest,
 ): Promise<string> {
   const repository = await openRepository(store, { workspaceId, siteId, kind: 'skills' });

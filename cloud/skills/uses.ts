@@ -10,7 +10,7 @@ import { type CurrentSkill, skillForSite } from './records.ts';
 import { setSkillSchedule, skillSchedulesOf } from './skill-schedules.ts';
 import { authorOf, replaceUse } from './versions.ts';
 
-interface Place {
+interface WebsiteSkill {
   workspaceId: string;
   userId: string;
   siteId: string;
@@ -20,7 +20,7 @@ interface Place {
 /** Saves how a website uses a skill, and answers the new revision. */
 export async function configureSkill(
   store: RepositoryStore,
-  place: Place,
+  place: WebsiteSkill,
   { revision, schedule, ...settings }: SiteSkillSettings,
 ): Promise<number> {
   const { skill, use } = await skillAndUse(store.database, place);
@@ -45,7 +45,7 @@ export async function configureSkill(
 /** Switches a skill on or off for a website, which begins to use it with that. */
 export async function enableSkill(
   store: RepositoryStore,
-  place: Place,
+  place: WebsiteSkill,
   { enabled, revision }: { enabled: boolean; revision: number },
 ): Promise<number> {
   const { skill, use } = await skillAndUse(store.database, place);
@@ -63,7 +63,7 @@ type Settings = Partial<Omit<SkillUse, 'site_id' | 'skill_id' | 'revision'>>;
 
 async function save(
   store: RepositoryStore,
-  place: Place,
+  place: WebsiteSkill,
   { skill, use, revision }: { skill: CurrentSkill; use: SkillUse | undefined; revision: number },
   settings: Settings,
   schedule: SkillSchedule | undefined,
@@ -111,7 +111,7 @@ async function insertUse(open: Database, use: SkillUse) {
   if (!saved) throw changedElsewhere('skill');
 }
 
-async function skillAndUse(database: Database, place: Place) {
+async function skillAndUse(database: Database, place: WebsiteSkill) {
   const skill = await skillForSite(database, place.workspaceId, place);
   return { skill, use: await siteSkill(database, place) };
 }

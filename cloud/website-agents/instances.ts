@@ -17,7 +17,7 @@ import { AGENTS, agentById } from './definitions.ts';
 import { assignAgentRuns, runAgent } from './runs.ts';
 
 /** Which agent of which website, and who asks. */
-interface Place {
+interface AgentOfWebsite {
   workspaceId: string;
   siteId: string;
   agentId: string;
@@ -26,7 +26,7 @@ interface Place {
 
 export async function agentCatalog(
   database: Database,
-  { workspaceId, siteId, userId }: Omit<Place, 'agentId'>,
+  { workspaceId, siteId, userId }: Omit<AgentOfWebsite, 'agentId'>,
 ): Promise<Sendable<AgentCatalog>> {
   const instances = await database
     .selectFrom('site_agents')
@@ -133,7 +133,11 @@ async function runnerDevices(
 }
 
 /** Saves what the website wants of the agent. Whoever changes its runners or schedule enables it again. */
-export const saveAgent = (database: Database, place: Place, saved: z.infer<typeof savedAgent>) =>
+export const saveAgent = (
+  database: Database,
+  place: AgentOfWebsite,
+  saved: z.infer<typeof savedAgent>,
+) =>
   transaction(database, async (open) => {
     const { agentId, siteId } = place;
     agentById(agentId);
@@ -215,7 +219,7 @@ async function endWork(open: Database, siteAgentId: string) {
 /** Queues one run, whatever was changed since the person looked. Answers its id, also when it is asked again. */
 export async function runAgentOnce(
   database: Database,
-  place: Place,
+  place: AgentOfWebsite,
   { requestId }: { requestId: string },
 ): Promise<string> {
   const run = await transaction(database, (open) =>
@@ -236,7 +240,7 @@ export async function runAgentOnce(
 /** Enabled, it runs after one interval for the first time. */
 export const activateAgent = (
   database: Database,
-  place: Place,
+  place: AgentOfWebsite,
   { revision, enabled }: { revision: number; enabled: boolean },
 ) =>
   transaction(database, async (open) => {
@@ -261,7 +265,7 @@ export const activateAgent = (
 
 const lockedInstance = (
   open: Database,
-  { siteId, agentId }: Place,
+  { siteId, agentId }: AgentOfWebsite,
 ): Promise<Row<'site_agents'> | undefined> =>
   open
     .selectFrom('site_agents')
@@ -271,7 +275,7 @@ const lockedInstance = (
     .forUpdate()
     .executeTakeFirst();
 
-async function scheduledInstance(open: Database, place: Place) {
+async function scheduledInstance(open: Database, place: AgentOfWebsite) {
   const instance = await lockedInstance(open, place);
   const schedule =
     instance?.connected &&

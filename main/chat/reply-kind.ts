@@ -33,10 +33,10 @@ export interface ReplyKind {
 
 type Admitted = boolean | ReplyProcess;
 interface Kind extends ReplyKind {
-  admits(place: Place): Admitted | Promise<Admitted>;
+  admits(place: ReplyRequest): Admitted | Promise<Admitted>;
 }
 
-interface Place {
+interface ReplyRequest {
   admission: Admission;
   setups: Pick<WorkflowSetups, 'forChat' | 'recommendationFor'>;
   clones: Pick<WebsiteClones, 'forChat'>;
@@ -117,7 +117,7 @@ const KINDS: readonly Kind[] = [
   { ...CONVERSATION, admits: () => true },
 ];
 
-export async function replyKind(place: Place): Promise<ReplyKind> {
+export async function replyKind(place: ReplyRequest): Promise<ReplyKind> {
   for (const { admits, ...kind } of KINDS) {
     const admitted = await admits(place);
     if (admitted) return admitted === true ? kind : { ...kind, process: admitted };
@@ -125,27 +125,27 @@ export async function replyKind(place: Place): Promise<ReplyKind> {
   throw new Error('No kind of reply admits this one.');
 }
 
-async function clonesWebsite({ clones, orgId, chat }: Place): Promise<Admitted> {
+async function clonesWebsite({ clones, orgId, chat }: ReplyRequest): Promise<Admitted> {
   if (!chat.site_id) return false;
   const clone = await clones.forChat(orgId, chat.id).catch(() => undefined);
   return clone?.siteId === chat.site_id && clone;
 }
 
-async function setsUpWorkflow({ admission, setups, orgId, chat }: Place): Promise<Admitted> {
+async function setsUpWorkflow({ admission, setups, orgId, chat }: ReplyRequest): Promise<Admitted> {
   const { workflowSetup } = admission;
   if (!chat.site_id || !workflowSetup || workflowSetup.state === 'active') return false;
   const setup = await setups.forChat(orgId, chat.id).catch(() => undefined);
   return setup?.operationId === workflowSetup.id && setup.siteId === chat.site_id && setup;
 }
 
-async function recommendsWorkflow({ setups, orgId, chat }: Place): Promise<Admitted> {
+async function recommendsWorkflow({ setups, orgId, chat }: ReplyRequest): Promise<Admitted> {
   if (!chat.site_id) return false;
   const recommendation = await setups.recommendationFor(orgId, chat.id).catch(() => undefined);
   return recommendation?.siteId === chat.site_id && recommendation;
 }
 
 /** Only the reply that the Study itself began: what the person asks there besides is an ordinary one. */
-async function studiesWebsite({ processes, orgId, chat, runId }: Place): Promise<Admitted> {
+async function studiesWebsite({ processes, orgId, chat, runId }: ReplyRequest): Promise<Admitted> {
   if (!chat.site_id) return false;
   const owner = await processes.forChat(orgId, chat.id).catch(() => undefined);
   const isStudy = owner?.process === 'website-study' && owner.turns.at(-1)?.runId === runId;
@@ -153,7 +153,7 @@ async function studiesWebsite({ processes, orgId, chat, runId }: Place): Promise
 }
 
 /** Without an answer of the cloud it is an ordinary conversation. */
-async function explores({ api, orgId, chat, userId }: Place): Promise<boolean> {
+async function explores({ api, orgId, chat, userId }: ReplyRequest): Promise<boolean> {
   if (chat.site_id) return false;
   const workspace = await ask(api, workspaceRequests.snapshot, { org: orgId }).catch(
     () => undefined,

@@ -8,10 +8,10 @@ import { FigmaReferences } from './figma-references.tsx';
 import { PropertyChoice } from './property-choice.tsx';
 import { SaveStatus } from './save-status.tsx';
 import { connectorSummary } from './summary.ts';
-import { type Place, useSettings } from './use-settings.ts';
+import { useSettings, type WebsiteConnector } from './use-settings.ts';
 
 type ConnectorSettingProps = {
-  place: Place;
+  place: WebsiteConnector;
   initial: SiteConnectorEntry;
   canEdit: boolean;
   onConflict: (text: string) => void;

@@ -18,10 +18,10 @@ import {
 } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useLoad } from '../window/index.ts';
-import type { Place } from './use-settings.ts';
+import type { WebsiteConnector } from './use-settings.ts';
 
 type PropertyChoiceProps = {
-  place: Place & { account: string };
+  place: WebsiteConnector & { account: string };
   /** What the website uses of this account. */
   bound: SiteConnectorEntry['binding'];
   onChoose: (resourceId: string) => void;

@@ -6,11 +6,11 @@ import {
 import { ask } from '../cloud/index.ts';
 import { useSaveQueue, useTypedNotes } from './save-queue.ts';
 
-export type Place = { org: string; site: string; provider: string };
+export type WebsiteConnector = { org: string; site: string; provider: string };
 
 /** A connector's settings on a website, with the notes that are being typed. */
 export function useSettings(
-  place: Place,
+  place: WebsiteConnector,
   initial: SiteConnectorEntry,
   onConflict: (text: string) => void,
 ) {

@@ -19,7 +19,7 @@ import {
 import { GitHubAccount } from './accounts-step.tsx';
 import { CopyStep } from './copy-step.tsx';
 import { SetupProgress } from './setup-progress.tsx';
-import type { Place, Progress } from './steps.ts';
+import type { Progress, ShownStep } from './steps.ts';
 
 export type HandoffSite = WorkspaceSnapshot['handoff_sites'][number];
 
@@ -158,7 +158,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
     </SetupChats>
   );
 
-  function currentStep(): Place {
+  function currentStep(): ShownStep {
     if (!hasAi) return 'ai';
     if (!mayWork) return 'github';
     if (!isCopied) return 'copy';

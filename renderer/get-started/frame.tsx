@@ -6,7 +6,14 @@ import { useT } from '../language/index.ts';
 import { STUDIED_PARTS } from '../study/index.ts';
 import { PrimaryActionPlace } from '../window/index.ts';
 import { SetupProgress } from './setup-progress.tsx';
-import { isAccountStep, type Place, type Progress, STEPS, type Step, shownPlace } from './steps.ts';
+import {
+  isAccountStep,
+  type Progress,
+  type ShownStep,
+  STEPS,
+  type Step,
+  shownPlace,
+} from './steps.ts';
 
 const DESCRIPTIONS: Partial<Record<Step, LabelKey>> = {
   hosting: 'onboarding.hosting_description',
@@ -16,7 +23,7 @@ const DESCRIPTIONS: Partial<Record<Step, LabelKey>> = {
 
 interface FrameProps {
   /** Where the person wants to be. */
-  asked: Place;
+  asked: ShownStep;
   progress: Progress;
   hidden: readonly Step[];
   isBusy: boolean;
@@ -24,7 +31,7 @@ interface FrameProps {
   isChecking: boolean;
   error: string;
   onRetry?: (() => void) | undefined;
-  onVisit: (place: Place) => void;
+  onVisit: (place: ShownStep) => void;
   onFinish: () => void;
   onFinishLater: () => void;
   onAddWebsite: () => void;

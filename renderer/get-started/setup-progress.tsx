@@ -5,8 +5,8 @@ import {
   firstIncompleteStep,
   isAccountStep,
   isReachable,
-  type Place,
   type Progress,
+  type ShownStep,
   STEPS,
   type Step,
 } from './steps.ts';
@@ -14,7 +14,7 @@ import {
 interface SetupProgressProps {
   /** Hidden steps count as done. */
   progress: Progress;
-  current: Place;
+  current: ShownStep;
   hidden: readonly Step[];
   isDisabled?: boolean;
   /** Without it the way is only shown. */

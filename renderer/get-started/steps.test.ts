@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { readSession, withWebsite } from './session.ts';
-import { hiddenSteps, type Place, type Progress, STEPS, shownPlace } from './steps.ts';
+import { hiddenSteps, type Progress, type ShownStep, STEPS, shownPlace } from './steps.ts';
 
 /** All steps are done, but those. */
-const without = (...missing: Place[]) =>
+const without = (...missing: ShownStep[]) =>
   Object.fromEntries(STEPS.map((step) => [step, !missing.includes(step)])) as Progress;
 
-test.each<[string, Place, Progress, boolean, Place]>([
+test.each<[string, ShownStep, Progress, boolean, ShownStep]>([
   ['a step that can be done', 'hosting', without('hosting', 'workflow'), false, 'hosting'],
   ['one that is done', 'github', without('workflow'), false, 'github'],
   ['the first one missing before it', 'workflow', without('ai', 'workflow'), false, 'ai'],

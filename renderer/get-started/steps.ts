@@ -13,7 +13,7 @@ export const STEPS = [
 ] as const;
 export type Step = (typeof STEPS)[number];
 /** What is shown: a step, or the end of the way. */
-export type Place = Step | 'ready';
+export type ShownStep = Step | 'ready';
 
 /** Which steps are done. */
 export type Progress = Readonly<Record<Step, boolean>>;
@@ -22,9 +22,9 @@ export type Progress = Readonly<Record<Step, boolean>>;
 export const hiddenSteps = (mode: DeliveryMode | undefined): readonly Step[] =>
   stagingRoute(mode) ? [] : ['staging'];
 
-export const isAccountStep = (place: Place) => place === 'ai' || place === 'github';
+export const isAccountStep = (place: ShownStep) => place === 'ai' || place === 'github';
 
-export const firstIncompleteStep = (progress: Progress): Place =>
+export const firstIncompleteStep = (progress: Progress): ShownStep =>
   STEPS.find((step) => !progress[step]) ?? 'ready';
 
 /** A step can be opened once all before it are done. */
@@ -33,11 +33,11 @@ export const isReachable = (progress: Progress, wanted: Step) =>
 
 /** The place that is really shown for the one that was asked for. */
 export function shownPlace(
-  asked: Place,
+  asked: ShownStep,
   progress: Progress,
   hidden: readonly Step[],
   isChecking: boolean,
-): Place {
+): ShownStep {
   if (isChecking) return asked;
   const isOpen = asked !== 'ready' && !hidden.includes(asked) && isReachable(progress, asked);
   return isOpen ? asked : firstIncompleteStep(progress);

@@ -30,7 +30,7 @@ import { AccountsStep } from './accounts-step.tsx';
 import { Frame } from './frame.tsx';
 import { HostingStep } from './hosting-step.tsx';
 import { useSession } from './session.ts';
-import { hiddenSteps, isAccountStep, type Place, type Progress } from './steps.ts';
+import { hiddenSteps, isAccountStep, type Progress, type ShownStep } from './steps.ts';
 import { useMovedChats } from './use-moved-chats.ts';
 import { WebsiteStep } from './website-step.tsx';
 import { type WebsiteProgress, WebsiteSteps } from './website-steps.tsx';
@@ -110,7 +110,7 @@ export function SetupWizard() {
     setTold(undefined);
     update({ siteId, step: 'website' });
   };
-  function visit(place: Place) {
+  function visit(place: ShownStep) {
     setReviewingHosting(false);
     if (place === 'study') return void operate(visitStudy);
     setFinished(place === 'ready');

@@ -18,11 +18,11 @@ import { recentProviderActions } from './provider-actions.ts';
 const READ_EVERY = 10_000;
 const SHORTEST_TOKEN = 16;
 
-type Place = { org: string; hosting: string };
+type HostingPath = { org: string; hosting: string };
 type Status = AnswerOf<typeof hostingToolRequests.status>;
 
 /** What conversations want of the hosting's provider: the person lets each change happen, or not. */
-export function ProviderConnection({ place }: { place: Place }) {
+export function ProviderConnection({ place }: { place: HostingPath }) {
   const t = useT();
   const { status, busy, error, run } = useProviderConnection(place);
   const [token, setToken] = useState('');
@@ -168,7 +168,7 @@ export function ProviderConnection({ place }: { place: Place }) {
 }
 
 /** The provider's connection as the cloud has it by now, and one change of it at a time. */
-function useProviderConnection(place: Place) {
+function useProviderConnection(place: HostingPath) {
   const [status, setStatus] = useState<Status>();
   const [busy, setBusy] = useState('');
   useKeptFocus(busy !== '');

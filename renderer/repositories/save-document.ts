@@ -9,10 +9,13 @@ export type EditedDocument = Texts &
     common?: Texts;
   };
 
-type Place = { org: string; site: string };
+type WebsitePath = { org: string; site: string };
 
 /** Saves a document with all that others have saved in it meanwhile, unless they have changed the same lines. */
-export async function saveDocument(place: Place, edited: EditedDocument): Promise<CloudDocument> {
+export async function saveDocument(
+  place: WebsitePath,
+  edited: EditedDocument,
+): Promise<CloudDocument> {
   const { common, ...body } = edited;
   try {
     return await ask(documentRequests.save, { ...place, body });
@@ -24,7 +27,7 @@ export async function saveDocument(place: Place, edited: EditedDocument): Promis
 }
 
 async function withNewest(
-  place: Place,
+  place: WebsitePath,
   own: EditedDocument,
   common: Texts,
 ): Promise<EditedDocument | undefined> {

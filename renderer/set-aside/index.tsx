@@ -6,13 +6,13 @@ import { errorText, useT } from '../language/index.ts';
 import { useLoad } from '../window/index.ts';
 import { useSetAside } from './store.ts';
 
-type Place = { chatId: string | undefined } | { repository: string };
+type TextSource = { chatId: string | undefined } | { repository: string };
 
 /**
  * Names what agents wrote in a conversation, or anybody in a repository, and the cloud does not have: the oldest first,
  * the next one follows when it is closed.
  */
-export function SetAsideTexts(place: Place) {
+export function SetAsideTexts(place: TextSource) {
   const [text, ...waiting] = useSetAside().filter((text) =>
     'chatId' in place
       ? place.chatId !== undefined && text.chatId === place.chatId

@@ -7,7 +7,7 @@ import {
 import { queueConversationLaunch } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
 
-interface Asked {
+interface HostingChat {
   userId: string;
   orgId: string;
   hosting: Pick<Hosting, 'id' | 'provider'>;
@@ -59,7 +59,7 @@ export const savedHostingSetupChat = (person: Person, hostingId: string) =>
 const opening = new Map<string, Promise<string>>();
 
 /** The conversation in which the person's AI helps to connect a hosting; answers its id. */
-export function openHostingSetupChat(asked: Asked): Promise<string> {
+export function openHostingSetupChat(asked: HostingChat): Promise<string> {
   const key = `${keyOf(asked)}hosting:${asked.hosting.id}`;
   const known = opening.get(key);
   if (known) return known;
@@ -68,7 +68,7 @@ export function openHostingSetupChat(asked: Asked): Promise<string> {
   return opened;
 }
 
-async function open(asked: Asked, key: string) {
+async function open(asked: HostingChat, key: string) {
   const { orgId, hosting, chats } = asked;
   const saved = localStorage.getItem(key);
   if (saved && chats.some(({ id, site_id }) => id === saved && !site_id)) return saved;

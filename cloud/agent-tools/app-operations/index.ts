@@ -3,7 +3,7 @@ import { DISCOVERY_OPERATIONS } from './discoveries.ts';
 import { hostingCommand } from './hosting-command.ts';
 import type { AppOperation } from './operation.ts';
 
-export { type AppOperation, type Asked, appOperation } from './operation.ts';
+export { type AgentRequest, type AppOperation, appOperation } from './operation.ts';
 export { type Outcome, runAppOperation } from './run.ts';
 
 export const SERVICE_OPERATIONS: Readonly<Record<string, AppOperation>> = {

@@ -6,7 +6,7 @@ import type { Database } from '../../database/index.ts';
 import { Refusal, requestReused } from '../../http/refusal.ts';
 import { demandPermitted } from '../../rights/index.ts';
 import { NothingStarted } from '../../website-server/index.ts';
-import type { AppOperation, Asked } from './operation.ts';
+import type { AgentRequest, AppOperation } from './operation.ts';
 
 export type Outcome = AnswerOf<typeof appOperationRequests.run>;
 
@@ -19,7 +19,7 @@ const PATIENCE = 4 * 60_000;
  */
 export async function runAppOperation(
   operation: AppOperation | undefined,
-  asked: Asked,
+  asked: AgentRequest,
   sent: object,
   patience = PATIENCE,
 ): Promise<Outcome> {

@@ -4,7 +4,7 @@ import { type Database, transaction } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import { fullName } from '../names.ts';
 import { repositoryIn } from '../repository.ts';
-import type { ReachedRepository, Way } from '../way.ts';
+import type { ReachedRepository, RepositoryHost } from '../repository-host.ts';
 import { connectionOf, type GitHubStore, inNameOf } from './accounts.ts';
 import { beginAuthorization } from './authorize.ts';
 import { authorizationOf, createCache } from './cache.ts';
@@ -19,7 +19,9 @@ const MINUTE = 60_000;
 const PATIENCE = 2_000;
 
 /** The way of a service with a GitHub App: the repositories are those at GitHub, and so is what people may do there. */
-export function gitHubRepositories(store: GitHubStore & { origin: string; folder: string }): Way {
+export function gitHubRepositories(
+  store: GitHubStore & { origin: string; folder: string },
+): RepositoryHost {
   const { database, client, origin } = store;
   const whereabouts = createWhereabouts(client, (found) => noteFound(database, found));
   const cached = createCache({ ...store, whereabouts });
@@ -54,7 +56,7 @@ export function gitHubRepositories(store: GitHubStore & { origin: string; folder
     return reached;
   }
 
-  const reach: Way['reach'] = async (userId, repository) => {
+  const reach: RepositoryHost['reach'] = async (userId, repository) => {
     const place = await whereabouts(repository);
     return place && look(userId, place);
   };

@@ -1,4 +1,4 @@
-import type { RepositoryPlace } from '../way.ts';
+import type { RepositoryPlace } from '../repository-host.ts';
 import { type GitHubClient, isStatus, unlessMissing } from './client.ts';
 
 /** Where a repository is at GitHub at the moment, and how the App reads it. */

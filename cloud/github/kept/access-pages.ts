@@ -3,7 +3,7 @@ import { html } from 'hono/html';
 import type { Database } from '../../database/index.ts';
 import { plainPage, protectedPage } from '../../http/plain-page.ts';
 import { fullName, isGitHubLogin } from '../names.ts';
-import type { RepositoryName } from '../way.ts';
+import type { RepositoryName } from '../repository-host.ts';
 import { signedInAccount } from './account.ts';
 import { type Keeping, keptFor, written } from './repositories.ts';
 

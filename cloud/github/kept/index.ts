@@ -2,18 +2,18 @@ import { join } from 'node:path';
 import type { Hono } from 'hono';
 import { fullName } from '../names.ts';
 import { repositoryIn } from '../repository.ts';
-import type { Way } from '../way.ts';
+import type { RepositoryHost } from '../repository-host.ts';
 import { accessPageOf, listPageOf, repositoryAccessPages } from './access-pages.ts';
 import { beginConnection } from './authorize.ts';
 import { answerOfGit, gitHubServer } from './git-server.ts';
 import { createKept, folderOf, type Keeping, keptFor } from './repositories.ts';
 
 /** The way of a service without a GitHub App: it keeps the repositories itself, under the name that a person gives. */
-export function keptRepositories(keeping: Keeping): Way {
+export function keptRepositories(keeping: Keeping): RepositoryHost {
   const { database, origin, folder } = keeping;
-  const reach: Way['reach'] = async (userId, repository) =>
+  const reach: RepositoryHost['reach'] = async (userId, repository) =>
     (await keptFor(database, userId, repository))[0];
-  const connection: Way['connection'] = async (userId) => {
+  const connection: RepositoryHost['connection'] = async (userId) => {
     // The account may be one at GitHub, from when the service had a GitHub App.
     const person = await database
       .selectFrom('users')

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Database } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import { prepareFolder } from '../git.ts';
-import type { ReachedRepository, RepositoryName } from '../way.ts';
+import type { ReachedRepository, RepositoryName } from '../repository-host.ts';
 
 /** What the repositories that the service keeps itself are found with. */
 export interface Keeping {

@@ -23,7 +23,7 @@ const NO_LOGIN =
   'ADM Tools did not return a usable SSH login for this hosting account. The API connection alone does not grant server access.';
 const NOT_PREPARED = 'ADM Tools could not prepare secure website access. Try again.';
 
-interface Place {
+interface OpenAccount {
   services: Services;
   hostingId: string;
   account: AdmAccount;
@@ -40,14 +40,14 @@ export interface AccountServer {
  * account gets a new password, over which the key is placed; a server that takes no keys keeps the password. Two
  * websites of one account must not set it against each other.
  */
-export const serverOfAccount = (place: Place): Promise<AccountServer> =>
+export const serverOfAccount = (place: OpenAccount): Promise<AccountServer> =>
   inTurn(
     place.services.database,
     `server of hosting ${place.hostingId}, account ${place.account.id}`,
     () => prepare(place),
   );
 
-async function prepare(place: Place): Promise<AccountServer> {
+async function prepare(place: OpenAccount): Promise<AccountServer> {
   const { services, hostingId, account } = place;
   if (!account.ssh) throw new AdmToolsProblem(NO_LOGIN);
   const { host: hostname, port, login: username } = account.ssh;
@@ -97,7 +97,7 @@ async function isLetIn({ servers }: Services, signIn: ServerSignIn) {
 }
 
 async function withNewPassword(
-  { services, account, api }: Place,
+  { services, account, api }: OpenAccount,
   address: Omit<ServerSignIn, 'secret'>,
 ): Promise<ServerSignIn> {
   const password = randomBytes(24).toString('base64url');
@@ -110,7 +110,7 @@ async function withNewPassword(
   throw new AdmToolsProblem(NOT_PREPARED);
 }
 
-async function serverRecord({ services, hostingId, account }: Place, name: string) {
+async function serverRecord({ services, hostingId, account }: OpenAccount, name: string) {
   const { database } = services;
   const known = await database
     .selectFrom('hosting_servers')
@@ -130,7 +130,7 @@ async function serverRecord({ services, hostingId, account }: Place, name: strin
 
 type Access = NonNullable<HostingConnection['admHostKeys']>[string];
 
-async function knownAccess({ services, hostingId }: Place, serverId: string) {
+async function knownAccess({ services, hostingId }: OpenAccount, serverId: string) {
   const { connection } = await services.database
     .selectFrom('hostings')
     .select('connection')
@@ -141,7 +141,7 @@ async function knownAccess({ services, hostingId }: Place, serverId: string) {
 
 async function keep(
   database: Database,
-  { hostingId }: Place,
+  { hostingId }: OpenAccount,
   serverId: string,
   access: Omit<Access, 'verifiedAt'>,
 ) {

@@ -20,11 +20,11 @@ import { lockedHosting, noExploration, saveDiscovery } from './exploration.ts';
 import { surveyServer } from './survey.ts';
 import { homeOf, prepareWpCli, provenWordPress, readiness } from './wp-cli.ts';
 
-type Asked = z.output<typeof explorationRequests.explore.body>;
+type WantedStep = z.output<typeof explorationRequests.explore.body>;
 type Connection = HostingConnection;
 
 /** An exploration that goes on, with the access that it looks at the server by. */
-interface Place {
+interface OpenExploration {
   services: Services;
   hostingId: string;
   run: Exploration;
@@ -39,7 +39,7 @@ const STARTS = ['~', '/home', '/var/www', '/srv/www', '/usr/share/nginx/html'];
 export async function exploreServer(
   services: Services,
   { hostingId, user }: { hostingId: string; user: User },
-  asked: Asked,
+  asked: WantedStep,
 ): Promise<Record<string, unknown>> {
   const { database } = services;
   const { runId, sourceChatId, operation } = asked;
@@ -65,7 +65,7 @@ export async function exploreServer(
     await fail({ services, hostingId, run }, UNVERIFIED);
     throw new Refusal(409, UNVERIFIED);
   }
-  const place: Place = { services, hostingId, run, signIn };
+  const place: OpenExploration = { services, hostingId, run, signIn };
   try {
     return await step(place, asked);
   } catch (error) {
@@ -94,7 +94,7 @@ async function taken(
   return run;
 }
 
-function step(place: Place, asked: Asked): Promise<Record<string, unknown>> {
+function step(place: OpenExploration, asked: WantedStep): Promise<Record<string, unknown>> {
   switch (asked.operation) {
     case 'observe':
       return observe(place, asked);
@@ -113,7 +113,7 @@ function step(place: Place, asked: Asked): Promise<Record<string, unknown>> {
   }
 }
 
-async function observe(place: Place, { requestId, observation }: Asked) {
+async function observe(place: OpenExploration, { requestId, observation }: WantedStep) {
   const { services, hostingId, run, signIn } = place;
   const { database } = services;
   if (!requestId || !observation)
@@ -155,8 +155,8 @@ async function observe(place: Place, { requestId, observation }: Asked) {
 }
 
 async function withCandidate<Result extends object>(
-  { services, run, signIn }: Place,
-  { candidateId }: Asked,
+  { services, run, signIn }: OpenExploration,
+  { candidateId }: WantedStep,
   work: (services: Services, signIn: ServerSignIn, website: WebsiteCandidate) => Promise<Result>,
 ) {
   const { candidates } = await allObserved(services.database, run);
@@ -167,7 +167,7 @@ async function withCandidate<Result extends object>(
 }
 
 /** Saves what was found. Earlier finds stay, as long as the access that they were found by. */
-async function finish(place: Place, { candidateIds = [], partial = false }: Asked) {
+async function finish(place: OpenExploration, { candidateIds = [], partial = false }: WantedStep) {
   const { services, hostingId, run } = place;
   const seen = await allObserved(services.database, run);
   if (!seen.count) throw new Refusal(409, 'Observe the server before you finish.');
@@ -200,7 +200,7 @@ async function finish(place: Place, { candidateIds = [], partial = false }: Aske
 
 /** What comes late changes nothing: the person may have cancelled, or changed the access, meanwhile. */
 const stillOpen = <Answer>(
-  { services, hostingId, run }: Omit<Place, 'signIn'>,
+  { services, hostingId, run }: Omit<OpenExploration, 'signIn'>,
   work: (open: Database, connection: Connection) => Promise<Answer>,
 ) =>
   transaction(services.database, async (open) => {
@@ -212,7 +212,7 @@ const stillOpen = <Answer>(
   });
 
 /** The same conversation may try again. */
-const fail = (place: Omit<Place, 'signIn'>, error: string) =>
+const fail = (place: Omit<OpenExploration, 'signIn'>, error: string) =>
   stillOpen(place, (open, connection) =>
     saveDiscovery(open, place.hostingId, connection, {
       ...connection.customDiscovery,

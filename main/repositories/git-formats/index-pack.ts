@@ -7,19 +7,19 @@ import { inTurns } from './turns.ts';
 const HEAD_BYTES = 12;
 const SUM_BYTES = 20;
 
-interface Place {
+interface PackedObject {
   offset: number;
   checksum: number;
 }
 
 /** Git's index of a pack that has just come. Each object counts under the id of its bytes, whatever the sender says. */
 export async function indexPack(pack: Buffer, signal: AbortSignal): Promise<Buffer> {
-  const places = new Map<string, Place>();
+  const places = new Map<string, PackedObject>();
   const objectAt = packObjects(pack, (id) => places.get(id.toString('hex'))?.offset);
-  let waiting: Place[] = [];
+  let waiting: PackedObject[] = [];
   for await (const place of inTurns(placesIn(pack), signal)) waiting.push(place);
   while (waiting.length) {
-    const later: Place[] = [];
+    const later: PackedObject[] = [];
     for await (const place of inTurns(waiting, signal)) {
       const object = objectAt(place.offset);
       if (object) places.set(idOf(object), place);
@@ -32,7 +32,7 @@ export async function indexPack(pack: Buffer, signal: AbortSignal): Promise<Buff
   return written(places, pack.subarray(-SUM_BYTES));
 }
 
-function* placesIn(pack: Buffer): Generator<Place> {
+function* placesIn(pack: Buffer): Generator<PackedObject> {
   const end = pack.length - SUM_BYTES;
   if (end < HEAD_BYTES || pack.toString('latin1', 0, 4) !== 'PACK') throw incomplete();
   let offset = HEAD_BYTES;
@@ -48,7 +48,7 @@ function* placesIn(pack: Buffer): Generator<Place> {
 const idOf = ({ type, body }: { type: string; body: Buffer }) =>
   createHash('sha1').update(`${type} ${body.length}\0`).update(body).digest('hex');
 
-function written(places: ReadonlyMap<string, Place>, packSum: Buffer): Buffer {
+function written(places: ReadonlyMap<string, PackedObject>, packSum: Buffer): Buffer {
   const sorted = [...places].sort(([one], [other]) => (one < other ? -1 : 1));
   const words = (values: readonly number[]) => {
     const data = Buffer.alloc(values.length * 4);
@@ -58,7 +58,8 @@ function written(places: ReadonlyMap<string, Place>, packSum: Buffer): Buffer {
   let count = 0;
   // For every first byte, how many ids begin with it or a smaller one.
   const upTo = Array.from({ length: 256 }, (_, first) => {
-    const isCounted = ([id]: [string, Place]) => Number.parseInt(id.slice(0, 2), 16) <= first;
+    const isCounted = ([id]: [string, PackedObject]) =>
+      Number.parseInt(id.slice(0, 2), 16) <= first;
     for (let next = sorted[count]; next && isCounted(next); next = sorted[count]) count++;
     return count;
   });

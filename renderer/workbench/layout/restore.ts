@@ -77,9 +77,9 @@ function readLayout(value: unknown, existing: Existing): WorkbenchLayout {
 }
 
 /** The view being read, and the ids that the whole record has used so far. */
-type Place = { key: string; existing: Existing; seen: Set<string> };
+type ViewReading = { key: string; existing: Existing; seen: Set<string> };
 
-function readView(stored: JsonObject, place: Place): WorkbenchView {
+function readView(stored: JsonObject, place: ViewReading): WorkbenchView {
   const root = readNode(stored.root, place, 0);
   const all = panes(root);
   if (all.length > MAX_PANES) throw new Error('Too many panes.');
@@ -97,7 +97,7 @@ function readView(stored: JsonObject, place: Place): WorkbenchView {
   };
 }
 
-function readNode(value: unknown, place: Place, depth: number): LayoutNode {
+function readNode(value: unknown, place: ViewReading, depth: number): LayoutNode {
   const stored = fields(value);
   const id = newId(stored.id, place.seen);
   if (depth > MAX_DEPTH) throw new Error('Too deep.');
@@ -115,7 +115,7 @@ function readNode(value: unknown, place: Place, depth: number): LayoutNode {
   return readPane(id, stored, place);
 }
 
-function readPane(id: string, stored: JsonObject, place: Place): WorkbenchPane {
+function readPane(id: string, stored: JsonObject, place: ViewReading): WorkbenchPane {
   if (!Array.isArray(stored.tabs) || stored.tabs.length > MAX_TABS) throw new Error('No tabs.');
   const kept = stored.tabs.flatMap((tab) => readTab(fields(tab), place));
   const first = kept[0] ?? newTab(place.key);
@@ -124,7 +124,7 @@ function readPane(id: string, stored: JsonObject, place: Place): WorkbenchPane {
 }
 
 /** The tab, or none when what it shows is gone. */
-function readTab(stored: JsonObject, { key, existing, seen }: Place): WorkbenchTab[] {
+function readTab(stored: JsonObject, { key, existing, seen }: ViewReading): WorkbenchTab[] {
   const id = newId(stored.id, seen);
   const kind = tabKinds.find((known) => known === stored.kind);
   if (!kind || stored.siteId !== key) throw new Error('Not a tab of this view.');

@@ -37,8 +37,8 @@ const input = z.strictObject({
   sourcePath: z.string().min(1).max(1024).optional(),
   revision: objectId.optional(),
 });
-type Asked = z.output<typeof input>;
-const READING: readonly Asked['operation'][] = [
+type GitHubQuestion = z.output<typeof input>;
+const READING: readonly GitHubQuestion['operation'][] = [
   'status',
   'guide',
   'connect',
@@ -67,8 +67,8 @@ export const gitHubTool = appTool(
 
 async function perform(
   options: AgentToolOptions,
-  { workspaceId: org, siteId: site, repository, path, sourcePath, revision }: Asked,
-  operation: Exclude<Asked['operation'], 'guide' | 'connection-guide'>,
+  { workspaceId: org, siteId: site, repository, path, sourcePath, revision }: GitHubQuestion,
+  operation: Exclude<GitHubQuestion['operation'], 'guide' | 'connection-guide'>,
 ) {
   const { api, appAction } = options;
   const changed = () => appAction({ kind: 'refresh', orgId: org, siteId: site });

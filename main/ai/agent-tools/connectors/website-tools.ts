@@ -32,8 +32,8 @@ const namedSite = z
   .uuid()
   .describe('The website to work on. Use only a website the person named in this chat.');
 
-type Place = { provider: string; accountId: string };
-type Proposed = Place & { resourceId?: string | undefined };
+type ServiceAccount = { provider: string; accountId: string };
+type Proposed = ServiceAccount & { resourceId?: string | undefined };
 
 /** Lets an agent propose which account a website uses, and save it once the person has agreed. */
 export function siteConnectorTools(options: WebsiteToolOptions): ToolGroup {
@@ -47,7 +47,7 @@ export function siteConnectorTools(options: WebsiteToolOptions): ToolGroup {
   const siteOf = (args: object) => siteId ?? (args as { siteId: string }).siteId;
 
   const viewOf = (site: string) => ask(api, connectorRequests.ofWebsite, { org, site });
-  const listOf = (site: string, place: Place) =>
+  const listOf = (site: string, place: ServiceAccount) =>
     ask(api, connectorRequests.resources, {
       org,
       site,
@@ -74,7 +74,10 @@ export function siteConnectorTools(options: WebsiteToolOptions): ToolGroup {
     };
   }
 
-  async function listResources(site: string, args: Place & { search?: string | undefined }) {
+  async function listResources(
+    site: string,
+    args: ServiceAccount & { search?: string | undefined },
+  ) {
     const list = await listOf(site, args);
     const { complete, refreshing, fetchedAt, error } = list;
     const wanted = args.search?.toLowerCase() ?? '';

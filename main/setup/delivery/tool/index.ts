@@ -53,7 +53,7 @@ export const workflowSetupTools = (options: SetupToolOptions): ToolGroup => ({
   },
 });
 
-type Asked = Exclude<ReturnType<typeof parsed>, { error: string }>;
+type SetupCall = Exclude<ReturnType<typeof parsed>, { error: string }>;
 
 function parsed(input: unknown) {
   const { operation: name = '', ...args } =
@@ -68,7 +68,7 @@ function parsed(input: unknown) {
 }
 
 /** The agent must have read the setup as it is now; work on a staging website ends before it may change. */
-async function admit(call: Awaited<ReturnType<typeof openSetup>>, { name, args }: Asked) {
+async function admit(call: Awaited<ReturnType<typeof openSetup>>, { name, args }: SetupCall) {
   const { setup, waitingForResponses } = await call.context();
   const endsStaging = ENDS_STAGING.includes(name);
   if (setup.revision !== args.revision)

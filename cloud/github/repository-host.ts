@@ -29,7 +29,7 @@ interface ReachableRepositories {
 }
 
 /** One way to have repositories: at GitHub, or in the service itself. */
-export interface Way {
+export interface RepositoryHost {
   /** Answers the address at which the person lets Trellane use their account. */
   connect(userId: string): Promise<string>;
   connection(userId: string): Promise<GitHubConnection>;
