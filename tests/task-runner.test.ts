@@ -1,6 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
@@ -175,6 +182,27 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
         execFileSync('git', [...git, 'show', `${revision}:${path}`], { encoding: 'utf8' }),
       );
     expect(await desk.next()).toEqual({ id, finished: true });
+  });
+
+  test('replaces what somebody has changed on the website itself only when its person has read of it', async () => {
+    const theme = 'wp-content/themes/harbor';
+    const style = siteFile(`${theme}/style.css`);
+    const { id, read } = await approved({
+      details: `#edit source/style.css /* Cooler */\n#deploy ${theme}`,
+      target: 'style.css',
+    });
+    const desk = computer();
+    expect(await desk.next()).toEqual({ id, finished: true });
+    appendFileSync(style, '/* By hand */');
+    expect(await desk.next()).toMatchObject({ error: expect.stringContaining('style.css on the') });
+    expect(readFileSync(style, 'utf8')).toContain('By hand');
+    const { revision } = await read();
+    const { person, site } = websites;
+    const body = { action: 'retry', revision } as const;
+    await person.ask(actionRequests.decide, { org: site.workspace_id, task: id, body });
+    expect(await desk.next()).toEqual({ id, finished: true });
+    expect(readFileSync(style, 'utf8')).toContain('/* Cooler */');
+    expect(readFileSync(style, 'utf8')).not.toContain('By hand');
   });
 
   test('leaves the files alone that the repository holds, once none of them was to change', async () => {

@@ -18,6 +18,7 @@ export {
 } from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide, queue } from './decisions.ts';
+export { demandNoForeignEdits } from './foreign-edits.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { liveAfterConversation, liveNow } from './live.ts';
 export { assess, carryOut, repeat, withdrawRuns } from './ordered.ts';

@@ -31,6 +31,13 @@ export interface Move {
   to: string;
 }
 
+interface History {
+  of: readonly string[];
+  without?: string;
+  /** Of these files alone. */
+  paths?: readonly string[];
+}
+
 /** What is newest at this very moment, and for merging also all that it has grown from. */
 export type Need = 'now' | 'history';
 
@@ -74,8 +81,8 @@ export interface Repository {
   holds(commit: string, earlier: string): Promise<boolean>;
   /** The files that differ between two commits. */
   changedBetween(one: string, other: string): Promise<string[]>;
-  /** By their paths, the Git ids of all that the commits of one which another one lacks have made of files. */
-  madeSince(commit: string, other: string): Promise<Record<string, string[]>>;
+  /** By their paths, the Git ids of all that files have been, in the history of commits but for that of another one. */
+  versionsIn(history: History): Promise<Record<string, string[]>>;
   /** The commit that another one, which may be named by its first letters, was made on. */
   parentOf(commit: string): Promise<{ commit: string; parent: string } | undefined>;
   /** Where the histories of two commits part. */
@@ -237,9 +244,10 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
       return (await git(folder, ...order)).split('\0').filter(Boolean);
     },
 
-    async madeSince(commit, other) {
+    async versionsIn({ of, without, paths = [] }) {
       const order = ['log', '--format=', '--raw', '-m', '--no-renames', '--no-abbrev', '-z'];
-      const listed = await git(folder, ...order, `${other}..${commit}`);
+      const range = without ? [...of, `^${without}`] : of;
+      const listed = await git(folder, ...order, ...range, '--', ...paths);
       const made: Record<string, string[]> = {};
       for (const [, before = '', after = '', path = ''] of listed.matchAll(RAW_CHANGE))
         made[path] = [...new Set([...(made[path] ?? []), before, after])];

@@ -7,6 +7,7 @@ import {
   claim,
   decide,
   demandHeldFilesKept,
+  demandNoForeignEdits,
   endLapsedAttempts,
   failAttempt,
   isDelivered,
@@ -191,6 +192,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const { database, user, access } = request;
     const attempt = await attemptOnWebsite(request);
     const task = await taskOf(database, attempt.task_id);
+    await demandNoForeignEdits(request as Services, attempt, task);
     const chat = await chatOf(database, task, user.id);
     const place = { workspaceId: access.workspaceId, siteId: attempt.site_id };
     const { id, context } = await grantWebsiteAccess(request, {

@@ -143,6 +143,8 @@ export default {
   attemptStopped: 'Stopped at your request. This task is preserved in Backlog.',
   workerFull:
     'The worker takes no more messages for this attempt. Your words are still in the field.',
+  foreignEdits:
+    'Somebody has changed {files} on the website itself. Bring that to the repository first if it shall stay: another try replaces it.',
   sameLinesInReview:
     '{names} changed the same lines and still waits for review. Publish or decline that first.',
   sameBranches:

@@ -152,6 +152,8 @@ export const workflowTask = z.object({
       artifact: z
         .object({ repository: z.string(), revision: objectId, files: z.array(preparedFile) })
         .optional(),
+      /** What somebody has made of such files on the website itself, as Git's ids, since the person has read of it. */
+      replaces: z.array(objectId).optional(),
     })
     .optional(),
   recovery: z.json().optional(),

@@ -20,7 +20,7 @@ export const reviewedHead = (store: Store, { site_id }: Pick<Task, 'site_id'>, u
       name,
       repository,
       revision: head,
-      former: await repository.madeSince(head, production),
+      former: await repository.versionsIn({ of: [head], without: production }),
     };
   });
 
