@@ -7,8 +7,10 @@ import {
   chatRequests,
   copyRequests,
   type KnownModels,
+  REMOVE_WORD,
   UNCHANGED_SOURCE,
   websiteAccessRequests,
+  websiteRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../seed/index.ts';
@@ -245,9 +247,17 @@ test('an attempt whose computer went away ends, and nothing of it counts any mor
   expect(await owner.send(attemptRequests.heartbeat, beat)).toMatchObject({ status: 403 });
 });
 
-test('a computer that asks for work has lost what it worked on before', async () => {
+test('a computer that asks for work has lost what it worked on before, and gets once more what it never heard of', async () => {
   await decide('approve');
   const attempt = await claimed();
+  const asked = { deviceId: laptop, deviceName: 'Laptop', capabilities: [] };
+  const elsewhere = { org, body: { ...asked, siteId: staging } };
+  expect((await owner.ask(attemptRequests.claim, elsewhere)).task).toBeNull();
+  expect((await read()).error).toBeUndefined();
+  expect(await claimed()).toBe(attempt);
+  const told = { id: randomUUID(), sequence: 0, text: 'I look.', tools: [] };
+  const body = { attempt, ...told, state: 'running' as const };
+  await owner.ask(attemptRequests.tell, { org, task, body });
   expect(await claim(desk)).toBeNull();
   expect((await read()).error).toBeUndefined();
   expect(await claim()).toBeNull();
@@ -603,6 +613,34 @@ const triedOn = async (staging: string) =>
     .set({ delivery: JSON.stringify({ mode: 'staging', stage: 'staging', targetSiteId: staging }) })
     .where('id', '=', task)
     .execute();
+
+test('an Action whose staging website is gone says so, and keeps no other one waiting', async () => {
+  await decide('approve');
+  await triedOn(randomUUID());
+  const next = await addTask();
+  const body = { action: 'approve', revision: 1 } as const;
+  await owner.ask(actionRequests.decide, { org, task: next, body });
+  expect(await claim()).toMatchObject({ id: next });
+  expect((await read()).error).toContain('staging website of this Action was removed');
+});
+
+test('a website on which another one’s Actions are tried is not removed', async () => {
+  const { database } = cloud;
+  const delivery = { mode: 'staging', stagingSiteId: staging, instructions: '' };
+  await database
+    .insertInto('workflow_settings')
+    .values({ site_id: site, execute: true, delivery: JSON.stringify(delivery) })
+    .execute();
+  const { name: confirmName, lifecycle_revision: expectedRevision } = await database
+    .selectFrom('websites')
+    .select(['name', 'lifecycle_revision'])
+    .where('id', '=', staging)
+    .executeTakeFirstOrThrow();
+  const body = { confirmName, expectedRevision, confirmToken: REMOVE_WORD };
+  const removal = await owner.send(websiteRequests.remove, { org, site: staging, body });
+  expect(removal).toMatchObject({ status: 409, error: expect.stringContaining('Harbor Bakery') });
+  await database.deleteFrom('workflow_settings').where('site_id', '=', site).execute();
+});
 
 test('work goes on elsewhere while a staging website is being changed for somebody else', async () => {
   await decide('approve');

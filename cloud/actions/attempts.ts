@@ -6,6 +6,7 @@ import {
   stagingRoute,
   UNCHANGED_SOURCE,
 } from '../../shared/cloud/index.ts';
+import type { Secrets } from '../base/secrets.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -17,10 +18,21 @@ import { allLive, liveAfter } from './live.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
-import { changeTask, lockedTask, recordEvent, settingOf, type Task, taskRecord } from './tasks.ts';
+import {
+  changeTask,
+  lockedTask,
+  recordEvent,
+  settingOf,
+  type Task,
+  taskOf,
+  taskRecord,
+} from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
 type Parts = Pick<Services, 'database'> & { servers: Pick<Services['servers'], 'endLapsed'> };
+
+const NO_STAGING =
+  'The staging website of this Action was removed. Set up the website’s workflow, then retry.';
 
 /** A worker tells of itself every 45 seconds, but not while one of its long requests is under way. */
 const LEASE = 15 * 60_000;
@@ -34,7 +46,10 @@ export async function claim(
   const { deviceId, assessmentId } = asking.claim;
   // An assessment runs beside other work; whoever asks for just any Action has none any more.
   const idle = assessmentId ? undefined : { user_id: userId, device_id: deviceId };
+  const unheard = workable.length ? await unheardClaim(database, asking) : undefined;
+  if (unheard) return claimedTask(database, secrets, unheard.task, unheard.id);
   await endLapsedAttempts({ database, servers }, idle);
+  await failWithoutTarget(database, asking.workspaceId);
   if (!workable.length) return null;
   return transaction(database, async (open) => {
     const task = await claimable(open, asking)
@@ -59,25 +74,70 @@ export async function claim(
       .returning('id')
       .executeTakeFirst();
     if (!attempt) return null;
-    const recovery = await recoveryOf(open, secrets, task);
     const taken: Partial<Task> = {
       status: 'in_progress',
       waiting: false,
       device_id: deviceId,
       error: null,
-      taken_up_in: null,
     };
     await open
       .updateTable('tasks')
       .set(taken as object)
       .where('id', '=', task.id)
       .execute();
-    return {
-      ...taskRecord({ ...task, ...taken }),
-      attempt: attempt.id,
-      ...(recovery && { recovery }),
-    };
+    return claimedTask(open, secrets, { ...task, ...taken }, attempt.id);
   });
+}
+
+async function claimedTask(open: Database, secrets: Secrets, task: Task, attempt: string) {
+  const recovery = await recoveryOf(open, secrets, task);
+  return { ...taskRecord(task), attempt, ...(recovery && { recovery }) };
+}
+
+/** What the computer was given and has not heard of: the answer got lost, so that nothing of it has begun. */
+async function unheardClaim(database: Database, { userId, workable, claim }: Asking) {
+  const { deviceId, siteId, assessmentId } = claim;
+  const attempt = await database
+    .selectFrom('task_attempts')
+    .select(['id', 'task_id'])
+    .where('user_id', '=', userId)
+    .where('device_id', '=', deviceId)
+    .where('ended_at', 'is', null)
+    .where('message_id', 'is', null)
+    .where('task_id', 'in', (query) => {
+      const tasks = query.selectFrom('tasks').select('tasks.id').where('site_id', 'in', workable);
+      const asked = siteId ? tasks.where('site_id', '=', siteId) : tasks;
+      return assessmentId ? asked.where('tasks.id', '=', assessmentId) : asked;
+    })
+    .executeTakeFirst();
+  return attempt && { id: attempt.id, task: await taskOf(database, attempt.task_id) };
+}
+
+/** The website on which they were to be tried is gone. Nobody could take them, nor what waits behind them. */
+async function failWithoutTarget(database: Database, workspaceId: string) {
+  const lost = await database
+    .selectFrom('tasks')
+    .select('id')
+    .where('workspace_id', '=', workspaceId)
+    .where('waiting', '=', true)
+    .where(sql`delivery->>'targetSiteId'`, 'is not', null)
+    .where(({ not, exists, selectFrom }) =>
+      not(
+        exists(
+          selectFrom('websites')
+            .select('websites.id')
+            .where('websites.id', '=', sql<string>`(tasks.delivery->>'targetSiteId')::uuid`),
+        ),
+      ),
+    )
+    .execute();
+  for (const { id } of lost)
+    await transaction(database, async (open) => {
+      const task = await lockedTask(open, id);
+      if (!task.waiting) return;
+      const stopped = { status: 'in_progress', waiting: false, error: NO_STAGING } as const;
+      await changeTask(open, task, stopped, { kind: 'stopped', note: NO_STAGING });
+    });
 }
 
 /** The attempt that the caller holds. Every request of it is a sign of life. */
@@ -318,7 +378,8 @@ export async function endLapsedAttempts(
     .where((attempt) =>
       attempt.or([
         attempt('seen_at', '<', new Date(Date.now() - LEASE)),
-        ...(idle ? [attempt.and(idle)] : []),
+        // What has not begun is still on its way to the computer.
+        ...(idle ? [attempt.and([attempt.and(idle), attempt('message_id', 'is not', null)])] : []),
       ]),
     )
     .execute();

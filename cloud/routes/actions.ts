@@ -208,6 +208,12 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       .set({ run_id: id, ...(backup && { backup: JSON.stringify(backup) }) })
       .where('id', '=', attempt.id)
       .execute();
+    // From now on it is the worker's alone.
+    await database
+      .updateTable('tasks')
+      .set({ taken_up_in: null })
+      .where('id', '=', task.id)
+      .execute();
     await rememberHeldFiles(request as Services, attempt, task);
     await openRepository(request, { ...place, kind: 'context' });
     const documents = await database

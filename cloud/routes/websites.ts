@@ -1,6 +1,7 @@
-import { REMOVE_WORD, type websiteRequests } from '../../shared/cloud/index.ts';
+import { REMOVE_WORD, stagingRoute, type websiteRequests } from '../../shared/cloud/index.ts';
 import { endLostAccess } from '../agent-tools/index.ts';
 import { WEBSITE_FIELDS } from '../base/records.ts';
+import type { Database } from '../database/index.ts';
 import {
   addAdmWebsite,
   addSiteGroundWebsite,
@@ -103,6 +104,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .executeTakeFirstOrThrow();
     if (body.confirmName !== name || body.confirmToken !== REMOVE_WORD)
       throw new Refusal(400, 'The website was not removed: its name was not confirmed.');
+    await demandNoStaging(database, parts.site);
     const withdrawKey = await keyToWithdraw(request as Services, parts.site);
     const running = await commandsOn(database, parts.site);
     const removed = await database
@@ -118,3 +120,20 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
     return {};
   }),
 };
+
+/** Refuses to remove the website on which the Actions of another one are tried. */
+async function demandNoStaging(database: Database, siteId: string) {
+  const settings = await database
+    .selectFrom('workflow_settings')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .select(['name', 'delivery'])
+    .where(({ eb, ref }) => eb(ref('delivery', '->>').key('stagingSiteId'), '=', siteId))
+    .where('site_id', '!=', siteId)
+    .execute();
+  const live = settings.find(({ delivery }) => stagingRoute(delivery.mode))?.name;
+  if (live)
+    throw new Refusal(
+      409,
+      `Actions on ${live} are tried on this website first. Change the workflow of ${live}, then remove this one.`,
+    );
+}

@@ -404,6 +404,9 @@ test('an agent’s work goes to the first of its runners whose computer is on', 
     revision: 1,
   });
 
+  const told = { id: randomUUID(), sequence: 0, text: 'I look.', tools: [] };
+  const body = { attempt: theirs?.attempt ?? '', ...told, state: 'running' as const };
+  await colleague.ask(attemptRequests.tell, { org, task: id, body });
   // Both are on: the first gets it, though the other asks before.
   await claim(owner, laptop);
   const second = await run();

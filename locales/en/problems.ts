@@ -136,6 +136,10 @@ export default {
   attemptFailed: 'Task attempt failed.',
   attemptCutOff:
     'The connection to the task worker was interrupted. Inspect the conversation before retrying.',
+  stagingRemoved:
+    'The staging website of this Action was removed. Set up the website’s workflow, then retry.',
+  stagingInUse:
+    'Actions on {website} are tried on this website first. Change the workflow of {website}, then remove this one.',
   accessEndedInWork:
     'The access to this website ended while this work was under way. Somebody who has access can go on with it.',
   attemptUnverified: 'Verification did not pass: {names}.',
