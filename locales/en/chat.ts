@@ -152,6 +152,7 @@ export default {
   ProviderPermissionStaging:
     '{provider} wants to make {name} the staging website of {live}. Changes are then tried there: it sends no mail, and search engines no longer find it.',
   ProviderPermissionPress: '{provider} wants to press “{name}” in your hosting account.',
+  connectTool: 'Connect {name}',
   PermissionSubject: 'What you allow',
   PermissionCommand: 'Command',
   PermissionFolder: 'Folder',

@@ -157,6 +157,7 @@ export default {
   ProviderPermissionStaging:
     '{provider} хоче зробити {name} тестовим сайтом для {live}. Тоді зміни перевірятимуть на ньому: він не надсилатиме листів, а пошукові системи його не знаходитимуть.',
   ProviderPermissionPress: '{provider} хоче натиснути «{name}» у вашому акаунті хостингу.',
+  connectTool: 'Підключити {name}',
   PermissionSubject: 'Що ви дозволяєте',
   PermissionCommand: 'Команда',
   PermissionFolder: 'Папка',

@@ -84,7 +84,9 @@ export async function prepareReply(run: Run, api: CloudCall) {
 async function usableTool({ options, input: { selection }, reservation }: Run) {
   const tool = await options.aiTools.status(selection.provider, reservation.signal);
   reservation.assertCurrent();
-  if (!tool.connected || !tool.models.some(({ id }) => id === selection.model))
+  // In the words of "Get started", by which the window offers to mend it.
+  if (!tool.connected) throw new Error(tool.label);
+  if (!tool.models.some(({ id }) => id === selection.model))
     throw new Error('Connect your AI account and choose an available model in Get started.');
   return tool;
 }

@@ -11,18 +11,18 @@ export function initialProviders(desktop: boolean): ProviderStatus[] {
   return [
     {
       ...unknown,
-      id: 'codex',
-      name: 'ChatGPT',
-      get label() {
-        return desktop ? t('common.aimodelsCheckingCodex') : elsewhere();
-      },
-    },
-    {
-      ...unknown,
       id: 'claude-code',
       name: 'Claude',
       get label() {
         return desktop ? t('common.aimodelsCheckingClaudeCode') : elsewhere();
+      },
+    },
+    {
+      ...unknown,
+      id: 'codex',
+      name: 'ChatGPT',
+      get label() {
+        return desktop ? t('common.aimodelsCheckingCodex') : elsewhere();
       },
     },
   ];

@@ -38,7 +38,7 @@ type ShownConversationProps = ChatPanelProps & { conversation: Conversation };
 
 function ShownConversation(props: ShownConversationProps) {
   const { conversation, onBusy, onCancelReady, composerDisabled } = props;
-  const { providers, selection } = useAi();
+  const { providers, selection, refreshProvider } = useAi();
   const ai = readyAi(providers, selection);
   const createChat: CreateChat = (...wanted) => props.onCreate(...wanted);
   const onCreated = (chat: Chat) => props.onCreated?.(chat);
@@ -69,6 +69,19 @@ function ShownConversation(props: ShownConversationProps) {
       if (known) report(false);
       handOver();
     };
+  }, [conversation]);
+
+  // The AI may have been signed out, or taken away, since its state was read.
+  const lookAtAi = useEffectEvent(() => void refreshProvider().catch(() => {}));
+  useEffect(() => {
+    const { thread } = conversation;
+    let wasRunning = false;
+    return thread.subscribe(() => {
+      const { isRunning, messages } = thread.getState();
+      const last = messages.at(-1);
+      if (wasRunning && last?.role === 'assistant' && last.status.kind === 'failed') lookAtAi();
+      wasRunning = isRunning;
+    });
   }, [conversation]);
 
   const takeUpDraft = useEffectEvent(({ composer }: Conversation) => {

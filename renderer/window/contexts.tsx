@@ -1,5 +1,10 @@
 import { type Context, createContext, type ReactNode, useContext } from 'react';
-import type { AiSelection, ProviderStatus, SignedInUser } from '../../shared/bridge/index.ts';
+import type {
+  AiSelection,
+  ProviderId,
+  ProviderStatus,
+  SignedInUser,
+} from '../../shared/bridge/index.ts';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { SaidOnce } from '../kit/index.ts';
 import type { Page, Route } from '../routes/index.ts';
@@ -27,7 +32,8 @@ export type Ai = {
   isKnown: boolean;
   selection: AiSelection | undefined;
   selectModel: (selection: AiSelection) => void;
-  refreshProvider: () => Promise<void>;
+  /** Reads the state of one tool, or of all. */
+  refreshProvider: (only?: ProviderId) => Promise<void>;
 };
 
 const StoreContext = createContext<WindowStore | undefined>(undefined);

@@ -122,7 +122,8 @@ export const REQUESTS = {
   api: row<unknown>().takesRaw<WindowCloudRequest>(),
   copyInvitationLink: row<void>().takes(z.url().max(512)),
   copyPublicKey: row<void>().takes(publicKeyInput),
-  providers: row<ProviderStatus[]>().takes(none),
+  /** Of one AI tool, or of all. */
+  providers: row<ProviderStatus[]>().takes(providerId.optional()),
   deviceSettings: row<DeviceSettings>().takes(deviceSettingsUpdate.optional()),
   connectProvider: row<void>().takes(providerId),
   disconnectProvider: row<void>().takes(providerId),

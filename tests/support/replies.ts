@@ -213,6 +213,20 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     expect(await conversation().getByText('Response in progress').count()).toBe(0);
   });
 
+  test('an AI that was signed out elsewhere is named where the message failed, and connected there', async () => {
+    const program = connection === 'Claude' ? 'claude' : 'codex';
+    rmSync(join(folder, `${program}-signed-in`));
+    await say('Are you still there?');
+    const alert = conversation().getByRole('alert');
+    await alert.getByText(/^Sign in (?:with Claude Code|to Codex)/).waitFor();
+    const status = started.app.page.getByRole('contentinfo');
+    await status.getByText('Connect your AI').waitFor();
+    await alert.getByRole('button', { name: `Connect ${connection}` }).click();
+    await status.getByText('Connect your AI').waitFor({ state: 'detached' });
+    await say('And now?');
+    expect((await savedReply('And now?')).status).toBe('complete');
+  });
+
   test('Stop ends a tool that does not want to, and keeps what it wrote', async () => {
     const message = '#stubborn';
     await say(message);

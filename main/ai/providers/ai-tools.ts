@@ -1,4 +1,4 @@
-import type { ProviderId } from '../../../shared/runs/index.ts';
+import { type ProviderId, providerId } from '../../../shared/runs/index.ts';
 import type { DesktopPlatform, DeveloperProfile } from '../../platform/index.ts';
 import { createClaude } from './claude/index.ts';
 import { createCodex } from './codex/index.ts';
@@ -47,7 +47,8 @@ export function createAiTools(options: AiToolsOptions) {
     forgetToolServer: codex.forgetToolServer,
     status,
     knownModels,
-    providers: () => Promise.all([status('claude-code'), status('codex')]),
+    providers: (only?: ProviderId) =>
+      Promise.all((only ? [only] : providerId.options).map((id) => status(id))),
   };
 }
 export type AiTools = ReturnType<typeof createAiTools>;

@@ -15,6 +15,7 @@ import {
 import { ConversationActions, TaskDiscussion } from '../conversation-context.ts';
 import { taskDiscussionProse } from '../task-proposal.ts';
 import { type AssistantMessage, type ReplyStatus, savedIdOf } from '../thread/messages.ts';
+import { ConnectAi } from './connect-ai.tsx';
 import { MessageImages } from './message-images.tsx';
 import { QuestionCard } from './question-card.tsx';
 
@@ -87,7 +88,7 @@ export const AssistantMessageView = memo(
             <AlertDescription>{errorText(warning)}</AlertDescription>
           </Alert>
         )}
-        <Failure text={failure} />
+        <Failure text={failure}>{isLast && failure && <ConnectAi failure={failure} />}</Failure>
         {status.kind === 'stopped' && ending && <p className="text-muted">{ownedCopy(ending)}</p>}
         {!isRunning && (
           <div className="message-actions">

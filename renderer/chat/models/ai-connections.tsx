@@ -6,7 +6,7 @@ import { errorText, hasPendingSignIn, ownedCopy, useT } from '../../language/ind
 
 type AiConnectionsProps = {
   providers: readonly ProviderStatus[];
-  refresh: () => Promise<void>;
+  refresh: (only?: ProviderId) => Promise<void>;
   /** Inside a setup screen, which shows the state but offers no change of account. */
   embedded?: boolean;
 };
@@ -32,7 +32,7 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
     } catch (failure) {
       fail(failure);
     }
-    await refresh().catch((failure) => setError((known) => known || messageOf(failure)));
+    await refresh(id).catch((failure) => setError((known) => known || messageOf(failure)));
     setSigningIn(false);
     setPending(undefined);
   }
@@ -121,7 +121,7 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
                   run(id, async () => {
                     await bridge?.disconnectProvider(id);
                     if (!confirmation.change) return;
-                    await refresh();
+                    await refresh(id);
                     await connect(id);
                   })
                 }

@@ -1,5 +1,5 @@
 import { Plug } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useAccountConnections } from '../../github/index.tsx';
 import { Button, classes, Empty } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
@@ -19,7 +19,11 @@ type ChatSetupGateProps = {
 export function ChatSetupGate(props: ChatSetupGateProps) {
   const { aiKnown, aiReady, setup, onSetup, children } = props;
   const { connection, failed, retry } = useAccountConnections();
-  const isAllowed = setup || (aiReady && connection?.connected === true);
+  const hasGitHub = connection?.connected === true;
+  const [wasOpen, setWasOpen] = useState(false);
+  if (aiReady && hasGitHub && !wasOpen) setWasOpen(true);
+  // Who loses their AI on the way reads why where their message stands.
+  const isAllowed = setup || ((aiReady || wasOpen) && hasGitHub);
   return (
     <>
       {!isAllowed && (
