@@ -322,6 +322,34 @@ test('a good picture stays, a wrong one says why', async () => {
   await ai(page, 'end');
 });
 
+test('photos are made to fit, several together, too', async () => {
+  const page = await opened('Pinewood Dental');
+  await conversation(page)
+    .locator('input[type=file]')
+    .evaluate(async (input: HTMLInputElement) => {
+      const canvas = new OffscreenCanvas(2400, 1600);
+      const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D;
+      const grain = context.createImageData(2400, 1600);
+      // Grain as a camera's makes a PNG as large as it gets.
+      for (let at = 0; at < grain.data.length; at++)
+        grain.data[at] = at % 4 === 3 ? 255 : Math.random() * 256;
+      context.putImageData(grain, 0, 0);
+      const photo = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.8 });
+      const files = new DataTransfer();
+      for (const name of ['1.jpg', '2.jpg', '3.jpg'])
+        files.items.add(new File([photo], name, { type: 'image/jpeg' }));
+      input.files = files.files;
+      input.dispatchEvent(new Event('change', { bubbles: true }));
+    });
+  const photos = conversation(page).locator('form img');
+  await expect.poll(() => photos.count(), { timeout: 30_000 }).toBe(3);
+  expect(await conversation(page).getByRole('alert').count()).toBe(0);
+  const widths = await photos.evaluateAll((all) =>
+    all.map((photo) => (photo as HTMLImageElement).naturalWidth),
+  );
+  for (const width of widths) expect(width).toBeGreaterThan(800);
+});
+
 test('a conversation in Ukrainian has no English words of ours', async () => {
   const page = await opened('Pinewood Dental');
   await page.getByRole('button', { name: 'Choose workspace' }).click();

@@ -2,6 +2,7 @@ import {
   assertImages,
   attachmentBytes,
   type ChatImage,
+  MAX_IMAGE_BYTES,
   MAX_IMAGE_TOTAL,
   MAX_IMAGES,
 } from '../../../shared/cloud/index.ts';
@@ -15,7 +16,7 @@ type AttachmentsOptions = {
   onChange: (attachments: readonly Attachment[]) => void;
   /** Gets what to tell the person; an empty text when all is well again. */
   onError: (error: string) => void;
-  prepare?: (file: File) => Promise<string>;
+  prepare?: (file: File, most: number) => Promise<string>;
 };
 
 /** The pictures of a message that is being written, prepared one after the other. */
@@ -79,12 +80,19 @@ export class Attachments {
 
   private async prepared(file: File, named: { id: string; name: string }): Promise<ChatImage> {
     const { prepare = screenshotData } = this.options;
-    const dataUrl = this.preparing.then(() => prepare(file));
+    const dataUrl = this.preparing.then(() => prepare(file, this.room()));
     this.preparing = dataUrl.catch(() => {});
     const image: ChatImage = { ...named, dataUrl: await dataUrl };
     if (isSvg(file)) image.svgSource = await file.text();
     assertImages([image]);
     return image;
+  }
+
+  /** What is left of the message's limit is shared by the pictures that are still to come. */
+  private room() {
+    const waiting = this.items.filter(({ image }) => !image).length;
+    const left = MAX_IMAGE_TOTAL - totalBytes(this.images);
+    return Math.min(MAX_IMAGE_BYTES, Math.floor(left / Math.max(1, waiting)));
   }
 
   private currentGesture() {
