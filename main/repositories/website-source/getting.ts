@@ -1,0 +1,136 @@
+import { mkdir } from 'node:fs/promises';
+import { dirname, join, sep } from 'node:path';
+import type { Session } from '../../account/session/index.ts';
+import { WebsiteRepositoryRequired } from '../../base/errors/index.ts';
+import { problemOf, readBindings, saveBindings, type WebsiteSourceBinding } from './bindings.ts';
+import { isOf } from './bound-copies.ts';
+import {
+  type CheckoutOptions,
+  fetchNewest,
+  REPOSITORY_CHANGED,
+  type SourceCopy,
+} from './checkout.ts';
+import { headOf, isInside } from './existing-copy.ts';
+import { updateInPlace, wordPressAround } from './in-place.ts';
+import { refuseOwnWork } from './own-work.ts';
+import { endpointOf, type RepositoryAccess, remoteOf, type Site } from './repository-access.ts';
+import type { SourceList } from './source-list.ts';
+
+interface GettingOptions extends SourceList {
+  /** New copies lie below it. */
+  workspaceRoot: string;
+  checkout: (options: CheckoutOptions) => Promise<SourceCopy>;
+}
+
+/** Brings websites' files to this computer, and newer versions of them. */
+export function createGetting(options: GettingOptions) {
+  const { file, inTurn, access, copies, workspaceRoot, checkout } = options;
+
+  /** Named after the website, unless another one has that name already. */
+  async function folderFor(site: Site, owner: Session, address?: string) {
+    const host = address && URL.canParse(address) ? new URL(address).hostname.toLowerCase() : '';
+    const name = /^(?!\.)[a-z0-9.-]{1,100}$/.test(host) ? host : site.siteId;
+    const isTaken = (await readBindings(file)).some(
+      (binding) =>
+        !isOf(site, owner)(binding) && binding.path.startsWith(join(workspaceRoot, name) + sep),
+    );
+    return join(workspaceRoot, isTaken ? `${name}-${site.siteId.slice(0, 8)}` : name);
+  }
+
+  /**
+   * Gets the website's files unless a usable copy is there. An update puts the newest version beside it; in a website on
+   * this computer, which runs with these files, it takes their place.
+   */
+  function get(site: Site, address?: string, signal?: AbortSignal, update = false) {
+    const person = access.signedIn();
+    const check = () => {
+      if (person.signal.aborted) throw new Error('The local source or signed-in account changed.');
+    };
+    return inTurn(async () => {
+      signal?.throwIfAborted();
+      check();
+      const present = await copies.copy(site, signal);
+      check();
+      const former = present.problem ? undefined : present.bound;
+      if (former) {
+        if (!update) return copies.status(site, signal);
+        const isUpdated = await leaveOrUpdate(site, former, present, signal ?? person.signal);
+        check();
+        if (isUpdated) return copies.status(site, signal);
+      }
+      const folder = former ? dirname(former.path) : await folderFor(site, person, address);
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      const made = await checkout({
+        cwd: folder,
+        endpoint: endpointOf(site),
+        person,
+        signal: signal ?? person.signal,
+      });
+      check();
+      const now = await access.authorizeAnew(site, person, signal);
+      const { repository, branch } = now;
+      check();
+      if (
+        repository !== present.repository ||
+        made.repository !== repository ||
+        (branch && made.branch !== branch)
+      )
+        throw new Error(REPOSITORY_CHANGED);
+      if (!isInside(folder, made.path) || made.path === folder)
+        throw new Error('The website copy was not created where expected. Nothing was recorded.');
+      const binding: WebsiteSourceBinding = {
+        userId: person.userId,
+        ...site,
+        path: made.path,
+        repository,
+        repositoryId: now.repositoryId,
+        remote: remoteOf(site, person),
+        boundAt: new Date().toISOString(),
+      };
+      const problem = await problemOf(binding, now);
+      if (problem) throw new Error(problem);
+      const others = (await readBindings(file)).filter((other) => !isOf(site, person)(other));
+      check();
+      await saveBindings(file, [...others, binding]);
+      const found = await copies.status(site, signal);
+      const { localChanges, missingFiles } = made;
+      return found.bound && localChanges !== undefined && made.revision === found.revision
+        ? { ...found, localChanges, missingFiles }
+        : found;
+    });
+  }
+
+  /** The folder that holds the website's copy, or that a new one would get. */
+  async function destination(site: Site, address: string) {
+    const person = access.signedIn();
+    // Asked again and again while a website is being cloned, so the repository itself is left in peace.
+    const found = await copies.copy(site).catch((error) => {
+      if (error instanceof WebsiteRepositoryRequired) return undefined;
+      throw error;
+    });
+    person.signal.throwIfAborted();
+    return found?.bound && !found.problem ? found.bound.path : folderFor(site, person, address);
+  }
+
+  return { get, destination };
+}
+
+/** Makes sure that a copy may make way for a newer one, and brings it there itself where it has to stay in its place. */
+async function leaveOrUpdate(
+  site: Site,
+  { adopted, path }: WebsiteSourceBinding,
+  { person, branch }: RepositoryAccess,
+  signal: AbortSignal,
+): Promise<boolean> {
+  if (adopted) throw new Error('This is your own folder. Update it with Git; nothing was changed.');
+  const wanted = branch ?? (await headOf(path)).branch ?? 'main';
+  let fetched: Promise<string> | undefined;
+  const newest = () => {
+    fetched ??= fetchNewest(path, wanted, { endpoint: endpointOf(site), person, signal });
+    return fetched;
+  };
+  await refuseOwnWork(path, newest, signal);
+  if (!(await wordPressAround(path))) return false;
+  await updateInPlace(path, wanted, await newest());
+  return true;
+}
