@@ -5,6 +5,7 @@ import {
   existsSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -182,6 +183,43 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
         execFileSync('git', [...git, 'show', `${revision}:${path}`], { encoding: 'utf8' }),
       );
     expect(await desk.next()).toEqual({ id, finished: true });
+  });
+
+  test('is tried on a staging website only while that can write to nobody', async () => {
+    const { database } = websites.cloud;
+    const { id: stagingSiteId } = await database
+      .selectFrom('websites')
+      .select('id')
+      .where('name', '=', 'North Trail Outfitters')
+      .executeTakeFirstOrThrow();
+    const delivery = JSON.stringify({ mode: 'staging', stagingSiteId, instructions: '' });
+    const setting = { site_id: websites.site.id, revision: 1, delivery };
+    await database.insertInto('workflow_settings').values(setting).execute();
+    const work = async () => {
+      await approved({ details: '```\ntouch tried\n```' });
+      const end = await computer().next();
+      await database.deleteFrom('tasks').execute();
+      return end;
+    };
+    expect(await work()).toMatchObject({
+      error: expect.stringContaining('not marked as a staging'),
+    });
+    await database
+      .updateTable('site_environments')
+      .set({ environment: 'staging' })
+      .where('site_id', '=', stagingSiteId)
+      .execute();
+    const folder = join(websites.server.home, 'northtrail.example/public_html');
+    expect(await work()).toMatchObject({ finished: true });
+    const protections = join(folder, 'wp-content/mu-plugins/trellane-staging.php');
+    expect(readFileSync(protections, 'utf8')).toContain('pre_wp_mail');
+    rmSync(join(folder, 'tried'));
+    renameSync(join(folder, 'wp-content'), join(folder, 'away'));
+    expect(await work()).toMatchObject({
+      error: expect.stringContaining('could write to customers'),
+    });
+    expect(existsSync(join(folder, 'tried'))).toBe(false);
+    await database.deleteFrom('workflow_settings').execute();
   });
 
   test('replaces what somebody has changed on the website itself only when its person has read of it', async () => {

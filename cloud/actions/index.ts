@@ -26,6 +26,7 @@ export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { sourcePathsOf } from './route.ts';
 export { setExecution } from './settings.ts';
 export { acceptPrepared, newestDelivery, reviewedSource } from './source.ts';
+export { demandHarmless, NOT_STAGING } from './staging-protections.ts';
 export {
   CONVERSATION_SOURCE,
   changeTask,

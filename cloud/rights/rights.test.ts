@@ -675,6 +675,7 @@ const CASES: readonly Case[] = [
     body: { sitePath: '/srv' },
   }),
   refusal(websiteRequests.checkKey, ownerOnly, { org, site: otherSite, body: {} }),
+  refusal(websiteRequests.protectStaging, ownerOnly, { org, site: otherSite }),
   refusal(websiteRequests.disable, managersOnly, { org, site, body: revision }),
   refusal(websiteRequests.restore, managersOnly, { org, site, body: revision }),
   refusal(websiteRequests.remove, managersOnly, {

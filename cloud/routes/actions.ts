@@ -6,6 +6,7 @@ import {
   chatOf,
   claim,
   decide,
+  demandHarmless,
   demandHeldFilesKept,
   demandNoForeignEdits,
   endLapsedAttempts,
@@ -192,6 +193,8 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const { database, user, access } = request;
     const attempt = await attemptOnWebsite(request);
     const task = await taskOf(database, attempt.task_id);
+    if (attempt.site_id !== task.site_id)
+      await demandHarmless(request as Services, attempt.site_id);
     await demandNoForeignEdits(request as Services, attempt, task);
     const chat = await chatOf(database, task, user.id);
     const place = { workspaceId: access.workspaceId, siteId: attempt.site_id };

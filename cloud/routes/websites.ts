@@ -1,4 +1,5 @@
 import { REMOVE_WORD, stagingRoute, type websiteRequests } from '../../shared/cloud/index.ts';
+import { demandHarmless, NOT_STAGING } from '../actions/index.ts';
 import { endLostAccess } from '../agent-tools/index.ts';
 import { WEBSITE_FIELDS } from '../base/records.ts';
 import type { Database } from '../database/index.ts';
@@ -41,6 +42,16 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .where('id', '=', added.id)
       .executeTakeFirstOrThrow();
     return { ok: true as const, ...site };
+  }),
+
+  protectStaging: inWorkspace('work', async (request) => {
+    try {
+      await demandHarmless(request as Services, request.parts.site);
+      return {};
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return error.code === NOT_STAGING ? {} : { problem: error.message };
+    }
   }),
 
   setEnvironment: inWorkspace('edit', async (request) => {

@@ -147,6 +147,10 @@ export default {
   attemptStopped: 'Stopped at your request. This task is preserved in Backlog.',
   workerFull:
     'The worker takes no more messages for this attempt. Your words are still in the field.',
+  stagingHarms:
+    'The staging website {name} could write to customers or take payments: what prevents that could not be put there. Check its server connection and that wp-content can be written to, then try again.',
+  notStaging:
+    '{name} is not marked as a staging website. Choose the staging website of this workflow again.',
   foreignEdits:
     'Somebody has changed {files} on the website itself. Bring that to the repository first if it shall stay: another try replaces it.',
   sameLinesInReview:

@@ -18,12 +18,14 @@ const LABELS: Record<StagingState, LabelKey> = {
 interface StagingStepProps {
   staging: Website | undefined;
   state: StagingState;
+  /** What it could do to customers. */
+  harm: string;
   delivery: WebsiteDelivery;
   repository: string | undefined;
 }
 
 /** How far the staging website has come. Its setup's conversation connects it. */
-export function StagingStep({ staging, state, delivery, repository }: StagingStepProps) {
+export function StagingStep({ staging, state, harm, delivery, repository }: StagingStepProps) {
   const t = useT();
   const { data } = useWorkspace();
   const { selection } = useAi();
@@ -65,6 +67,7 @@ export function StagingStep({ staging, state, delivery, repository }: StagingSte
       {state !== 'prepared' && (
         <p className="text-muted">{t('onboarding.stagingProductionAvailable')}</p>
       )}
+      <Failure text={harm} />
       <Failure text={failure} />
       {isPending && setup?.owned && !isRunning && (
         <PrimaryAction>
@@ -82,6 +85,7 @@ export function StagingStep({ staging, state, delivery, repository }: StagingSte
 
   function nextStep(): LabelKey | undefined {
     if (isRunning) return 'onboarding.stagingWorking';
+    if (harm) return;
     if (!isPending) return state === 'prepared' ? undefined : 'onboarding.stagingSetUpAgain';
     if (!setup?.owned) return 'onboarding.stagingOtherComputer';
     if (state === 'incomplete') return 'onboarding.stagingWaitingForVerification';

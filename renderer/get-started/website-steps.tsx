@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import type { Website } from '../../shared/cloud/index.ts';
+import { type Website, websiteRequests } from '../../shared/cloud/index.ts';
 import type { SetupSuggestion } from '../../shared/setup-suggestion.ts';
+import { ask } from '../cloud/index.ts';
 import {
   DeliverySettings,
   stagingWebsite,
@@ -57,7 +58,8 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
   /** What the last look at the copy has found, once it has found anything. */
   const [copy, setCopy] = useState<{ reading: number; isProven: boolean }>();
   const staging = stagingWebsite(data.sites, site.id, route.stagingSiteId);
-  const state = stagingState(staging, route);
+  const harm = useStagingHarm(staging);
+  const state = stagingState(staging, route, harm);
   const hasCopy = copy?.reading === copyReading ? copy.isProven : undefined;
   const isKnown =
     delivery.isKnown &&
@@ -99,6 +101,7 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
       <StagingStep
         staging={staging}
         state={state}
+        harm={harm}
         delivery={delivery}
         repository={repository.bound ?? undefined}
       />
@@ -128,8 +131,28 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
   return null;
 }
 
-function stagingState(staging: Website | undefined, route: WorkflowRoute): StagingState {
+/** Why a staging website might write to customers, once the service has found that and could not put it right. */
+function useStagingHarm(staging: Website | undefined): string {
+  const { orgId } = useWorkspace();
+  const [found, setFound] = useState<{ site: string; problem: string }>();
+  const site = staging?.status === 'verified' ? staging.id : undefined;
+  useEffect(() => {
+    if (!site) return;
+    // Whoever may only look at it learns no more than before.
+    ask(websiteRequests.protectStaging, { org: orgId, site }).then(
+      ({ problem = '' }) => setFound({ site, problem }),
+      () => {},
+    );
+  }, [orgId, site]);
+  return found && found.site === site ? found.problem : '';
+}
+
+function stagingState(
+  staging: Website | undefined,
+  route: WorkflowRoute,
+  harm: string,
+): StagingState {
   if (!staging) return 'not-connected';
-  if (staging.status !== 'verified') return 'incomplete';
+  if (staging.status !== 'verified' || harm) return 'incomplete';
   return route.prepared && route.stagingSiteId === staging.id ? 'prepared' : 'connected';
 }

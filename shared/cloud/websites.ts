@@ -125,6 +125,10 @@ export const websiteRequests = {
     /** "checking" when it takes longer than a request may; the snapshot tells the end. */
     answer: z.object({ state: z.string(), reason: z.string().optional() }),
   }),
+  /** Puts back what keeps a staging website from writing to customers, and says why where it can't. */
+  protectStaging: request('POST', '/api/workspaces/{org}/sites/{site}/protect-staging', {
+    answer: z.object({ problem: z.string().optional() }),
+  }),
   disable: request('POST', '/api/workspaces/{org}/sites/{site}/disable', {
     body: z.strictObject({ expectedRevision }),
   }),
