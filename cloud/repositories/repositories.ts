@@ -69,6 +69,7 @@ async function beginRepository(
     message: 'Start from the website template',
     files,
     templateVersion: bundle.template.version,
+    fromTemplate: true,
   }).catch(async (error) => {
     if (!(await find(store, place))?.head) throw error;
   });

@@ -31,6 +31,8 @@ export interface Save {
   /** Paths that go away with it. */
   removed?: readonly string[];
   templateVersion?: string;
+  /** The files are the website template's, which nobody has filled yet. */
+  fromTemplate?: boolean;
 }
 
 /** A save whose files are written, where they harm nobody. It counts once it was made part of a transaction. */
@@ -105,7 +107,7 @@ export async function prepareSave(
   if (repository.head !== save.expectedHead) throw new SavedElsewhere();
   const git = gitFolderOf(store, repository);
   if (!git.isThere) throw new Refusal(409, LOST);
-  const plan = await documentPlan(store.database, repository, save.files);
+  const plan = await documentPlan(store.database, repository, save);
   const left = [...plan.left, ...(save.removed ?? [])];
   const files = await writtenFiles(git, repository.files, left, save.files);
   const changed = foldersOf([...left, ...save.files.map(({ path }) => path)]);
@@ -175,8 +177,8 @@ async function objectsWith(git: GitFolder, { objects }: Repository, added: numbe
 
 async function documentPlan(
   database: Database,
-  { site_id, kind, head }: Repository,
-  files: readonly FileWrite[],
+  { site_id, kind }: Repository,
+  { files, fromTemplate = false }: Save,
 ): Promise<DocumentPlan> {
   if (!site_id || kind !== 'context') return { changed: [], left: [] };
   const rows = await database
@@ -185,7 +187,7 @@ async function documentPlan(
     .where('site_id', '=', site_id)
     .execute();
   const documents = rows.map(({ position: _, ...document }) => document);
-  return planDocuments(site_id, documents, files, head === null);
+  return planDocuments(site_id, documents, files, fromTemplate);
 }
 
 async function saveDocuments(open: Database, documents: readonly Document[]) {

@@ -26,6 +26,7 @@ export const forgettingStudy = <Result>(
           operationId: randomUUID(),
           message: 'Begin the documentation anew on another server',
           files,
+          fromTemplate: true,
         })
       : undefined;
     let isForgotten = false;

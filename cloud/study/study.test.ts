@@ -208,11 +208,10 @@ test('on another server the website is studied anew, and what people wrote stays
     body: { serverId, environment: 'production', expectedRevision: 1 },
   });
   expect(await progress()).toMatchObject({ coverage: null, site: { study_method: null } });
-  for (const { path, content } of await documents())
-    expect([path, content]).toEqual([
-      path,
-      path === 'design.md' ? 'Ours, by hand.' : before.get(path),
-    ]);
+  for (const { path, content, customized } of await documents())
+    expect([path, content, customized]).toEqual(
+      path === 'design.md' ? [path, 'Ours, by hand.', true] : [path, before.get(path), false],
+    );
 });
 
 function pick(document: { id: string; title: string; revision: number } | undefined) {

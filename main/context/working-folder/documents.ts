@@ -11,8 +11,8 @@ import type { RepositoryApi } from '../../repositories/context/index.ts';
 
 /** A document of the website's context, as far as the working folders read it. */
 export const contextDocument = documentRecord
-  .omit({ customized: true, generated_at: true })
-  .partial({ revision: true, source_path: true, aliases: true });
+  .omit({ generated_at: true })
+  .partial({ customized: true, revision: true, source_path: true, aliases: true });
 export type ContextDocument = z.infer<typeof contextDocument>;
 
 /** A request to the cloud, bound by the caller to its person and its cancellation. */
@@ -21,6 +21,9 @@ export type WorkspaceApi = RepositoryApi;
 /** The website's central authored document. */
 export const isTrellaneEntry = ({ path, source_path, aliases = [] }: ContextDocument) =>
   [path, source_path, ...aliases].includes('trellane.md');
+
+/** Still the template's own, which says nothing of the website. */
+export const isUnfilled = ({ customized }: ContextDocument) => customized === false;
 
 /** The document whose text is what its digest says, or nothing. */
 export function intactDocument(value: unknown): ContextDocument | undefined {

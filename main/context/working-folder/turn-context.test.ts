@@ -1,13 +1,36 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { bundle } from '../../../content/index.ts';
+import { hashOf } from '../../../shared/hash.ts';
 import { brightfenProfile, coreIn } from '../runtime-content/index.ts';
 import { chatProject, chatProviderPrompts, websiteProviderContext } from './turn-context.ts';
+
+const unfilled = {
+  ...{ id: randomUUID(), path: 'trellane.md', title: 'Website', revision: 1 },
+  ...{ source_path: null, aliases: [] },
+};
 
 test('a reply gets the entry document also where no installed core can be read', async () => {
   const identity = { userId: 'u', orgId: 'o' };
   const context = await websiteProviderContext('/nowhere', identity, '/nowhere/website', []);
   expect(context).toContain(bundle.entrypoint.text);
+});
+
+test('a reply reads what somebody wrote of its website, and no template that nobody has filled', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'website-'));
+  await mkdir(join(folder, '.trellane/context'), { recursive: true });
+  const template = { ...unfilled, content: 'Unknown', content_hash: hashOf('Unknown') };
+  const told = async (customized: boolean, text: string) => {
+    await writeFile(join(folder, '.trellane/context/trellane.md'), text);
+    const documents = [{ ...template, customized }];
+    return websiteProviderContext('/nowhere', { userId: 'u', orgId: 'o' }, folder, documents);
+  };
+  expect(await told(false, 'Unknown')).not.toContain('Website context from');
+  expect(await told(false, 'Edited here')).toContain('trellane.md\n\nEdited here');
+  expect(await told(true, 'Unknown')).toContain('trellane.md\n\nUnknown');
 });
 
 test('on Windows every program can open the paths of the installed core', () => {

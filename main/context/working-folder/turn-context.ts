@@ -5,7 +5,7 @@ import { bundle } from '../../../content/index.ts';
 import { localDocumentPath, reading, websiteAccessRequests } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import { brightfenProfile, coreIn } from '../runtime-content/index.ts';
-import { contextDocument, isTrellaneEntry, type WorkspaceApi } from './documents.ts';
+import { contextDocument, isTrellaneEntry, isUnfilled, type WorkspaceApi } from './documents.ts';
 import { websiteSshGuidance } from './entry-documents.ts';
 
 /** What the agent may know of its website; it is told all of it, so nothing is left out here. */
@@ -106,6 +106,7 @@ export async function websiteProviderContext(
       readFile(file, 'utf8').catch(() => ''),
     ),
   ]);
+  const isTemplate = entry !== undefined && isUnfilled(entry) && context === entry.content;
   return [
     `Brightfen entry point: ${core}/brightfen.md`,
     `Website entry point: ${folder}/trellane.md`,
@@ -116,6 +117,6 @@ export async function websiteProviderContext(
       : `Installed user skills are under ${profile}/user/skills.`,
     rules,
     start,
-    ...(context ? [`Website context from ${authored}\n\n${context}`] : []),
+    ...(context && !isTemplate ? [`Website context from ${authored}\n\n${context}`] : []),
   ].join('\n\n');
 }
