@@ -145,6 +145,6 @@ async function demandNoStaging(database: Database, siteId: string) {
   if (live)
     throw new Refusal(
       409,
-      `Actions on ${live} are tried on this website first. Change the workflow of ${live}, then remove this one.`,
+      `The Actions of ${live} are tried on this website first. Choose another workflow for them, then remove it.`,
     );
 }

@@ -139,7 +139,7 @@ export default {
   stagingRemoved:
     'The staging website of this Action was removed. Set up the website’s workflow, then retry.',
   stagingInUse:
-    'Actions on {website} are tried on this website first. Change the workflow of {website}, then remove this one.',
+    'The Actions of {website} are tried on this website first. Choose another workflow for them, then remove it.',
   accessEndedInWork:
     'The access to this website ended while this work was under way. Somebody who has access can go on with it.',
   attemptUnverified: 'Verification did not pass: {names}.',
