@@ -33,6 +33,8 @@ const sentences = (['spoken', 'problems'] as const).flatMap((namespace) =>
       const [before = '', ...others] = message.split(/\{(\w+)\}/);
       const rest = others.map((part, index) => {
         if (index % 2) return part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+        // Named again, it is the same.
+        if (others.indexOf(part) < index) return `\\k<${part}>`;
         return `(?<${part}>${MAY_HOLD_BLANKS.has(part) ? '.+' : WORD})`;
       });
       const named = new RegExp(`^${rest.join('')}$`, 's');
