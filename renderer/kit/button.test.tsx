@@ -46,3 +46,29 @@ test('a second click of a double-click counts only where a button is there to be
   expect(press.mock.calls.flat()).toEqual(['Queue', 'Next', 'Next']);
   act(() => root.unmount());
 });
+
+test('the second press of a double-click reaches nothing that has come under the pointer meanwhile', () => {
+  const places = ['Open', 'Menu'].map((name) => {
+    const place = document.body.appendChild(document.createElement('div'));
+    place.textContent = name;
+    return place;
+  });
+  const heard: string[] = [];
+  const listen = ({ type, target }: Event) =>
+    heard.push(`${type} ${(target as Element).textContent}`);
+  for (const name of ['pointerdown', 'pointerup']) document.addEventListener(name, listen);
+  const press = (place: Element | undefined, clientX: number) => {
+    for (const name of ['pointerdown', 'pointerup'])
+      place?.dispatchEvent(new PointerEvent(name, { clientX, bubbles: true }));
+  };
+  const [open, menu] = places;
+  press(open, 10);
+  press(menu, 12);
+  press(menu, 90);
+  expect(heard).toEqual([
+    'pointerdown Open',
+    'pointerup Open',
+    'pointerdown Menu',
+    'pointerup Menu',
+  ]);
+});

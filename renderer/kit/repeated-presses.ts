@@ -3,19 +3,47 @@
 // again and again has `data-repeats`.
 
 const WRITES_LINES = 'textarea, [contenteditable]';
-
-function ignoreRepeated(event: MouseEvent | KeyboardEvent) {
-  const isRepeated =
-    'key' in event
-      ? event.key === 'Enter' && event.repeat && !isIn(event, WRITES_LINES)
-      : event.detail > 1;
-  if (!isRepeated || isIn(event, '[data-repeats]')) return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
-}
+const DOUBLE_CLICK = 500;
+const SAME_PLACE = 5;
 
 const isIn = ({ target }: Event, places: string) =>
   target instanceof Element && target.closest(places) !== null;
 
-globalThis.window?.addEventListener('click', ignoreRepeated, { capture: true });
-globalThis.window?.addEventListener('keydown', ignoreRepeated, { capture: true });
+const isHeldEnter = (event: KeyboardEvent) =>
+  event.key === 'Enter' && event.repeat && !isIn(event, WRITES_LINES);
+
+let last: PointerEvent | undefined;
+let isSecond = false;
+
+/**
+ * Menus open, and dialogs close, before there is a click whose count tells the second one. A place that can be dragged
+ * stays the same, and is free to be pressed again.
+ */
+function isSecondPress(event: PointerEvent) {
+  if (event.type === 'pointerup') return isSecond;
+  isSecond =
+    last !== undefined &&
+    event.button === 0 &&
+    event.timeStamp - last.timeStamp < DOUBLE_CLICK &&
+    Math.hypot(event.clientX - last.clientX, event.clientY - last.clientY) < SAME_PLACE &&
+    (event.target !== last.target || isIn(event, 'button'));
+  last = event;
+  return isSecond;
+}
+
+function ignore<Name extends keyof WindowEventMap>(
+  name: Name,
+  isRepeated: (event: WindowEventMap[Name]) => boolean,
+) {
+  const listener = (event: WindowEventMap[Name]) => {
+    if (!isRepeated(event) || isIn(event, '[data-repeats]')) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  globalThis.window?.addEventListener(name, listener, { capture: true });
+}
+
+ignore('click', ({ detail }) => detail > 1);
+ignore('keydown', isHeldEnter);
+ignore('pointerdown', isSecondPress);
+ignore('pointerup', isSecondPress);
