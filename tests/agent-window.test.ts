@@ -119,7 +119,13 @@ test('an agent’s wish counts for its own person, and starts one study for each
   await ask({ kind: 'navigate', page: 'team' });
   await ask({ kind: 'navigate', page: 'hostings', actorId: randomUUID() });
   await ask({ kind: 'navigate', page: 'secrets' });
+  const next = 'And the opening hours for';
+  await field(page).fill(next);
   await page.evaluate(() => (window as never as { ai: { end(): void } }).ai.end());
+  // Nor does anybody lose sight of what they are writing, however long they think.
+  await page.waitForTimeout(3_000);
+  expect(await field(page).inputValue()).toBe(next);
+  await field(page).fill('');
   await page.getByRole('heading', { name: 'Team' }).first().waitFor();
 
   await page.getByRole('button', { name: 'Back to conversation' }).click();

@@ -350,6 +350,20 @@ test('photos are made to fit, several together, too', async () => {
   for (const width of widths) expect(width).toBeGreaterThan(800);
 });
 
+test('a reply in Arabic runs from right to left, and its link says where it leads', async () => {
+  const page = await opened('Pinewood Dental');
+  await field(page).fill('متى يفتح المخبز؟');
+  await field(page).press('Enter');
+  await ai(page, 'say', 'المخبز مفتوح. [bank.example](https://other.example/sign-in)\n\n`wp cron`');
+  const text = conversation(page).locator('.markdown').last();
+  await text.getByRole('link').hover();
+  await page.getByText('https://other.example/sign-in').waitFor();
+  const direction = (selector: string) =>
+    text.locator(selector).evaluate((part) => getComputedStyle(part).direction);
+  expect([await direction('a'), await direction('code')]).toEqual(['rtl', 'ltr']);
+  await ai(page, 'end');
+});
+
 test('a conversation in Ukrainian has no English words of ours', async () => {
   const page = await opened('Pinewood Dental');
   await page.getByRole('button', { name: 'Choose workspace' }).click();

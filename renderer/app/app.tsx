@@ -7,6 +7,7 @@ import { AccountConnectionsProvider } from '../github/index.tsx';
 import { HostingRunsProvider } from '../guided-connections/index.ts';
 import { ConfirmDialog } from '../kit/index.ts';
 import { applyLanguage, useT } from '../language/index.ts';
+import { LinkTarget } from '../markdown/index.tsx';
 import {
   AuthPage,
   hasAuthContinuation,
@@ -183,6 +184,7 @@ export function App() {
           <AccountHome onSignOut={() => askToSignOut(user)} />
         )}
         <ProviderInteraction />
+        {desktop && <LinkTarget />}
         {isAskingToLeave && (
           <ConfirmDialog
             title={t('common.signOutUnsaved')}

@@ -9,7 +9,7 @@ export function CodeBlock({ language, code }: CodeBlockProps) {
   const t = useT();
   const { isCopied, copyToClipboard } = useCopyToClipboard();
   return (
-    <div className="code-block">
+    <div className="code-block" dir="ltr">
       <div className="code-header">
         <span>{language.toLowerCase()}</span>
         <TooltipProvider delayDuration={0}>

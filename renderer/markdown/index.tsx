@@ -9,6 +9,7 @@ import { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 import { ListItem, TaskBox } from './list-item.tsx';
 
 export { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
+export { LinkTarget } from './link-target.tsx';
 export { useCopyToClipboard } from './use-copy.ts';
 
 /** So many pieces are laid out and painted together; those far out of view are not at all. */
@@ -39,7 +40,7 @@ export const MarkdownText = memo((props: MarkdownTextProps) => {
     <Block key={index} text={block} {...{ components, skipHtml, footnotes }} />
   ));
   return (
-    <div className="markdown">
+    <div className="markdown" dir="auto">
       {Array.from({ length: Math.ceil(blocks.length / PART) }, (_, part) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: as above
         <div key={part} className="markdown-part">

@@ -40,7 +40,7 @@ export {
   useSetupVisit,
 } from './setup-visit.ts';
 export { skillsChangedEvent, tellSkillsChanged } from './skills-changed.ts';
-export { noticeTyping, pauseInTyping } from './typing.ts';
+export { noticeTyping, pauseInTyping, untilNothingIsWritten } from './typing.ts';
 export { type DraftStore, useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';
 export { useLoad } from './use-load.ts';

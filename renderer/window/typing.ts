@@ -1,6 +1,8 @@
 /** So long without a key, and a person has come to the end of a thought. */
 const PAUSE = 1500;
 const FIELDS = 'input, textarea, [contenteditable]';
+const TEXT_TYPES = ['text', 'email', 'url', 'tel', 'number', 'password'];
+const LOOK_EVERY = 250;
 
 let lastKey = Number.NEGATIVE_INFINITY;
 
@@ -21,4 +23,21 @@ export async function pauseInTyping() {
     if (remaining <= 0) return;
     await new Promise((resolve) => setTimeout(resolve, remaining));
   }
+}
+
+/** Ends once the focused field holds no words that would be left behind, or `isWanted` says that nobody waits any more. */
+export async function untilNothingIsWritten(isWanted: () => boolean) {
+  for (;;) {
+    await pauseInTyping();
+    if (!isWanted() || !isWriting()) return;
+    await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY));
+  }
+}
+
+function isWriting() {
+  const field = document.activeElement;
+  if (field instanceof HTMLTextAreaElement) return field.value.trim() !== '';
+  if (field instanceof HTMLInputElement)
+    return TEXT_TYPES.includes(field.type) && field.value.trim() !== '';
+  return field?.matches('[contenteditable]') === true && field.textContent?.trim() !== '';
 }

@@ -6,7 +6,7 @@ import {
   type AppActionDetail,
   appActionEvent,
   type Navigate,
-  pauseInTyping,
+  untilNothingIsWritten,
   usePerson,
   useWindowEvent,
   useWindowState,
@@ -81,7 +81,7 @@ export function AgentActions(props: AgentActionsProps) {
 
   async function follow(destination: AgentDestination, isCurrent: () => boolean) {
     const { data } = await store.refreshForAgent(destination.orgId);
-    await pauseInTyping();
+    await untilNothingIsWritten(isCurrent);
     if (!isCurrent()) return;
     if (destination.orgId !== orgId) {
       handedOver.current = own.current;
