@@ -169,7 +169,7 @@ test.skipIf(!hasSshServer)(
 test.skipIf(!hasSshServer)(
   'a SiteGround website is added by its folder, once its server takes the imported key',
   async () => {
-    const { person, server } = world;
+    const { person, server, cloud } = world;
     const place = await add('Agency SiteGround', 'siteground');
     const hostname = 'gb12.hosting.example';
     const { home = '', username = '' } = server.servers[hostname] ?? {};
@@ -206,6 +206,12 @@ test.skipIf(!hasSshServer)(
     mkdirSync(join(home, '.ssh'), { recursive: true });
     appendFileSync(join(home, '.ssh/authorized_keys'), `${publicKey}\n`);
     expect(await addWebsite(false)).toMatchObject({ ok: false });
+    // The workspace has it already, by another hosting.
+    expect(await addWebsite(true)).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('Pinewood Dental works in this folder'),
+    });
+    await cloud.database.deleteFrom('websites').where('name', '=', 'Pinewood Dental').execute();
     const added = await addWebsite(true);
     expect(added).toMatchObject({ ok: true, status: 'verified' });
     expect((await connection()).ssh?.fingerprint).toBe(fingerprint);

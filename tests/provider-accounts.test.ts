@@ -145,6 +145,8 @@ test.skipIf(!hasSshServer)(
     const { place, context } = await add('adm-tools');
     const body = { token: providers.admTools.giveToken() };
     await person.ask(admToolsRequests.saveToken, { ...place, body });
+    // A folder is one website of the workspace, whichever hosting leads there.
+    await cloud.database.deleteFrom('websites').where('url', 'like', '%tidemill%').execute();
     const { id = '' } =
       (await context()).connection.api?.websites.find(
         ({ hostname }) => hostname === 'tidemill.example',

@@ -1,14 +1,17 @@
 import type { AnswerOf, deliverySetupRequests } from '../../shared/cloud/index.ts';
 import { stagingRoute } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
+import { takenBy, websitesIn } from '../hostings/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Sendable, Services } from '../http/route.ts';
 import { type Access, demandWork } from '../rights/index.ts';
+import { serverOf } from '../website-server/index.ts';
 import { demandSeparate } from './separation.ts';
 import type { Setup } from './setups.ts';
 
 /** An agent prepares a staging website at one go, and asks again for the next. */
 const GRANTED = 60 * 60_000;
+const IS_LIVE = 'This website has a staging website of its own. Choose another one.';
 const TAKEN = 'This staging website belongs to another website.';
 
 interface Candidate {
@@ -38,10 +41,23 @@ export async function demandStaging(
       409,
       'This website is marked as a live website. Change that in its settings before using it as staging.',
     );
+  if (await stagingOf(database, siteId)) throw new Refusal(409, IS_LIVE);
   const { production_site_id: production } = staging;
   if (production && production !== site_id && !staging.staging_detached_at)
     throw new Refusal(409, TAKEN);
-  await demandSeparate(services, site_id, siteId);
+  await Promise.all([
+    demandSeparate(services, site_id, siteId),
+    demandOwnFolder(services, access.workspaceId, siteId),
+  ]);
+}
+
+/** A neighbour's live website, under a second name, is nobody's staging website. */
+async function demandOwnFolder(services: Services, workspaceId: string, siteId: string) {
+  const place = await serverOf(services, siteId);
+  if (!place) return;
+  const folder = { workspaceId, sitePath: place.folder };
+  const taken = takenBy(await websitesIn(services, place.signIn, folder), siteId);
+  if (taken) throw new Refusal(409, taken);
 }
 
 const placeOf = (database: Database, siteId: string) =>

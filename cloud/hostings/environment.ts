@@ -4,7 +4,7 @@ import type { Services } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
 import { forgettingStudy } from '../study/index.ts';
 import { sharedServerOf } from '../website-server/index.ts';
-import { occupied } from './known-website.ts';
+import { takenBy, websitesIn } from './taken-folder.ts';
 import { keyToWithdraw } from './website-key/index.ts';
 import { installed, look } from './wordpress.ts';
 
@@ -96,12 +96,13 @@ export async function setFolder(services: Services, siteId: string, sitePath: st
   const { database } = services;
   const site = await database
     .selectFrom('websites')
-    .select(['hosting_id', 'url', 'connection', 'verification'])
+    .select(['workspace_id', 'hosting_id', 'url', 'connection', 'verification'])
     .where('id', '=', siteId)
     .executeTakeFirstOrThrow();
   const server = await sharedServerOf(services, siteId);
   if (!server) return { ok: false, error: 'Verify this hosting’s server access first.' };
-  const taken = await occupied(database, { hostingId: site.hosting_id, siteId, sitePath });
+  const folder = { workspaceId: site.workspace_id, sitePath };
+  const taken = takenBy(await websitesIn(services, server.signIn, folder), siteId);
   if (taken) return { ok: false, error: taken };
   const place = { sitePath, phpBinary: site.connection.phpBinary || 'php' };
   const found = await look(services, server.signIn, place);

@@ -40,6 +40,7 @@ export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.t
 export { setAddress } from './set-address.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
 export { connectSiteGroundWebsite, saveInventory } from './siteground-account.ts';
+export { takenBy, websitesIn } from './taken-folder.ts';
 export {
   checkKey,
   KEY_PROVIDERS,

@@ -55,24 +55,3 @@ export async function websiteAt(open: Database, hostingId: string, url: string) 
   if (site?.status === 'disabled') throw new Refusal(409, DISABLED);
   return site && { id: site.id };
 }
-
-/** Why a website can't work in a folder: another one of the same server does. */
-export async function occupied(
-  database: Database,
-  { hostingId, siteId, sitePath }: { hostingId: string; siteId?: string; sitePath: string },
-): Promise<string | undefined> {
-  const sites = await database
-    .selectFrom('websites')
-    .leftJoin('site_environments', 'site_id', 'websites.id')
-    .select(['websites.id', 'name', 'verification', 'server_id'])
-    .where('hosting_id', '=', hostingId)
-    .execute();
-  const own = sites.find(({ id }) => id === siteId);
-  const other = sites.find(
-    (site) =>
-      site !== own &&
-      site.verification.sitePath === sitePath &&
-      (!own || site.server_id === own.server_id),
-  );
-  return other && `${other.name} works in this folder already. Enter the folder of this website.`;
-}

@@ -5,8 +5,9 @@ import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { saveServerSecret, usableSecretOf } from '../website-server/index.ts';
 import { isAt, KEY_NAME, newKey } from './connection.ts';
-import { occupied, websiteAt } from './known-website.ts';
+import { websiteAt } from './known-website.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
+import { takenBy, websitesIn } from './taken-folder.ts';
 import { insertWebsite } from './websites.ts';
 import { installed, look, verifiedSignIn } from './wordpress.ts';
 
@@ -62,15 +63,12 @@ export async function addSiteGroundWebsite(
   const wordpress = await look(services, signIn, installation);
   if ('problem' in wordpress) return { error: wordpress.problem };
   const verified = installed(wordpress, installation, { url });
+  const inFolder = await websitesIn(services, signIn, { workspaceId, sitePath });
   return transaction(services.database, async (open) => {
     // Pressed twice, or by two people at once.
     await lockHosting(open, hostingId);
     const known = await websiteAt(open, hostingId, url);
-    const problem = await occupied(open, {
-      hostingId,
-      sitePath,
-      ...(known && { siteId: known.id }),
-    });
+    const problem = takenBy(inFolder, known?.id);
     if (problem) return { error: problem };
     if (!known)
       return insertWebsite(

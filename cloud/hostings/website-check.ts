@@ -7,7 +7,7 @@ import type { installed } from './wordpress.ts';
 export async function websiteToCheck(database: Database, hostingId: string, siteId: string) {
   const site = await database
     .selectFrom('websites')
-    .select(['id', 'url', 'connection', 'status'])
+    .select(['id', 'workspace_id', 'url', 'connection', 'status'])
     .where('id', '=', siteId)
     .where('hosting_id', '=', hostingId)
     .executeTakeFirst();

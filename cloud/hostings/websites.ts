@@ -9,12 +9,15 @@ import { sshOf } from './connection.ts';
 import { discoveryOf } from './explorations/index.ts';
 import { knownWebsite, websiteAt } from './known-website.ts';
 import { lockHosting } from './saved-connection.ts';
+import { takenBy, websitesIn } from './taken-folder.ts';
 import { installed, look, signInOf } from './wordpress.ts';
 
 type NewWebsite = Exclude<
   z.infer<typeof websiteRequests.create.body>,
   SiteGroundWebsite | { discoveredWebsiteId: string }
 >;
+
+const IN_WORKSPACE = 'The website in this folder is in the workspace already.';
 
 /** Adds a website to the workspace, and answers its id or why there is none. */
 export async function addWebsite(
@@ -53,10 +56,13 @@ export async function addWebsite(
   const installation = { sitePath, phpBinary: 'php' };
   const wordpress = await look(services, signIn, installation);
   if ('problem' in wordpress) return { error: wordpress.problem };
+  const inFolder = await websitesIn(services, signIn, { workspaceId, sitePath });
   return transaction(database, async (open) => {
     await lockHosting(open, hostingId);
     const all = customDiscovery?.lastSuccess?.websites ?? [];
     const known = await knownWebsite(open, hostingId, found, all);
+    const taken = takenBy(inFolder, known?.id);
+    if (taken) return { error: taken };
     const connection = { ...known?.connection, customWebsiteId: found.id };
     const verified = installed(wordpress, installation, { url, connection });
     if (!known)
@@ -100,6 +106,8 @@ export async function addFoundWebsite(
   const installation = { sitePath, phpBinary: 'php' };
   const found = await look(services, signIn, installation);
   if ('problem' in found) return { error: found.problem };
+  if ((await websitesIn(services, signIn, { workspaceId, sitePath })).length)
+    return { error: IN_WORKSPACE };
   return transaction(database, async (open) => {
     await lockHosting(open, hostingId);
     const known = await open
@@ -108,7 +116,7 @@ export async function addFoundWebsite(
       .where('hosting_id', '=', hostingId)
       .execute();
     if (known.some(({ verification }) => verification.sitePath === sitePath))
-      return { error: 'The website in this folder is in the workspace already.' };
+      return { error: IN_WORKSPACE };
     const site = await insertWebsite(
       open,
       {

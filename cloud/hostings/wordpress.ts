@@ -9,7 +9,7 @@ import {
   serverSecretOf,
 } from '../website-server/index.ts';
 import { type Seen, sshOf, trusted, verifyServer } from './connection.ts';
-import { occupied } from './known-website.ts';
+import { takenBy, websitesIn } from './taken-folder.ts';
 import { endCheck, websiteToCheck } from './website-check.ts';
 
 export interface Installation {
@@ -28,7 +28,8 @@ export async function verifyWordPress(
 ): Promise<StepOutcome> {
   const { database } = services;
   const site = await websiteToCheck(database, hostingId, check.siteId);
-  const found = await lookAnew(services, hostingId, check);
+  const { workspace_id: workspaceId } = site;
+  const found = await lookAnew(services, hostingId, { ...check, workspaceId });
   return endCheck(
     database,
     site.id,
@@ -39,12 +40,12 @@ export async function verifyWordPress(
 async function lookAnew(
   services: Services,
   hostingId: string,
-  check: Installation & Seen & { siteId: string },
+  check: Installation & Seen & { siteId: string; workspaceId: string },
 ): Promise<Found> {
-  const problem = await occupied(services.database, { ...check, hostingId });
-  if (problem) return { problem };
   const signIn = await verifiedSignIn(services, hostingId, check);
-  return 'error' in signIn ? { problem: signIn.error } : look(services, signIn, check);
+  if ('error' in signIn) return { problem: signIn.error };
+  const problem = takenBy(await websitesIn(services, signIn, check), check.siteId);
+  return problem ? { problem } : look(services, signIn, check);
 }
 
 /** What a website is known by once its WordPress was found. */

@@ -473,6 +473,8 @@ export default {
   stagingFirst: 'Choose the staging website of this route first.',
   stagingSelect: 'Select the separate staging website in this setup first.',
   stagingTaken: 'This staging website belongs to another website.',
+  stagingHasOwn: 'This website has a staging website of its own. Choose another one.',
+  allowFirst: 'The person has to allow this first.',
   stagingItself: 'The live website can’t be its own staging website.',
   stagingIsLive:
     'This website is marked as a live website. Change that in its settings before using it as staging.',

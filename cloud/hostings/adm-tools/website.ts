@@ -4,6 +4,7 @@ import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { AMBIGUOUS, DISABLED } from '../known-website.ts';
 import { lockHosting } from '../saved-connection.ts';
+import { takenBy, websitesIn } from '../taken-folder.ts';
 import { endCheck, saveOutcome, websiteToCheck } from '../website-check.ts';
 import { insertWebsite } from '../websites.ts';
 import { hostOf, installed, look } from '../wordpress.ts';
@@ -43,7 +44,9 @@ export async function addAdmWebsite(
     connected(services, hostingId, { connection: { providerWebsiteId } }),
   );
   if ('problem' in outcome) return { error: outcome.problem };
-  const { found, serverId, verified } = outcome;
+  const { found, serverId, verified, signIn } = outcome;
+  const folder = { workspaceId, sitePath: found.path ?? '' };
+  const inFolder = await websitesIn(services, signIn, folder);
   return transaction(services.database, async (open) => {
     // Pressed twice, or by two people at once.
     await lockHosting(open, hostingId);
@@ -55,6 +58,8 @@ export async function addAdmWebsite(
       await saveOutcome(open, known.id, outcome);
       return { id: known.id };
     }
+    const taken = takenBy(inFolder);
+    if (taken) return { error: taken };
     if (stagingOf && (await hasStaging(open, stagingOf))) return { error: HAS_STAGING };
     const website = { name: found.host.replace(/^www\./, ''), url: `https://${found.host}` };
     const site = await insertWebsite(
@@ -143,7 +148,7 @@ async function connected(services: Services, hostingId: string, { url, connectio
     connection: { ...connection, providerWebsiteId: found.id, providerAccountId: account.id },
     byPassword: 'password' in signIn.secret,
   });
-  return { found, serverId, verified };
+  return { found, serverId, verified, signIn };
 }
 
 async function orProblem<Result>(work: Promise<Result>): Promise<Result | { problem: string }> {
