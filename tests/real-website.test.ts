@@ -8,7 +8,7 @@ import { bundle } from '../content/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
-import { ssh } from './support/website-server.ts';
+import { environmentOf, ssh } from './support/website-server.ts';
 
 const projectGuidePath = 'system-skills/brightfen-project/update.md';
 const projectGuide = bundle.files.find(({ path }) => path === projectGuidePath)?.text ?? '';
@@ -207,7 +207,10 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     mkdirSync(join(folder, '.trellane'));
     copyFileSync(website.relay.config, join(folder, '.trellane/ssh-config'));
     const copyTheme = /```sh\n(.*?)```/s.exec(themeGuide)?.[1] ?? '';
-    await promisify(execFile)('bash', ['-c', copyTheme], { cwd: folder });
+    await promisify(execFile)('bash', ['-c', copyTheme], {
+      cwd: folder,
+      env: environmentOf(website.relay.config),
+    });
     expect(readFileSync(join(folder, 'theme-source/harbor/style.css'), 'utf8')).toContain('Harbor');
     rmSync(folder, { recursive: true });
   });

@@ -26,6 +26,8 @@ if (!hasSshServer)
 describe.skipIf(!hasSshServer)('a General conversation works on a website', () => {
   let websites: ServedWebsites;
   let general: string;
+  /** The conversation's own folder. */
+  const workplace = '/general';
   const requests: string[] = [];
   beforeAll(async () => {
     websites = await startServedWebsites();
@@ -58,6 +60,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       person: { ...session, lastingApi: api },
       sourceChatId: general,
       incidentId: randomUUID(),
+      workplace,
       signal: owner.signal,
       allowed: true,
       onCommand: (_id, state, command) => activity.push(`${command} ${state}`),
@@ -74,7 +77,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     expect(requests.filter((request) => request === 'POST general-access')).toHaveLength(1);
     expect(attachment).toMatchObject({ sshHost: 'trellane-site', fileAccess: 'remote-ssh' });
 
-    const { output } = await ssh(attachment.sshConfig, ['wp option get blogname']);
+    const { output } = await ssh(attachment.sshConfig, ['wp option get blogname'], { workplace });
     expect(output.toString()).toBe('Harbor Bakery\n');
     expect(activity).toEqual(['wp option get blogname running', 'wp option get blogname complete']);
 
@@ -100,7 +103,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     await attach();
     detachAll();
     const second = await attach();
-    expect(await ssh(second.sshConfig, ['exit 5'])).toMatchObject({ code: 5 });
+    expect(await ssh(second.sshConfig, ['exit 5'], { workplace })).toMatchObject({ code: 5 });
     expect(await runs()).toHaveLength(1);
     close();
     await expect.poll(runs).toEqual([]);

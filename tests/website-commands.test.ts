@@ -22,6 +22,7 @@ import {
   websiteAccessRequests,
 } from '../shared/cloud/index.ts';
 import {
+  environmentOf,
   hasSshServer,
   type ServedWebsites,
   ssh,
@@ -65,7 +66,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
 
   test('take and give 50 MB unchanged', async () => {
     const bytes = randomBytes(50 * 1024 * 1024);
-    const { output, errors, code } = await ssh(relay.config, ['cat'], bytes);
+    const { output, errors, code } = await ssh(relay.config, ['cat'], { input: bytes });
     expect({ errors, code, same: output.equals(bytes) }).toEqual({
       errors: '',
       code: 0,
@@ -95,7 +96,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     const slowly =
       'while [ $(head -c 1000000 | tee -a upload | wc -c) -gt 0 ]; do sleep 0.03; done';
     const received = join(websites.siteFolder, 'upload');
-    const upload = ssh(relay.config, [slowly], bytes);
+    const upload = ssh(relay.config, [slowly], { input: bytes });
     await expect.poll(() => sizeOf(received)).toBeGreaterThan(5_000_000);
     websites.cut(500);
     expect(await upload).toMatchObject({ errors: '' });
@@ -176,13 +177,11 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
   async function begin(config: string, command: string, { promise = '', isTerminal = false } = {}) {
     const name = `pid-${randomUUID()}`;
     const file = join(websites.siteFolder, name);
-    const client = spawn('ssh', [
-      ...(isTerminal ? ['-tt'] : []),
-      '-F',
-      config,
-      'trellane-site',
-      `${promise}echo $$ > ${name}; ${command}`,
-    ]);
+    const terminal = isTerminal ? ['-tt'] : [];
+    const work = `${promise}echo $$ > ${name}; ${command}`;
+    const client = spawn('ssh', [...terminal, '-F', config, 'trellane-site', work], {
+      env: environmentOf(config),
+    });
     client.stdout.resume();
     await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\d\n/);
     const process = `/proc/${readFileSync(file, 'utf8').trim()}`;

@@ -34,6 +34,7 @@ import { LINK_COMMANDS } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
 import { startBackups } from './support/website-backups.ts';
+import { environmentOf } from './support/website-server.ts';
 
 const exportFolder = mkdtempSync(join(tmpdir(), 'exports-'));
 let website: RealWebsite;
@@ -206,8 +207,9 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
   /** As an agent's tool runs them: it returns with the command, whatever that has begun. */
   const run = (commands: string) =>
     new Promise<{ code: number; output: string }>((done) => {
+      const env = environmentOf(website.relay.config);
       const set = withValues(commands, { destination: `"${destination}"` });
-      execFile('bash', ['-c', set], { cwd: folder }, (error, output, errors) =>
+      execFile('bash', ['-c', set], { cwd: folder, env }, (error, output, errors) =>
         done({ code: Number(error?.code ?? 0), output: `${output}${errors}`.trim() }),
       );
     });

@@ -158,6 +158,7 @@ async function prepareFolder(
     sourceChatId: chatId,
     incidentId,
     parentRunId: run.access?.id,
+    workplace: folder,
     signal,
     allowed: true,
     onCommand: reporter.showCommand,

@@ -42,7 +42,10 @@ export async function startTerminalProcess(
       ? shared
       : await conversationDirectory(workspaces.base(), { scope, shared, resume, program });
   await Promise.all(['AGENTS.md', 'CLAUDE.md'].map((name) => writeOnce(join(cwd, name))));
-  const launch = await programs.launch(executable, programArguments(start), { cwd });
+  const launch = await programs.launch(executable, programArguments(start), {
+    cwd,
+    workplace: shared,
+  });
   return startInPseudoTerminal(launch, size, signal);
 }
 

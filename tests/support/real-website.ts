@@ -28,7 +28,11 @@ export async function startRealWebsite(options?: Parameters<typeof startServedWe
     relay,
     /** Runs a command in the website’s folder. */
     async run(command: string, input?: string): Promise<Ran> {
-      const { output, errors, code } = await ssh(relay.config, [command], input);
+      const { output, errors, code } = await ssh(
+        relay.config,
+        [command],
+        input === undefined ? {} : { input },
+      );
       return { code, output: output.toString().trim(), errors: errors.trim() };
     },
     async close() {

@@ -1,14 +1,18 @@
 import { spawn } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { buffer, text } from 'node:stream/consumers';
 import { connectExampleServers, EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
 import type { Session } from '../../main/account/session/index.ts';
 import { signedInAt } from '../../main/test-session.ts';
 import { createWebsiteAccesses } from '../../main/website-access/access/index.ts';
-import { type SshRelayOptions, startNativeSsh } from '../../main/website-access/relay/index.ts';
+import {
+  type SshRelayOptions,
+  startNativeSsh,
+  workplaceEnvironment,
+} from '../../main/website-access/relay/index.ts';
 import { websiteAccessRequests } from '../../shared/cloud/index.ts';
 import {
   leadNames,
@@ -101,9 +105,20 @@ export const accessesFor = (session: Session) =>
       startNativeSsh({ ...relay, localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' } }),
   });
 
+/** Of a program that the app has started to work in the folder of these client files, or in another one. */
+export const environmentOf = (config: string, workplace = dirname(dirname(config))) => ({
+  ...process.env,
+  ...workplaceEnvironment(workplace),
+});
+
 /** Runs the system's own SSH client to its end. */
-export async function ssh(config: string, args: string[], input?: Buffer | string) {
-  const child = spawn('ssh', ['-F', config, 'trellane-site', ...args]);
+export async function ssh(
+  config: string,
+  args: string[],
+  { input, workplace }: { input?: Buffer | string; workplace?: string } = {},
+) {
+  const env = environmentOf(config, workplace);
+  const child = spawn('ssh', ['-F', config, 'trellane-site', ...args], { env });
   const ended = new Promise<number | null>((done) => child.on('exit', done));
   child.stdin.on('error', () => {});
   child.stdin.end(input);

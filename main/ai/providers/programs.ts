@@ -8,6 +8,7 @@ import {
   developerExecutable,
   developerLaunch,
 } from '../../platform/index.ts';
+import { workplaceEnvironment } from '../../website-access/relay/index.ts';
 import type { ProcessRecord } from './left-behind.ts';
 import type { ProcessLaunch } from './process.ts';
 import { ProviderMissingError } from './versions.ts';
@@ -23,6 +24,8 @@ interface ProgramsOptions {
 interface LaunchOptions {
   /** Questions to the tool about itself need no folder of their own. */
   cwd?: string;
+  /** The folder whose websites it may reach, where that is another one. */
+  workplace?: string | undefined;
   /** A restricted run gets an environment of its own. */
   native?: boolean;
   /** The sandbox policy to run under. */
@@ -76,11 +79,12 @@ export function createToolPrograms(options: ProgramsOptions) {
       {
         cwd = developerProfile()?.workspace ?? process.cwd(),
         native = true,
+        workplace = cwd,
         policy,
         direct = false,
       }: LaunchOptions = {},
     ): Promise<ProcessLaunch> {
-      const env = providerEnvironment(native);
+      const env = { ...providerEnvironment(native), ...workplaceEnvironment(workplace) };
       const start = direct
         ? { executable, args }
         : await developerLaunch(executable, args, policy, {

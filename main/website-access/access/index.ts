@@ -18,7 +18,10 @@ export interface WebsiteAccess<Granted> {
   /** Ends the commands and gives the access back; called again it does nothing more. */
   close(): Promise<void>;
 }
-type SshClient = Pick<SshRelayOptions, 'cwd' | 'onActivity' | 'ephemeralConfig' | 'endsWithClient'>;
+type SshClient = Pick<
+  SshRelayOptions,
+  'cwd' | 'workplace' | 'onActivity' | 'ephemeralConfig' | 'endsWithClient'
+>;
 
 interface AccessRequest<Granted> {
   /** In whose name. */

@@ -34,6 +34,8 @@ export interface GeneralSiteAccessOptions {
   parentRunId?: string;
   /** The folder in which the AI tools work. */
   workingRoot: string;
+  /** That of the conversation, where the agent works that attaches them. */
+  workplace: string;
   /** The reply's cancellation; it closes the session. */
   signal: AbortSignal;
   /** Whether this conversation may work on websites at all. */
@@ -167,7 +169,11 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         signal,
       });
       assertAttached();
-      const relay = await access.startSsh({ cwd, onActivity: options.onCommand });
+      const relay = await access.startSsh({
+        cwd,
+        workplace: options.workplace,
+        onActivity: options.onCommand,
+      });
       assertAttached();
 
       const { chatId } = identity;
@@ -198,8 +204,10 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         context: context.website,
       } as const;
     } catch (error) {
+      // A request that was under way ends with it, in words of its own.
+      const isDetached = stopped && !signal.aborted;
       stop();
-      throw error;
+      throw isDetached ? ended() : error;
     }
   }
 

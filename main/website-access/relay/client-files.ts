@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { atomicFile } from '../../base/files/index.ts';
+import { PROOF } from './proof.ts';
 
 export const SSH_HOST = 'trellane-site';
 
@@ -42,6 +43,7 @@ export async function writeClientFiles(files: ClientFiles): Promise<string> {
     'ForwardAgent no',
     'ClearAllForwardings yes',
     'ControlMaster no',
+    `SendEnv ${PROOF}`,
     'LogLevel ERROR',
   ];
   await atomicFile(

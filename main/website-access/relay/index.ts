@@ -2,6 +2,7 @@ import type { SshRelay, SshRelayOptions } from './relay.ts';
 
 export type { ChannelState } from './channel.ts';
 export { SSH_HOST } from './client-files.ts';
+export { workplaceEnvironment } from './proof.ts';
 export type { SshRelay, SshRelayOptions };
 
 /** The relay comes with its SSH library only when the first one starts: both would delay the window. */

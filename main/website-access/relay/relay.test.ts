@@ -13,7 +13,7 @@ import {
   type ToSshServer,
 } from '../../../shared/cloud/index.ts';
 import { signedInAt } from '../../test-session.ts';
-import { type SshRelayOptions, startNativeSsh } from './index.ts';
+import { type SshRelayOptions, startNativeSsh, workplaceEnvironment } from './index.ts';
 
 const ends: (() => void)[] = [];
 afterEach(() => {
@@ -59,11 +59,19 @@ async function relayTo(
     ...options,
   });
   ends.push(relay.close);
-  return { ...relay, cwd, activity, owner, ssh: (...args: string[]) => ssh(relay.config, args) };
+  return {
+    ...relay,
+    cwd,
+    activity,
+    owner,
+    ssh: (...args: string[]) => ssh(relay.config, args, cwd),
+  };
 }
 
-function ssh(config: string, args: string[]) {
-  const child = spawn('ssh', ['-F', config, 'trellane-site', ...args]);
+/** By a program that works in this folder. */
+function ssh(config: string, args: string[], workplace: string) {
+  const env = { ...process.env, ...workplaceEnvironment(workplace) };
+  const child = spawn('ssh', ['-F', config, 'trellane-site', ...args], { env });
   ends.push(() => child.kill('SIGKILL'));
   const ended = new Promise<number | null>((resolve) => child.on('exit', resolve));
   return {
@@ -232,6 +240,17 @@ test('nobody but its own client comes in, and only for commands and files', asyn
   const subsystem = (name: string) => relay.ssh('-s', name).result();
   expect(await subsystem('sftp')).toMatchObject({ code: 0, output: Buffer.from('sftp') });
   expect(await subsystem('netconf')).toMatchObject({ code: 255, output: Buffer.alloc(0) });
+});
+
+test('a program that works elsewhere gets no further with the files that lead to a website', async () => {
+  const opened = vi.fn();
+  const relay = await relayTo(opened);
+  const other = await relayTo(() => {});
+  for (const args of [['wp option get home'], ['-tt'], ['-s', 'sftp']])
+    expect(await ssh(relay.config, args, other.cwd).result()).toMatchObject({ code: 255 });
+  const { errors } = await ssh(relay.config, ['true'], other.cwd).result();
+  expect(errors).toContain('belongs to other work');
+  expect(opened).not.toHaveBeenCalled();
 });
 
 test.each(['agent', 'file'] as const)(

@@ -22,10 +22,13 @@ import {
 } from './channel.ts';
 import { writeClientFiles } from './client-files.ts';
 import { createLocalSshIdentity, type LocalSshIdentity } from './identity.ts';
+import { PROOF, provesWorkplace } from './proof.ts';
 
 export interface SshRelayOptions {
   /** The working folder that the SSH client's files are for. */
   cwd: string;
+  /** The folder in which the program works that may use them, where that is another one. */
+  workplace?: string | undefined;
   /** The website access that the commands use, and its workspace. */
   runId: string;
   orgId: string;
@@ -62,7 +65,7 @@ const unmasked = (mask: Buffer) => void mask.fill(0);
  * service, which runs it on the website's server. It lets in nobody but the holder of a key made for it alone.
  */
 export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay> {
-  const { cwd, signal, localSsh, ephemeralConfig = false } = options;
+  const { cwd, workplace = cwd, signal, localSsh, ephemeralConfig = false } = options;
   const client = createLocalSshIdentity();
   const host = createLocalSshIdentity();
   const user = `trellane-${randomUUID()}`;
@@ -89,7 +92,7 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
     });
     connection.on('session', (accept, reject) => {
       if (isClosed()) reject();
-      else serveSession(accept(), channels, () => clients.has(connection));
+      else serveSession(accept(), { channels, workplace }, () => clients.has(connection));
     });
   });
 
@@ -179,19 +182,43 @@ function isClient(context: AuthContext, user: string, { key }: LocalSshIdentity)
   return !signature || (blob !== undefined && key.verify(blob, signature, hashAlgo) === true);
 }
 
+const NOT_YOURS =
+  'This connection belongs to other work on this computer. Use the one in your own working folder.\n';
+
 /** Offers commands, shells and file transfer; forwarding of any kind is refused by not being offered. */
-function serveSession(session: Session, host: ChannelHost, clientIsConnected: () => boolean) {
+function serveSession(
+  session: Session,
+  { channels, workplace }: { channels: ChannelHost; workplace: string },
+  clientIsConnected: () => boolean,
+) {
   let pty: PseudoTerminal | undefined;
   let channel: RelayedChannel | undefined;
+  let isProven = false;
   const open = (request: SshChannelRequest, accept: () => ssh2.ServerChannel) => {
-    channel = relayChannel(host, { ...request, ...(pty && { pty }) }, accept(), clientIsConnected);
+    const stream = accept();
+    if (!isProven) {
+      stream.stderr.write(NOT_YOURS);
+      stream.exit(255);
+      stream.end();
+      return;
+    }
+    channel = relayChannel(
+      channels,
+      { ...request, ...(pty && { pty }) },
+      stream,
+      clientIsConnected,
+    );
   };
 
   session.on('pty', (accept, _reject, { term, cols, rows, width, height }) => {
     pty = { term: term || 'xterm', cols, rows, width, height };
     accept?.();
   });
-  session.on('env', (_accept, reject) => reject?.());
+  session.on('env', (accept, reject, { key, val }) => {
+    if (key !== PROOF || !provesWorkplace(workplace, val)) return reject?.();
+    isProven = true;
+    accept?.();
+  });
   session.on('exec', (accept, _reject, { command }) => open({ kind: 'exec', command }, accept));
   session.on('shell', (accept) => open({ kind: 'shell' }, accept));
   session.on('subsystem', (accept, reject, { name }) => {
