@@ -24,7 +24,7 @@ export { liveAfterConversation, liveNow } from './live.ts';
 export { assess, carryOut, repeat, withdrawRuns } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { sourcePathsOf } from './route.ts';
-export { setExecution } from './settings.ts';
+export { runsLive, setExecution } from './settings.ts';
 export { acceptPrepared, newestDelivery, reviewedSource } from './source.ts';
 export { demandHarmless, NOT_STAGING } from './staging-protections.ts';
 export {

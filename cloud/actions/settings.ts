@@ -1,3 +1,4 @@
+import { type Delivery, stagingRoute } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { changedElsewhere } from '../http/refusal.ts';
 import { settingOf } from './tasks.ts';
@@ -18,3 +19,12 @@ export const setExecution = (
       .onConflict((conflict) => conflict.column('site_id').doUpdateSet(changed))
       .execute();
   });
+
+/** Whether what agents and skills find is carried out on the live website at once, as where nobody has changed anything. */
+export const runsLive = ({
+  execute,
+  delivery,
+}: {
+  execute: boolean | null;
+  delivery: Delivery | null;
+}) => execute !== false && !stagingRoute(delivery?.mode);

@@ -1,5 +1,6 @@
 import { sql } from 'kysely';
-import { type SkillPageView, stagingRoute } from '../../shared/cloud/index.ts';
+import type { SkillPageView } from '../../shared/cloud/index.ts';
+import { runsLive } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
@@ -51,7 +52,7 @@ export async function skillPage(
       const site = {
         id,
         name,
-        runs_live: execute !== false && !stagingRoute(delivery?.mode),
+        runs_live: runsLive({ execute, delivery }),
         only_seen: !atLeast(access.toSite(website), 'operate'),
         ...(synced && { synced_version: synced }),
       };

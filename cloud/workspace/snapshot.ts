@@ -1,5 +1,6 @@
 import { bundle } from '../../content/index.ts';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { runsLive } from '../actions/index.ts';
 import { CHAT_FIELDS, chatRecord, WEBSITE_FIELDS } from '../base/records.ts';
 import { type Database, together } from '../database/index.ts';
 import { KEY_PROVIDERS } from '../hostings/index.ts';
@@ -45,7 +46,9 @@ export async function readSnapshot(
       environments: database
         .selectFrom('site_environments')
         .innerJoin('websites', 'websites.id', 'site_id')
-        .select(['site_id', 'hosting_id', 'server_id', 'environment', 'revision', 'site_path'])
+        .leftJoin('workflow_settings', 'workflow_settings.site_id', 'websites.id')
+        .select(['site_environments.site_id', 'hosting_id', 'server_id', 'environment'])
+        .select(['site_environments.revision', 'site_path', 'execute', 'delivery'])
         .where('workspace_id', '=', workspace),
       grants: database
         .selectFrom('website_grants')
@@ -96,7 +99,12 @@ export async function readSnapshot(
     ...(!access.shared && allSites.length && !sites.length && { awaits_access: true }),
     hosting,
     hosting_servers: lists.servers.filter(({ hosting_id }) => seenHostings.has(hosting_id)),
-    site_environments: lists.environments.filter(ofSeenSite),
+    site_environments: lists.environments
+      .filter(ofSeenSite)
+      .map(({ execute, delivery, ...environment }) => ({
+        ...environment,
+        runs_live: runsLive({ execute, delivery }),
+      })),
     website_grants: lists.grants.filter(ofSeenSite),
     website_keys: lists.keys.filter(ofSeenSite).map(({ reaches, reason, checked_at, ...key }) => ({
       ...key,

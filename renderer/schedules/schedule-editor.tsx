@@ -18,6 +18,7 @@ import {
   TextField,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { RunsLive } from '../websites/index.ts';
 import { LeftDraft, useAi, useDraft, useOperation, useWorkspace } from '../window/index.ts';
 import { localClock } from './schedule-dates.ts';
 import { CADENCE_LABELS } from './schedule-row.tsx';
@@ -170,6 +171,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           />
           {t('actions.projectSchedules31')}
         </Label>
+        {kind === 'skill' && <RunsLive siteId={site} />}
         <Failure text={failure} />
         <DialogFooter>
           <Button

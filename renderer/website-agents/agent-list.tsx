@@ -160,6 +160,7 @@ export function AgentList(props: AgentListProps) {
             {value?.definitions.map((agent) => (
               <AgentRow
                 key={agent.id}
+                siteId={siteId}
                 agent={agent}
                 instance={instanceOf(agent)}
                 devices={value.runnerDevices}

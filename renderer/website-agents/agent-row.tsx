@@ -1,6 +1,7 @@
 import type { AgentCatalog, AgentInstance, WebsiteAgent } from '../../shared/cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { getLocale, ownedCopy, uiLabel, useT } from '../language/index.ts';
+import { RunsLive } from '../websites/index.ts';
 import { useAi } from '../window/index.ts';
 import { deviceLabel } from './runner-fields.tsx';
 
@@ -12,6 +13,7 @@ const CADENCES = {
 } as const;
 
 type AgentRowProps = {
+  siteId: string;
   agent: WebsiteAgent;
   instance: AgentInstance | undefined;
   devices: AgentCatalog['runnerDevices'];
@@ -26,7 +28,8 @@ type AgentRowProps = {
 
 /** One agent as the website uses it, with what a person can have it do. */
 export function AgentRow(props: AgentRowProps) {
-  const { agent, instance, devices, isLocked, isBusy, onOpen, onSetUp, onRun, onActivate } = props;
+  const { siteId, agent, instance, devices, isLocked, isBusy, onOpen, onSetUp, onRun, onActivate } =
+    props;
   const t = useT();
   const { selection } = useAi();
   const connected = instance?.connected ? instance : undefined;
@@ -43,6 +46,7 @@ export function AgentRow(props: AgentRowProps) {
         </h2>
         <p className="text-muted">{ownedCopy(agent.description)}</p>
         <AgentFacts agent={agent} instance={instance} devices={devices} />
+        {connected && <RunsLive siteId={siteId} />}
         {instance?.latest_run && (
           <p className="text-muted text-small">
             {t('actions.ScheduledAgents72')} {uiLabel(instance.latest_run.status)}

@@ -7,6 +7,7 @@ import { ownedCopy, t } from '../language/index.ts';
 export { AwaitsAccess } from './awaits-access.tsx';
 export { MembersOnly } from './members-only.tsx';
 export { NoWebsites } from './no-websites.tsx';
+export { RunsLive } from './runs-live.tsx';
 
 // What every screen says about a website's access, its last check, its platform and its key.
 

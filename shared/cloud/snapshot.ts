@@ -37,6 +37,8 @@ export const workspaceSnapshot = z.object({
       environment: z.enum(['unclassified', 'production', 'staging']),
       revision,
       site_path: z.string().nullable(),
+      /** What agents and skills find there is carried out on the live website without a word. */
+      runs_live: z.boolean().optional(),
     }),
   ),
   /** A website without a row stands on its own verification. */
