@@ -97,6 +97,10 @@ export default {
   ResourceSharingRetryLoadingSharing: 'Retry loading sharing',
   ResourceSharingSharingOneWebsiteNeedsServerAccess:
     'Sharing one website needs server access of its own for that website, which is not set up yet. Share the hosting to give access now.',
+  sharingNames:
+    'Whoever {hosting} is shared with can work on all its websites: {websites}. Websites added later are included.',
+  sharingLater:
+    'Whoever {hosting} is shared with can work on every website that is added to it later.',
   ResourceSharingEmailAddress: 'Email address',
   ResourceSharingLoadingSharing: 'Loading sharing…',
   ResourceSharingThis: 'This',

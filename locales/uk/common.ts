@@ -102,6 +102,10 @@ export default {
   ResourceSharingRetryLoadingSharing: 'Завантажити дані спільного доступу ще раз',
   ResourceSharingSharingOneWebsiteNeedsServerAccess:
     'Щоб поділитися лише одним сайтом, потрібен окремий доступ до сервера для цього сайту, а його ще не налаштовано. Щоб надати доступ зараз, поділіться хостингом.',
+  sharingNames:
+    'Ті, з ким ви поділитеся хостингом {hosting}, зможуть працювати з усіма його сайтами: {websites}. Додані згодом сайти також входять.',
+  sharingLater:
+    'Ті, з ким ви поділитеся хостингом {hosting}, зможуть працювати з кожним сайтом, який на нього додадуть згодом.',
   ResourceSharingEmailAddress: 'Електронна пошта',
   ResourceSharingLoadingSharing: 'Завантажуємо дані спільного доступу…',
   ResourceSharingThis: 'Цей ресурс',

@@ -112,6 +112,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
         })}
       />
       {notice && <p role="status">{notice}</p>}
+      {(kind === 'hosting' || isAlone) && <SharedWebsites {...resource} />}
       {isAlone ? (
         <p className="text-muted">
           {t('common.ResourceSharingSharingOneWebsiteNeedsServerAccess')}
@@ -183,6 +184,24 @@ type SharingRowProps = {
   disabled: boolean;
   onRemove: () => void;
 };
+
+/** A hosting is shared with all that lies on it, other clients' websites as well. */
+function SharedWebsites({ kind, id }: Resource) {
+  const t = useT();
+  const { data } = useWorkspace();
+  const hostingId = kind === 'hosting' ? id : data.sites.find((site) => site.id === id)?.hosting_id;
+  const names = data.sites
+    .filter(({ hosting_id }) => hosting_id === hostingId)
+    .map(({ name }) => name);
+  const hosting = data.hosting.find((one) => one.id === hostingId)?.name ?? '';
+  return (
+    <p className="wrap-anywhere">
+      {names.length
+        ? t('common.sharingNames', { hosting, websites: names.join(', ') })
+        : t('common.sharingLater', { hosting })}
+    </p>
+  );
+}
 
 function SharingRow({ entry, state, action, disabled, onRemove }: SharingRowProps) {
   const t = useT();
