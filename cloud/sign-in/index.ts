@@ -7,6 +7,7 @@ import {
   type User,
   WHOLE_EMAIL,
 } from '../../shared/cloud/index.ts';
+import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import type { DeliverMail } from '../base/mail.ts';
 import type { Database } from '../database/index.ts';
 import { readJson } from '../http/body.ts';
@@ -66,7 +67,7 @@ export function createSignIn(options: SignInOptions) {
       async sendVerificationEmail({ user, url }, request) {
         const invitation = request?.headers.get(INVITATION);
         // An account that the service makes itself needs no proof.
-        if (!request || invitation === PROOF) return;
+        if (!request || invitation === PROOF || user.email === SUPPORT_ADDRESS) return;
         const delivery = await deliver({
           to: user.email,
           subject: 'Verify your email address for Trellane',
@@ -168,6 +169,26 @@ export function createSignIn(options: SignInOptions) {
     return session && userOf(session.user);
   }
 
+  /** Whoever runs the service says who its support is. A stranger who had signed up with that address is nobody. */
+  async function makeSupportAccount() {
+    const known = await database
+      .selectFrom('users')
+      .select('email_verified')
+      .where('email', '=', SUPPORT_ADDRESS)
+      .executeTakeFirst();
+    if (known?.email_verified) return;
+    await database.deleteFrom('users').where('email', '=', SUPPORT_ADDRESS).execute();
+    const password = randomBytes(32).toString('hex');
+    await service.api.signUpEmail({
+      body: { email: SUPPORT_ADDRESS, name: 'Brightfen support', password },
+    });
+    await database
+      .updateTable('users')
+      .set({ email_verified: true })
+      .where('email', '=', SUPPORT_ADDRESS)
+      .execute();
+  }
+
   return {
     user,
 
@@ -180,6 +201,7 @@ export function createSignIn(options: SignInOptions) {
     /** The link with which the owner of an address sets a new password, once and within an hour. */
     async newPasswordLink(email: string): Promise<string> {
       const { internalAdapter } = await service.$context;
+      if (email.toLowerCase() === SUPPORT_ADDRESS) await makeSupportAccount();
       const found = await internalAdapter.findUserByEmail(email.toLowerCase());
       if (!found) throw new Refusal(404, `Nobody has an account with the address ${email}.`);
       const value = found.user.id;
@@ -206,6 +228,7 @@ export function createSignIn(options: SignInOptions) {
       if (incoming.body && !JSON_TYPE.test(incoming.headers.get('content-type') ?? ''))
         throw new Refusal(400, 'This request is not valid.');
       const request = incoming.body ? await readable(incoming) : incoming;
+      if (path === SIGN_IN_PATHS.signUp) await demandOwnAddress(request.clone());
       if (
         path === SIGN_IN_PATHS.signUp &&
         !(isRegistrationOpen && !request.headers.get(INVITATION))
@@ -247,6 +270,13 @@ const OPEN_PATHS: readonly string[] = Object.values(SIGN_IN_PATHS).filter((path)
 );
 
 const userOf = ({ id, email, name }: User): User => ({ id, email, name });
+
+/** The account of this address works for clients, so nobody gets it by asking. */
+async function demandOwnAddress(request: Request) {
+  const { email } = await request.json().catch(() => ({}));
+  if (String(email).trim().toLowerCase() === SUPPORT_ADDRESS)
+    throw new Refusal(403, 'This address belongs to our support. Sign up with your own.');
+}
 
 /** An invitation makes an account for the invited address only. */
 async function checkInvitation(database: Database, request: Request) {

@@ -17,7 +17,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { SCHEME, SUPPORT_ADDRESS } from '../../shared/product.ts';
 import type { Mail } from '../base/mail.ts';
-import { cookieOf, PASSWORD, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { cookieOf, PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { askForNewPassword } from './new-password.ts';
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'data-'));
@@ -243,9 +243,9 @@ test('a link that its sender has seen lets somebody join, and proves no address'
     });
     return (await person.ask(registrationRequests.state, {})).emailVerified;
   };
-  expect(await join(SUPPORT_ADDRESS)).toBe(false);
+  expect(await join('ann@example.com')).toBe(false);
   expect(mails.at(-1)).toMatchObject({
-    to: SUPPORT_ADDRESS,
+    to: 'ann@example.com',
     subject: 'Verify your email address for Trellane',
   });
   // A mail program that fails keeps nobody out.
@@ -285,6 +285,34 @@ test('where anybody may make an account, the mail’s link proves the address an
   const followed = await fetch(link, { redirect: 'manual' });
   expect(followed.headers.get('location')).toBe('/onboarding');
   expect(await state()).toEqual({ ...first, emailVerified: true });
+  await open.close();
+});
+
+test('our support signs up nowhere: whoever runs the service makes its account', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'support-'));
+  const open = await startTestCloud({ isRegistrationOpen: true, dataFolder: folder });
+  const account = { email: SUPPORT_ADDRESS, password: PASSWORD, name: 'Eve' };
+  for (const email of [SUPPORT_ADDRESS, SUPPORT_ADDRESS.toUpperCase()]) {
+    const answer = await fetch(open.origin + SIGN_IN_PATHS.signUp, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ ...account, email }),
+    });
+    expect(answer.status).toBe(403);
+  }
+  // From a time when that was possible.
+  await open.signIn.createAccount(account);
+  const eve = open.caller(await signInCookie(open.origin, SUPPORT_ADDRESS));
+  const service = { folder, port: Number(new URL(open.origin).port) };
+  await askForNewPassword(service, SUPPORT_ADDRESS);
+  expect(await eve.ask(accountRequests.me, {})).toEqual({ user: null });
+  await expect(signInCookie(open.origin, SUPPORT_ADDRESS)).rejects.toThrow();
+  const [made, ...others] = await open.database
+    .selectFrom('users')
+    .select('email_verified')
+    .where('email', '=', SUPPORT_ADDRESS)
+    .execute();
+  expect([made, others]).toEqual([{ email_verified: true }, []]);
   await open.close();
 });
 

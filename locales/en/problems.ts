@@ -89,6 +89,7 @@ export default {
   noNewWebsites: 'Your role in this workspace does not allow adding websites.',
   tooManyGuesses:
     'Too many wrong passwords were tried for this account. Try again in a quarter of an hour.',
+  supportAddress: 'This address belongs to our support. Sign up with your own.',
   needsInvitation: 'Creating an account needs an invitation to this e-mail address.',
   noVerificationMail: 'The verification email could not be sent. Try again in a moment.',
   notSignedOut: 'Trellane could not sign you out. Try again in a moment.',
