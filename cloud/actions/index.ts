@@ -39,3 +39,4 @@ export {
   taskOfChat,
   taskRecord,
 } from './tasks.ts';
+export { withdrawOrders } from './withdrawn.ts';

@@ -1,4 +1,5 @@
-import { failAttempt } from '../actions/index.ts';
+import { failAttempt, withdrawOrders } from '../actions/index.ts';
+import { transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { plansWithoutPerson } from '../rights/index.ts';
@@ -16,6 +17,7 @@ export async function endLostAccess(
   workspaceId: string,
 ) {
   servers.endLapsed();
+  await transaction(database, (open) => withdrawOrders(open, workspaceId));
   const attempts = await database
     .selectFrom('task_attempts')
     .innerJoin('tasks', 'tasks.id', 'task_id')

@@ -1,4 +1,5 @@
 import type { invitationRequests, User, WorkspaceRole } from '../../shared/cloud/index.ts';
+import { endLostAccess } from '../agent-tools/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
@@ -41,7 +42,8 @@ export const invitationRoutes: Routes<typeof invitationRequests> = {
     return { orgId: workspace_id, ...(site_id && { siteId: site_id }) };
   }),
 
-  claim: signedIn(async ({ database, servers, user, body }) => {
+  claim: signedIn(async (request) => {
+    const { database, user, body } = request;
     const invitation = await ownInvitation(database, body.token, user);
     if (invitation.role !== 'owner') throw unusable();
     if (!invitation.used_by)
@@ -50,7 +52,8 @@ export const invitationRoutes: Routes<typeof invitationRequests> = {
         await join(open, invitation, user.id);
         await claimed(open, invitation.workspace_id);
       });
-    servers.endLapsed();
+    // Our support has prepared it, and works there no more.
+    await endLostAccess(request, invitation.workspace_id);
     return { workspaceId: invitation.workspace_id };
   }),
 };

@@ -36,6 +36,8 @@ export const preparedWorkspaceRoutes: Routes<typeof preparedWorkspaceRequests> =
     const { database, access, user, body } = request;
     demandRole(access, 'owner');
     const { reason } = body;
+    // An earlier case has ended by itself, with whatever support had ordered then.
+    await endLostAccess(request, access.workspaceId);
     await changeSupportCase(database, access.workspaceId, { owner: user, reason });
     await endLostAccess(request, access.workspaceId);
     return {};

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
+  actionRequests,
+  attemptRequests,
   chatRequests,
   hostingRequests,
   invitationRequests,
@@ -344,4 +346,45 @@ test('a disabled website comes back as it was; removing it takes its name and th
   expect((await remove('Bakery', 'remove')).status).toBe(400);
   expect((await remove('Bakery', 'REMOVE')).status).toBe(200);
   expect(await state()).toEqual([undefined, undefined]);
+});
+
+test('whoever comes back begins anew: what they had ordered needs a new approval', async () => {
+  const editor = await cloud.person('back.again@example.com');
+  const { user } = editor;
+  const joins = () =>
+    cloud.database
+      .insertInto('members')
+      .values({ workspace_id: org, user_id: user.id, role: 'admin' })
+      .execute();
+  await joins();
+  const shop = { name: 'Shop', url: 'https://shop.example', hosting_id: hosting };
+  const { id: site_id } = await cloud.database
+    .insertInto('websites')
+    .values({ ...shop, workspace_id: org })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const ordered = { workspace_id: org, site_id, waiting: true, source: '{"kind":"skill"}' };
+  const { id: task } = await cloud.database
+    .insertInto('tasks')
+    .values({ ...ordered, title: 'Update', origin: 'agent', status: 'queued', user_id: user.id })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const { id: kept } = await cloud.database
+    .insertInto('tasks')
+    .values({
+      ...ordered,
+      title: 'Mine',
+      origin: 'agent',
+      status: 'queued',
+      user_id: owner.user.id,
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  await owner.ask(teamRequests.removeMember, { org, user: user.id });
+  await joins();
+  const statusOf = async (id: string) =>
+    (await owner.ask(actionRequests.read, { org, task: id })).task.status;
+  expect([await statusOf(task), await statusOf(kept)]).toEqual(['needs_approval', 'queued']);
+  const computer = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
+  expect(await editor.ask(attemptRequests.claim, { org, body: computer })).toEqual({ task: null });
 });

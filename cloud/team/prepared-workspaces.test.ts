@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
+  actionRequests,
   chatRequests,
   type InputOf,
   invitationRequests,
@@ -72,9 +73,37 @@ test('support prepares a workspace once, its client claims it, and lets support 
   expect(await support.ask(inviteOwner, { org, body: {} })).toEqual({ delivery: 'sent', url: '' });
   expect((await stateFor(support)).invited).toBe(true);
 
+  const hosting = await cloud.database
+    .insertInto('hostings')
+    .values({ workspace_id: org, name: 'Server', provider: 'manual' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const site = await cloud.database
+    .insertInto('websites')
+    .values({ workspace_id: org, hosting_id: hosting.id, name: 'Shop', url: 'https://a.example' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const task = await cloud.database
+    .insertInto('tasks')
+    .values({
+      workspace_id: org,
+      site_id: site.id,
+      title: 'Update',
+      origin: 'agent',
+      source: '{"kind":"skill"}',
+      status: 'queued',
+      waiting: true,
+      user_id: support.user.id,
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+
   const token = /#invite=(\w+)/.exec(cloud.mails.at(-1)?.text ?? '')?.[1] ?? '';
   await client.ask(invitationRequests.claim, { body: { token } });
   expect(await stateFor(client)).toMatchObject({ role: 'owner', unclaimed: false });
+  // What support had ordered before the client took over waits for them.
+  const left = await client.ask(actionRequests.read, { org, task: task.id });
+  expect(left.task.status).toBe('needs_approval');
   expect(await workspacesOf(support)).not.toContain('Bakery');
   expect((await support.send(workspaceRequests.snapshot, { org })).status).toBe(404);
 
@@ -89,16 +118,6 @@ test('support prepares a workspace once, its client claims it, and lets support 
   expect((await support.send(teamRequests.invite, { org, body: invitation })).status).toBe(403);
   expect((await support.send(supportCase, { org, body: { reason: null } })).status).toBe(403);
 
-  const hosting = await cloud.database
-    .insertInto('hostings')
-    .values({ workspace_id: org, name: 'Server', provider: 'manual' })
-    .returning('id')
-    .executeTakeFirstOrThrow();
-  const site = await cloud.database
-    .insertInto('websites')
-    .values({ workspace_id: org, hosting_id: hosting.id, name: 'Shop', url: 'https://a.example' })
-    .returning('id')
-    .executeTakeFirstOrThrow();
   const conversation = { org, body: { title: 'Shop', siteId: site.id } };
   const { id: chat } = await support.ask(chatRequests.create, conversation);
   await support.ask(websiteAccessRequests.open, { org, chat, body: {} });
