@@ -40,13 +40,10 @@ export async function editAsAgent(open: Database, task: Task, given: Partial<Act
   );
 }
 
+/** A paused one goes on by a word. */
 const isScheduled = async (open: Database, { id }: Task) =>
-  (await open
-    .selectFrom('schedules')
-    .select('id')
-    .where('task_id', '=', id)
-    .where('status', '=', 'active')
-    .executeTakeFirst()) !== undefined;
+  (await open.selectFrom('schedules').select('id').where('task_id', '=', id).executeTakeFirst()) !==
+  undefined;
 
 /**
  * Refuses an agent that wants a worker to begin with what no person has approved word for word. Actions from

@@ -50,6 +50,8 @@ export interface Visit extends Services {
   user: User | null;
   method: Method;
   parts: Partial<Record<string, string>>;
+  /** The person's agent sends it, and decides nothing in their place. */
+  byAgent?: boolean;
 }
 
 /** Times may stay dates: JSON writes them as the text that callers read. */

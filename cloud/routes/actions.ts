@@ -36,7 +36,7 @@ import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { openRepository } from '../repositories/index.ts';
 import { type Access, atLeast, demandWork, inWorkspace, visibleSites } from '../rights/index.ts';
-import { startDueWork } from '../schedules/index.ts';
+import { approveInSchedules, startDueWork } from '../schedules/index.ts';
 import { syncOwnSources } from '../skills/index.ts';
 import { closedWebsites, demandRepositoryAccess } from '../team/handed-over.ts';
 import { grantWebsiteAccess } from '../website-access/index.ts';
@@ -48,6 +48,8 @@ const OPERATIONS = { ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS };
 
 /** Decisions after which the person's own computer has something to do. */
 const WORKING: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
+/** Whoever decides so has read the order, or written it. */
+const APPROVING: readonly ActionDecision[] = ['approve', 'retry', 'update'];
 
 export const actionRoutes: Routes<typeof actionRequests> = {
   list: inWorkspace('see', async ({ access, query: { siteId, agentSources }, ...services }) => {
@@ -110,7 +112,8 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       const work = { workspaceId: parts.org, siteId: site_id, userId: user.id };
       await demandRepositoryAccess(store.database, work);
     }
-    await decide(store, parts.task, user.id, body);
+    const task = await decide(store, parts.task, user.id, body);
+    if (APPROVING.includes(body.action)) await approveInSchedules(store.database, task, user.id);
     return {};
   }),
 

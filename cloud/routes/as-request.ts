@@ -33,6 +33,7 @@ export async function asRequest<Row extends CloudRequest>(
     user,
     // What an agent has done for somebody counts as a change.
     method: 'POST' as const,
+    byAgent: true,
     parts: { org: access.workspaceId, ...parts },
   };
   const admitted = await route.admit(visit);

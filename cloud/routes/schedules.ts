@@ -27,10 +27,10 @@ export const scheduleRoutes: Routes<typeof scheduleRequests> = {
     };
   }),
 
-  save: inWorkspace('edit', async ({ database, user, access, body }) => {
+  save: inWorkspace('edit', async ({ database, user, access, body, byAgent = false }) => {
     await requireWork(database, access, body.siteId);
     const { workspaceId } = access;
-    const id = await saveSchedule(database, { workspaceId, userId: user.id }, body);
+    const id = await saveSchedule(database, { workspaceId, userId: user.id, byAgent }, body);
     const sites = new Map([[body.siteId, { canManage: true }]]);
     const schedule = (await savedSchedules(database, access, sites)).find((one) => one.id === id);
     if (!schedule) throw notFound('schedule');

@@ -1,3 +1,4 @@
+export { approveInSchedules } from './approved.ts';
 export { startDueWork } from './due.ts';
 export { ownSchedules } from './own.ts';
 export { planReviews } from './planned.ts';

@@ -31,6 +31,7 @@ export const planReviews = (
           status: 'paused',
           user_id: userId,
           selection: JSON.stringify(null),
+          approved: JSON.stringify({ id: skillId }),
         })
         .execute();
     }

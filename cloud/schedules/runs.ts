@@ -6,6 +6,7 @@ import { atLeast, PERSON_LEFT, readAccess, visibleSite } from '../rights/index.t
 import { skillSource } from '../skills/index.ts';
 import { demandRepositoryAccess } from '../team/handed-over.ts';
 import { runAgent } from '../website-agents/index.ts';
+import { demandAsApproved } from './approved.ts';
 
 type Schedule = Row<'schedules'>;
 interface Due {
@@ -41,6 +42,7 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, paths }: D
   if (status === 'disabled') throw new Refusal(409, 'This website is disabled.');
   if (kind === 'agent') return site_agent_id && runAgent(open, site_agent_id);
   const worker = await workerOf(open, schedule);
+  if (kind === 'saved') await demandAsApproved(open, schedule);
   if (task_id) {
     const begun = await repeat(open, { ...worker, taskId: task_id, dueAt, sourcePaths: paths });
     return begun ? task_id : undefined;

@@ -8,6 +8,7 @@ import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
 import { type Access, PERSON_LEFT, plansWithoutPerson } from '../rights/index.ts';
+import { approvedBySaving } from './approved.ts';
 import { savedScheduleRows } from './rows.ts';
 import { pathsFor, run } from './runs.ts';
 
@@ -92,7 +93,7 @@ const PASSED = 'The time of this run has passed. Choose a later one.';
 /** Answers the schedule's id. */
 export const saveSchedule = (
   database: Database,
-  { workspaceId, userId }: { workspaceId: string; userId: string },
+  { workspaceId, userId, byAgent }: { workspaceId: string; userId: string; byAgent: boolean },
   saved: Saved,
 ): Promise<string> =>
   transaction(database, async (open) =>
@@ -121,6 +122,10 @@ export const saveSchedule = (
         known.interval_hours === recurrence.interval_hours &&
         known.timezone === recurrence.timezone;
       if (!keepsPace && !next) throw new Refusal(400, PASSED);
+      // A computer works for whoever has it: another one comes with its own person.
+      const worker = known?.device_id === saved.deviceId ? known.user_id : userId;
+      const saving = { known, worker, userId, byAgent };
+      const approved = await approvedBySaving(open, target, saving);
       const fields = {
         ...recurrence,
         ...(keepsPace ? { next_due: planned } : { starts_at: first, next_due: next }),
@@ -128,8 +133,8 @@ export const saveSchedule = (
         task_id: target.kind === 'task' ? target.id : null,
         status: enabled ? ('active' as const) : ('paused' as const),
         last_error: null,
-        // A computer works for whoever has it: another one comes with its own person.
-        user_id: known?.device_id === saved.deviceId ? known.user_id : userId,
+        user_id: worker,
+        approved: JSON.stringify(approved),
         device_id: saved.deviceId,
         selection: JSON.stringify(saved.selection),
       };

@@ -475,6 +475,8 @@ export default {
   stagingSelect: 'Select the separate staging website in this setup first.',
   stagingTaken: 'This staging website belongs to another website.',
   stagingHasOwn: 'This website has a staging website of its own. Choose another one.',
+  scheduleUnapproved:
+    'This run was left out: what it does was changed since the person whose computer runs it approved it. They can read it, and then save this schedule again.',
   allowFirst: 'The person has to allow this first.',
   stagingItself: 'The live website can’t be its own staging website.',
   stagingIsLive:

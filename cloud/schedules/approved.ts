@@ -1,0 +1,61 @@
+import { demandApproved, type Task, taskOf } from '../actions/index.ts';
+import type { Database, Row } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+
+type Schedule = Row<'schedules'>;
+type Target = { kind: 'skill' | 'task'; id: string };
+
+const ORDER = ['title', 'details', 'acceptance', 'risks'] as const;
+const orderOf = (task: Task) => Object.fromEntries(ORDER.map((name) => [name, task[name]]));
+
+interface Saving {
+  /** The schedule as it was; none for a new one. */
+  known: Schedule | undefined;
+  /** Whose computer will do the work. */
+  worker: string | null;
+  userId: string;
+  byAgent: boolean;
+}
+
+/**
+ * What a schedule may run from now on. Only the person whose computer does the work approves that, by saving it: a
+ * colleague changes the time, and an agent plans what was approved already.
+ */
+export async function approvedBySaving(
+  open: Database,
+  { kind, id }: Target,
+  { known, worker, userId, byAgent }: Saving,
+): Promise<Schedule['approved']> {
+  const isSame = known && (known.task_id ?? known.skill_id) === id;
+  if (worker !== userId || (byAgent && isSame)) return known?.approved ?? null;
+  if (kind === 'skill') return { id };
+  const task = await taskOf(open, id);
+  if (byAgent) await demandApproved(open, task);
+  return { id, ...orderOf(task) };
+}
+
+/** Refuses to run what differs from that. */
+export async function demandAsApproved(
+  open: Database,
+  { approved, skill_id, task_id }: Schedule,
+): Promise<void> {
+  const order = task_id ? orderOf(await taskOf(open, task_id)) : {};
+  const isSame =
+    approved?.id === (task_id ?? skill_id) &&
+    Object.entries(order).every(([name, text]) => approved?.[name] === text);
+  if (!isSame)
+    throw new Refusal(
+      409,
+      'This run was left out: what it does was changed since the person whose computer runs it approved it. They can read it, and then save this schedule again.',
+    );
+}
+
+/** The same where that person approves an Action, or writes its order, on its page. */
+export const approveInSchedules = (database: Database, task: Task, userId: string) =>
+  database
+    .updateTable('schedules')
+    .set({ approved: JSON.stringify({ id: task.id, ...orderOf(task) }) })
+    .where('task_id', '=', task.id)
+    .where('user_id', '=', userId)
+    .where('kind', '=', 'saved')
+    .execute();
