@@ -21,7 +21,14 @@ export { decide, queue } from './decisions.ts';
 export { demandNoForeignEdits } from './foreign-edits.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { liveAfterConversation, liveNow } from './live.ts';
-export { assess, carryOut, repeat, withdrawRuns } from './ordered.ts';
+export {
+  assess,
+  carryOut,
+  type Occasion,
+  repeat,
+  withdrawRuns,
+  withdrawScheduled,
+} from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { sourcePathsOf } from './route.ts';
 export { runsLive, setExecution } from './settings.ts';

@@ -13,6 +13,9 @@ export interface Worker {
   selection: AiSelection;
 }
 
+/** Why an Action was queued, as its history says it: a schedule was due, or somebody wanted its run at once. */
+export type Occasion = 'Schedule' | 'Run now';
+
 interface Order {
   workspaceId: string;
   siteId: string;
@@ -35,12 +38,15 @@ export async function assess(open: Database, order: Order & Partial<Worker>): Pr
 }
 
 /** Has a skill carried out. Its Action says so, since an attempt does what its Action says and nothing else. */
-export async function carryOut(open: Database, order: Order & Worker): Promise<string> {
+export async function carryOut(
+  open: Database,
+  { occasion, ...order }: Order & Worker & { occasion: Occasion },
+): Promise<string> {
   const task = await create(open, order, {
     details: `Carry out the skill “${order.title}” on this website: all that its procedure asks for, with the website’s own settings for it.`,
     acceptance: 'Everything that the procedure asks for is done, and its own checks pass.',
   });
-  await queue(open, task, order.userId, { ...SCHEDULED, sourcePaths: new Set() });
+  await queue(open, task, order.userId, { kind: 'queued', note: occasion, sourcePaths: new Set() });
   await give(open, task.id, order);
   return task.id;
 }
@@ -48,13 +54,14 @@ export async function carryOut(open: Database, order: Order & Worker): Promise<s
 interface Repetition extends Worker {
   taskId: string;
   dueAt: Date;
+  occasion: Occasion;
   sourcePaths: ReadonlySet<string>;
 }
 
 /** Has an Action done once more. Nothing happens where it was still on its way when that was due, also if it has stopped since. */
 export async function repeat(
   open: Database,
-  { taskId, dueAt, sourcePaths, ...worker }: Repetition,
+  { taskId, dueAt, occasion, sourcePaths, ...worker }: Repetition,
 ): Promise<boolean> {
   const task = await lockedTask(open, taskId);
   demandDecided(task, 'This run was left out: its Action was not approved.');
@@ -68,7 +75,7 @@ export async function repeat(
     .limit(1)
     .executeTakeFirst();
   if (endedLater) return false;
-  await queue(open, task, worker.userId, { ...SCHEDULED, sourcePaths });
+  await queue(open, task, worker.userId, { kind: 'queued', note: occasion, sourcePaths });
   await give(open, taskId, worker);
   return true;
 }
@@ -105,7 +112,27 @@ export async function withdrawRuns(
     await changeTask(open, run, { status: 'declined', waiting: false }, event);
 }
 
-const SCHEDULED = { kind: 'queued', note: 'Schedule' };
+/** Takes back what a schedule has queued by itself and no computer has begun. */
+export async function withdrawScheduled(open: Database, scheduleId: string) {
+  const occasion = sql<Occasion>`(
+    select details->>'note' from task_events
+    where task_id = tasks.id and kind in ('queued', 'approve', 'retry')
+    order by position desc limit 1
+  )`;
+  const runs = await open
+    .selectFrom('tasks')
+    .selectAll()
+    .where('id', 'in', (run) =>
+      run.selectFrom('schedule_runs').select('task_id').where('schedule_id', '=', scheduleId),
+    )
+    .where('status', '=', 'queued')
+    .where('waiting', '=', true)
+    .where(occasion, '=', 'Schedule')
+    .forUpdate()
+    .execute();
+  const event = { kind: 'backlog', note: 'Its schedule has ended.' };
+  for (const run of runs) await changeTask(open, run, { status: 'backlog', waiting: false }, event);
+}
 
 async function create(open: Database, order: Order & Partial<Worker>, fields: object) {
   const task = await open

@@ -45,7 +45,9 @@ async function startRun(store: Store, read: Row<'schedules'>, now: Date) {
       ? null
       : paths instanceof Refusal
         ? paths.message
-        : await refusalOf(run(open, schedule, { dueAt: schedule.next_due, paths }));
+        : await refusalOf(
+            run(open, schedule, { dueAt: schedule.next_due, occasion: 'Schedule', paths }),
+          );
     await open
       .updateTable('schedules')
       .set({ next_due: nextRun(schedule, now), last_error: failure })

@@ -1,4 +1,4 @@
-import { assess, carryOut, repeat, sourcePathsOf } from '../actions/index.ts';
+import { assess, carryOut, type Occasion, repeat, sourcePathsOf } from '../actions/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -11,6 +11,7 @@ import { demandAsApproved } from './approved.ts';
 type Schedule = Row<'schedules'>;
 interface Due {
   dueAt: Date;
+  occasion: Occasion;
   paths: ReadonlySet<string>;
 }
 
@@ -32,7 +33,7 @@ export async function run(open: Database, schedule: Schedule, due: Due) {
   return true;
 }
 
-async function orderWork(open: Database, schedule: Schedule, { dueAt, paths }: Due) {
+async function orderWork(open: Database, schedule: Schedule, { dueAt, occasion, paths }: Due) {
   const { kind, workspace_id, site_id, skill_id, task_id, site_agent_id } = schedule;
   const { status } = await open
     .selectFrom('websites')
@@ -44,14 +45,15 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, paths }: D
   const worker = await workerOf(open, schedule);
   if (kind === 'saved') await demandAsApproved(open, schedule);
   if (task_id) {
-    const begun = await repeat(open, { ...worker, taskId: task_id, dueAt, sourcePaths: paths });
+    const order = { ...worker, taskId: task_id, dueAt, occasion, sourcePaths: paths };
+    const begun = await repeat(open, order);
     return begun ? task_id : undefined;
   }
   if (!skill_id) return;
   const source = await skillSource(open, { siteId: site_id, skillId: skill_id, isScheduled: true });
   const title = source.skill?.name ?? '';
   const order = { ...worker, workspaceId: workspace_id, siteId: site_id, title, source };
-  return kind === 'skill' ? assess(open, order) : carryOut(open, order);
+  return kind === 'skill' ? assess(open, order) : carryOut(open, { ...order, occasion });
 }
 
 /** Work is done in the name of whoever scheduled it, so it ends with their access to the website. */

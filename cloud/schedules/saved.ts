@@ -1,6 +1,6 @@
 import type { z } from 'zod';
 import type { ScheduleAction, savedSchedule, WorkflowSchedule } from '../../shared/cloud/index.ts';
-import { computersOf } from '../actions/index.ts';
+import { computersOf, withdrawScheduled } from '../actions/index.ts';
 import { afterOneInterval, nextPlanned, nextWhenActive } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
@@ -139,6 +139,7 @@ export const saveSchedule = (
         selection: JSON.stringify(saved.selection),
       };
       if (known) {
+        if (!enabled) await withdrawScheduled(open, known.id);
         await open
           .updateTable('schedules')
           .set({ ...fields, revision: known.revision + 1 })
@@ -184,14 +185,16 @@ export async function actOnSchedule(
       if (action === 'resume' && schedule.next_due && !next) throw new Refusal(409, PASSED);
       switch (action) {
         case 'remove':
+          await withdrawScheduled(open, id);
           await open.deleteFrom('schedules').where('id', '=', id).execute();
           return null;
         case 'run':
-          if (!(await run(open, schedule, { dueAt: now, paths })))
+          if (!(await run(open, schedule, { dueAt: now, occasion: 'Run now', paths })))
             throw new Refusal(409, 'This Action is already queued or in progress.');
           return null;
         case 'pause':
         case 'resume':
+          if (action === 'pause') await withdrawScheduled(open, id);
           await open
             .updateTable('schedules')
             .set({

@@ -310,6 +310,29 @@ test('a single run whose time passed while it was paused waits for another one',
   expect(await listed()).toMatchObject({ status: 'paused' });
 });
 
+test('a run that still waits ends with its schedule, unless somebody has asked for it', async () => {
+  const act = (id: string, action: 'run' | 'pause' | 'remove') =>
+    owner.ask(scheduleRequests.act, {
+      org,
+      schedule: id,
+      body: { action, revision: 1, requestId: randomUUID() },
+    });
+  const startAt = '2030-03-01T09:00:00Z';
+  for (const action of ['pause', 'remove'] as const) {
+    const due = await save({ startAt });
+    await lookAt(startAt);
+    const asked = await save({ cadence: 'weekly' });
+    await act(asked.id, 'run');
+    for (const { id } of [due, asked]) await act(id, action);
+    expect(await tasks()).toMatchObject([
+      { status: 'backlog', waiting: false },
+      { status: 'queued', waiting: true },
+    ]);
+    for (const table of ['schedules', 'tasks'] as const)
+      await cloud.database.deleteFrom(table).execute();
+  }
+});
+
 test('a request that comes again after its answer got lost does nothing more', async () => {
   const requestId = randomUUID();
   const { id } = await save({ requestId });
