@@ -21,7 +21,7 @@ import { connectGitHub } from './support/github.ts';
 const STEPS = Number(process.env.TRELLANE_TEST_STEPS || 12);
 const FILES = ['one.css', 'two.css', 'three.css'];
 /** Two changes of neighbouring lines can't be told apart, so each line has one that stays between it and the next. */
-const LINES = ['a', 'b', 'own'];
+const LINES = ['a', 'b', 'own', 'next'];
 const textOf = (values: Record<string, string>) =>
   LINES.map((name) => `${name}: ${values[name] ?? 0}\n-\n`).join('');
 const lineOf = (text: string, name: string) => new RegExp(`^${name}: (.*)$`, 'm').exec(text)?.[1];
@@ -250,7 +250,7 @@ async function decideAtRandom(
   async function commit(number: number) {
     const branch = isTried && random() < 0.4 ? 'staging' : 'main';
     const file = one(FILES);
-    const line = branch === 'main' ? one(LINES) : 'own';
+    const line = branch === 'main' ? one(LINES.slice(0, 3)) : 'next';
     const before = (await held(branch))[file];
     if (!before) return;
     const text = changed(before, line, `ann${number}`);
@@ -297,6 +297,80 @@ async function decideAtRandom(
     await check();
   }
 }
+
+test('what was committed to production before its review leaves it with the first “Publish”', async () => {
+  const world = worlds['with the service'];
+  if (!world) throw new Error('There is no such world.');
+  const { cloud, robin, org, site, staging, repository } = world;
+  const { database } = cloud;
+  await database.deleteFrom('tasks').execute();
+  const delivery = { mode: 'staging', stagingSiteId: staging, instructions: '' };
+  const setting = { site_id: site, revision: 1, delivery: JSON.stringify(delivery) };
+  await database.deleteFrom('workflow_settings').execute();
+  await database.insertInto('workflow_settings').values(setting).execute();
+  const author = { id: randomUUID(), name: 'Ann', email: 'ann@users.noreply.localhost' };
+  const push = async (content: string) => {
+    const parent = await repository.headOf('main');
+    const files = [{ path: 'old.css', content }];
+    return repository.commit({ branch: 'main', parent, message: 'Change', author, files });
+  };
+  // Somebody has made a staging branch before all of that.
+  const to = await push(textOf({}));
+  await repository.move(author, [
+    { branch: 'staging', from: await repository.headOf('staging'), to },
+  ]);
+  const ids: Record<string, string> = {};
+  for (const [title, values, status] of [
+    ['declined', { a: 'declined' }, 'declined'],
+    ['waits', { a: 'declined', b: 'waits' }, 'review_staging'],
+    ['chosen', { a: 'declined', b: 'waits', own: 'chosen' }, 'review_staging'],
+  ] as const) {
+    const revision = await push(textOf(values));
+    const artifact = {
+      repository: 'robin-vale/harbor-bakery',
+      revision,
+      files: [{ path: 'old.css', content: '' }],
+    };
+    const tried = { mode: 'staging', stage: 'staging', targetSiteId: staging, artifact };
+    const { id } = await database
+      .insertInto('tasks')
+      .values({
+        workspace_id: org,
+        site_id: site,
+        title,
+        status,
+        phase: 'qa',
+        origin: 'agent',
+        source: JSON.stringify({ kind: 'conversation' }),
+        delivery: JSON.stringify(tried),
+        open_changes: null,
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    ids[title] = id;
+    const details = JSON.stringify({ note: `Commit ${revision.slice(0, 10)}` });
+    const event = { task_id: id, kind: 'prepared', revision: 1, details };
+    await database.insertInto('task_events').values(event).execute();
+  }
+  // Somebody's own commit stays.
+  await push(textOf({ a: 'declined', b: 'waits', own: 'chosen', next: 'ann' }));
+
+  const on = async (branch: string) => {
+    const files = await repository.filesAt((await repository.headOf(branch)) ?? '');
+    return String(await repository.contentsOf(files.filter(({ path }) => path === 'old.css')));
+  };
+  const publish = (title: string) =>
+    robin.ask(actionRequests.decide, {
+      org,
+      task: ids[title] ?? '',
+      body: { action: 'publish', revision: 1 },
+    });
+  await publish('chosen');
+  expect(await on('main')).toBe(textOf({ own: 'chosen', next: 'ann' }));
+  expect(await on('staging')).toBe(textOf({ b: 'waits', own: 'chosen', next: 'ann' }));
+  await publish('waits');
+  expect(await on('main')).toBe(textOf({ b: 'waits', own: 'chosen', next: 'ann' }));
+});
 
 const DEVICE = randomUUID();
 

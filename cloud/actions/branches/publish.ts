@@ -13,6 +13,7 @@ import {
   nextStaging,
   onBranches,
   type Staging,
+  takeBackOn,
   takenOff,
   titlesOf,
   type WebsiteBranches,
@@ -172,28 +173,20 @@ async function standsOnForeign(
 
 /** Takes what a declined Action has changed off the branches. */
 export const takeBack = (store: Store, task: Pick<Task, 'id' | 'site_id'>, userId: string) =>
-  onBranches(
-    store,
-    { siteId: task.site_id, userId },
-    async ({ repository, names, author, name }) => {
-      const open = await openChanges(store.database, task.site_id, { name, repository });
-      const moves: Move[] = [];
-      let left = open;
-      for (const role of ['staging', 'production'] as const) {
-        const own = left.filter((one) => one.task.id === task.id && one.on.includes(role));
-        const head = own.length ? await repository.headOf(names[role], 'history') : undefined;
-        if (!head) continue;
-        const { state, kept } = await takenOff(repository, head, own);
-        left = left.map((one) =>
-          own.includes(one) && !kept.includes(one) ? without(one, role) : one,
-        );
-        if (state === head) continue;
-        const message = `Take back ${titlesOf(own)}`;
-        const to = await repository.record({ tree: state, parents: [head], message, author });
-        moves.push({ branch: names[role], from: head, to });
-      }
-      if (moves.length) await repository.move(author, moves);
-      await saveOpenChanges(store.database, open, left);
-      return left.filter((one) => one.task.id === task.id && one.on.length > 0);
-    },
-  );
+  onBranches(store, { siteId: task.site_id, userId }, async (branches) => {
+    const { repository, names, author } = branches;
+    const open = await openChanges(store.database, task.site_id, branches);
+    const moves: Move[] = [];
+    let left = open;
+    for (const role of ['staging', 'production'] as const) {
+      const own = left.filter((one) => one.task.id === task.id && one.on.includes(role));
+      const from = own.length ? await repository.headOf(names[role], 'history') : undefined;
+      if (!from) continue;
+      const { head, kept } = await takeBackOn(branches, from, own);
+      const isGone = (one: ActionsChange) => own.includes(one) && !kept.includes(one);
+      left = left.map((one) => (isGone(one) ? without(one, role) : one));
+      if (head !== from) moves.push({ branch: names[role], from, to: head });
+    }
+    if (moves.length) await repository.move(author, moves);
+    await saveOpenChanges(store.database, open, left);
+  });

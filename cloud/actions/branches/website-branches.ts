@@ -107,25 +107,29 @@ export async function nextStaging(
   leaving: (change: ActionsChange) => boolean = (change) =>
     isDeclined(change) && !change.on.includes('production'),
 ): Promise<Staging> {
-  const { repository, names, author } = branches;
   const production = await productionHead(branches);
-  const before = await repository.headOf(names.staging, 'history');
-  const begun = before ?? production;
+  const before = await branches.repository.headOf(branches.names.staging, 'history');
   const wanted = open.filter((change) => change.on.includes('staging') && leaving(change));
-  const { state, kept } = await takenOff(repository, begun, wanted);
-  const gone = new Set(wanted.filter((change) => !kept.includes(change)));
-  const message = `Take back ${titlesOf([...gone])}`;
-  const bare =
-    state === begun
-      ? begun
-      : await repository.record({ tree: state, parents: [begun], message, author });
-  const left = open.map((change) => (gone.has(change) ? without(change, 'staging') : change));
-  return {
-    before,
-    production,
-    open: left,
-    head: await withProduction(branches, bare, { production, open: left }),
-  };
+  const bare = await takeBackOn(branches, before ?? production, wanted);
+  const isGone = (change: ActionsChange) => wanted.includes(change) && !bare.kept.includes(change);
+  const left = open.map((change) => (isGone(change) ? without(change, 'staging') : change));
+  const merged = await withProduction(branches, bare.head, { production, open: left });
+  // Production may have brought some of it once more.
+  const again = wanted.filter((change) => isGone(change) && change.on.includes('production'));
+  const { head } = await takeBackOn(branches, merged, again);
+  return { before, production, open: left, head };
+}
+
+/** Commits on top of a branch's newest commit what takes these changes back. */
+export async function takeBackOn(
+  { repository, author }: WebsiteBranches,
+  head: string,
+  changes: readonly ActionsChange[],
+): Promise<{ head: string; kept: ActionsChange[] }> {
+  const { state, kept } = await takenOff(repository, head, changes);
+  if (state === head) return { head, kept };
+  const message = `Take back ${titlesOf(changes.filter((change) => !kept.includes(change)))}`;
+  return { head: await repository.record({ tree: state, parents: [head], message, author }), kept };
 }
 
 export const without = (change: ActionsChange, role: BranchRole): ActionsChange => ({
