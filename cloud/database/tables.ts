@@ -341,6 +341,7 @@ export interface Tables {
     onboarding: Generated<boolean>;
     basic_run_id: string | null;
     update_run_id: string | null;
+    run_id: string | null;
   };
   workflow_setups: {
     id: string;

@@ -5,8 +5,8 @@ import { inWorkspace } from '../rights/index.ts';
 import { enrollStudy, prepareStudy, recordStudy, studyProgress } from '../study/index.ts';
 
 export const studyRoutes: Routes<typeof studyRequests> = {
-  progress: inWorkspace('see', ({ database, access, parts }) =>
-    studyProgress(database, access, parts.site),
+  progress: inWorkspace('see', ({ database, access, parts, user }) =>
+    studyProgress(database, access, { siteId: parts.site, userId: user.id }),
   ),
 
   enroll: inWorkspace('edit', async (request) => {

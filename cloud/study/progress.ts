@@ -3,12 +3,13 @@ import type { Database } from '../database/index.ts';
 import type { Sendable } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
 import { located } from './manifest.ts';
+import { studentOf } from './study.ts';
 
 /** How well a website is known, as people see it. */
 export async function studyProgress(
   database: Database,
   access: Access,
-  siteId: string,
+  { siteId, userId }: { siteId: string; userId: string },
 ): Promise<Sendable<StudyProgress>> {
   const { id, hosting_id, ...site } = await database
     .selectFrom('websites')
@@ -20,6 +21,7 @@ export async function studyProgress(
     .selectAll()
     .where('site_id', '=', siteId)
     .executeTakeFirst();
+  const student = study && (await studentOf(database, study));
   const present = await database
     .selectFrom('documents')
     .selectAll()
@@ -28,6 +30,7 @@ export async function studyProgress(
   return {
     site,
     canStudy: access.edits && atLeast(access.toSite({ id, hosting_id }), 'operate'),
+    ...(student && student.id !== userId && { studiedBy: student.name }),
     stages: [],
     coverage: study
       ? {

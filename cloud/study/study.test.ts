@@ -177,6 +177,31 @@ test('a website that was studied by an earlier method begins a whole Study when 
   expect(await another.read(true)).toMatchObject({ purpose: 'update', phase: 'full' });
 });
 
+test('a colleague reads whose Study runs, and starts no second one beside it', async () => {
+  const mia = await cloud.person('mia@example.com');
+  const member = { workspace_id: place.org, user_id: mia.user.id, role: 'admin', all_sites: true };
+  await cloud.database
+    .insertInto('members')
+    .values(member as never)
+    .execute();
+  await reply();
+  const seen = async (person: Person) =>
+    (await person.ask(studyRequests.progress, place)).studiedBy;
+  expect([await seen(ana), await seen(mia)]).toEqual([undefined, 'ana']);
+  const body = { title: 'Study website', siteId: place.site };
+  const { id: chat } = await mia.ask(chatRequests.create, { org: place.org, body });
+  const { id: runId } = await mia.ask(websiteAccessRequests.open, {
+    org: place.org,
+    chat,
+    body: {},
+  });
+  const begin = () => mia.send(studyRequests.prepare, { ...place, body: { update: false, runId } });
+  expect(await begin()).toMatchObject({ status: 409, error: expect.stringContaining('ana is') });
+  await cloud.database.deleteFrom('project_runs').where('user_id', '=', ana.user.id).execute();
+  expect(await seen(mia)).toBeUndefined();
+  expect(await begin()).toMatchObject({ status: 200 });
+});
+
 test('on another server the website is studied anew, and what people wrote stays', async () => {
   const { database } = cloud;
   const servers = await Promise.all(

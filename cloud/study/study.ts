@@ -8,7 +8,7 @@ import {
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { openRepository, type RepositoryStore } from '../repositories/index.ts';
-import { liveAccess } from '../website-server/index.ts';
+import { liveAccess, liveAccesses } from '../website-server/index.ts';
 import { located, newManifest, type StudyDocument } from './manifest.ts';
 
 export interface StudyPlace {
@@ -36,6 +36,12 @@ export async function prepareStudy(
 ): Promise<NativeStudyProgress> {
   await assertRun(store.database, place, runId);
   return withStudy(store, place, async (open, found, documents) => {
+    const student = await studentOf(open, found);
+    if (student && student.id !== place.userId)
+      throw new Refusal(
+        409,
+        `${student.name} is studying this website now. You can go on once that Study has ended.`,
+      );
     let study = found;
     // Read again by the same reply, the update goes on, or has come to its end.
     if (update && study.update_run_id !== runId) {
@@ -45,10 +51,19 @@ export async function prepareStudy(
       study = { ...(study.phase === 'complete' ? begunAnew(study) : study), update_run_id: runId };
     }
     const receipt = randomUUID();
-    await save(open, study, { ...study, receipt });
+    await save(open, study, { ...study, receipt, run_id: runId });
     return { receipt, ...answer(study, documents, runId) };
   });
 }
+
+/** Whose reply goes on with the Study at this moment. */
+export const studentOf = (database: Database, { run_id }: Pick<Study, 'run_id'>) =>
+  liveAccesses(database)
+    .clearSelect()
+    .innerJoin('users', 'users.id', 'project_runs.user_id')
+    .select(['users.id', 'users.name'])
+    .where('project_runs.id', '=', run_id)
+    .executeTakeFirst();
 
 const begunAnew = (study: Study): Study => ({
   ...study,

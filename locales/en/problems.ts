@@ -152,6 +152,7 @@ export default {
     'The staging website {name} could write to customers or take payments: what prevents that could not be put there. Check its server connection and that wp-content can be written to, then try again.',
   notStaging:
     '{name} is not marked as a staging website. Choose the staging website of this workflow again.',
+  studiedNow: '{name} is studying this website now. You can go on once that Study has ended.',
   foreignEdits:
     'Somebody has changed {files} on the website itself. Bring that to the repository first if it shall stay: another try replaces it.',
   sameLinesInReview:

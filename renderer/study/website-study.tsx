@@ -47,6 +47,7 @@ export function WebsiteStudy({ site, isSetup = false, onReady }: WebsiteStudyPro
   const { progress, conversation, isStarting, isRunning, unread, failure } = study;
   const coverage = progress && coverageOf(progress);
   const isNative = coverage?.native ?? false;
+  const isAnswering = conversation?.running || progress?.studiedBy !== undefined;
   const isComplete = isFullyStudied(progress) && !unread;
   const run =
     progress && !nativeDepth(progress.site.study_method) && !conversation && !isNative
@@ -74,7 +75,7 @@ export function WebsiteStudy({ site, isSetup = false, onReady }: WebsiteStudyPro
           ) : conversation?.running && !isNative ? (
             t('websites.WebsiteStudyStudyingInChat')
           ) : (
-            ownedCopy(studyStatusLabel(progress, isStarting, conversation?.running))
+            ownedCopy(studyStatusLabel(progress, isStarting, isAnswering))
           )}
         </Badge>
       )}
@@ -199,6 +200,8 @@ function Controls({ site, study, progress, run, isSetup, isComplete }: ControlsP
         )}
       </>
     );
+  if (progress.studiedBy)
+    return <p role="status">{t('problems.studiedNow', { name: progress.studiedBy })}</p>;
   if (isSetup && isComplete) return null;
   if (!websiteBadge(grant, site.status).connected)
     return (

@@ -69,6 +69,8 @@ const progress = z.object({
   }),
   /** Whether the person may start a Study. */
   canStudy: z.boolean(),
+  /** A colleague whose AI does so at this moment. */
+  studiedBy: z.string().optional(),
   stages: z.array(z.string()),
   coverage: coverage.nullable(),
   run: studyRun.nullable(),
