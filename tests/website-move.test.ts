@@ -32,8 +32,8 @@ const [lookAtServer = ''] = commandsOf(
 const [
   setUpClean = '',
   fetchData = '',
-  installPlugins = '',
   resetPasswords = '',
+  installPlugins = '',
   proveClean = '',
   fetchNoMore = '',
 ] = commandsOf('system-skills/brightfen-migrate-website/recipes/compromised-source.md');
@@ -285,7 +285,8 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const tables = await done(within("wp db query 'SHOW TABLES' --skip-column-names"));
     expect(tables).toContain('wp_users');
     expect(tables).not.toContain('shop_');
-    await done(within(installPlugins));
+    // Some plugins run what they find in the database, which is still to be cleaned.
+    expect(await done(within('wp option get active_plugins --format=json'))).toBe('[]');
     const theme = join(
       website.server.servers[SECOND]?.home ?? '',
       folder.slice(2),
@@ -301,6 +302,8 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     expect(await done(within(resetPasswords))).toMatch(/for eva hart\.[\s\S]*for robin\./);
     const known = `wp db query 'SELECT COUNT(*) FROM wp_usermeta WHERE meta_key = "_application_passwords"' --skip-column-names`;
     expect(await done(within(known))).toBe('0');
+    await done(within(installPlugins));
+    expect(await done(within('wp plugin list --status=active --format=count'))).toBe('2');
     expect(await done(within(proveClean))).toContain('verifies against checksums');
     expect(await done(within('cd wp-content/uploads && find . -type f | sort'))).toBe(
       './bread.txt\n./old/menu.pdf\n./our.photo.JPG',

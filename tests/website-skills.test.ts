@@ -90,6 +90,7 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
           add_role( 'customer', 'Customer', array( 'read' => true, 'promote_users' => true ) );
           update_option( 'default_role', 'customer' );
           update_option( 'snippet', array( '$user = 1; wp_set_auth_cookie( $user );' ) );
+          update_option( 'stored_code', 'file_put_contents( "evil.php", "x" );' );
           update_post_meta( 7, 'style', "<script\nsrc=//evil.example></script>" );
           wp_insert_comment( array( 'comment_post_ID' => 7, 'comment_content' => '<img/onerror=alert(1) src=x>' ) );
           wp_schedule_event( time(), 'hourly', 'evil_job' );
@@ -119,6 +120,7 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
       /^shop_api_keys: 0 rows$/,
       /^wp_comments\.comment_content 1x, \d+: .onerror=alert/,
       /^wp_options\.option_value 1x, \d+: \$user = 1; wp_set_auth_cookie/,
+      /^wp_options\.option_value 1x, \d+: file_put_contents/,
       /^wp_postmeta\.meta_value 1x, \d+: <script src=/,
     ])
       expect(added).toContainEqual(expect.stringMatching(way));
