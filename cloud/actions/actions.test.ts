@@ -468,16 +468,43 @@ test.each([
   },
 );
 
-test('an Action says for whose computer it waits', async () => {
+test('an Action says for whose computer it waits, and what keeps that from it', async () => {
   await claim();
   await decide('approve');
   const waitsFor = async (caller: Pick<Person, 'ask'>) =>
     (await caller.ask(actionRequests.read, { org, task })).waitsFor;
   const robin = { person: 'Robin Vale', computer: 'Laptop' };
+  expect(await waitsFor(owner)).toEqual({ ...robin, isOwn: true, reason: 'moment' });
+  const { id: chat } = await owner.ask(chatRequests.create, {
+    org,
+    body: { title: 'Hours', siteId: site },
+  });
+  const { id: run } = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  expect(await waitsFor(owner)).toMatchObject({ reason: 'replies' });
+  const [commands, command] = [commandRecord(cloud, () => null), randomUUID()];
+  await commands.begin(command, { runId: run }, 'wp option update blogname');
+  await commands.left(command, true);
+  expect(await waitsFor(owner)).toMatchObject({ reason: 'command' });
+  await commands.end(command, 0);
+  await owner.ask(websiteAccessRequests.end, { org, run });
+  await cloud.database
+    .updateTable('runner_devices')
+    .set({ seen_at: new Date(Date.now() - 3 * 60_000) })
+    .execute();
   expect(await waitsFor(owner)).toEqual({ ...robin, isOwn: true });
+
+  const next = await addTask();
+  const body = { action: 'approve', revision: 1 } as const;
+  await owner.ask(actionRequests.decide, { org, task: next, body });
+  await claim();
+  const other = await owner.ask(actionRequests.read, { org, task: next });
+  expect(other.waitsFor).toMatchObject({ reason: 'action', action: expect.any(String) });
+  await cloud.database.deleteFrom('tasks').where('id', '=', next).execute();
+  await fail(await claimed(), true);
+  await decide('approve');
   const models = JSON.stringify({ codex: [] });
   await cloud.database.updateTable('runner_devices').set({ models }).execute();
-  expect(await waitsFor(viewer)).toEqual({ ...robin, isOwn: false });
+  expect(await waitsFor(viewer)).toMatchObject({ ...robin, isOwn: false });
   await claim();
   expect(await waitsFor(owner)).toBeUndefined();
 });

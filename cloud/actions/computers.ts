@@ -1,7 +1,6 @@
 import type { KnownModels } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
-import type { Task } from './tasks.ts';
 
 /** A computer is registered by asking for work. */
 export async function noteComputer(
@@ -67,27 +66,3 @@ export const hasModel = ({ models }: Computer, { provider, model }: AiSelection)
   models[provider]?.includes(model) ?? true;
 
 export const isOnline = ({ seen_at }: Computer, now: Date) => +now - +seen_at < ONLINE;
-
-/** Whose computer an Action waits for: the one that began with it, or the one that was there last and has its AI. */
-export async function waitsFor(
-  database: Database,
-  { workspace_id, user_id, device_id, selection, waiting }: Task,
-  viewerId: string,
-) {
-  if (!waiting || !user_id) return;
-  const person = await database
-    .selectFrom('users')
-    .select('name')
-    .where('id', '=', user_id)
-    .executeTakeFirstOrThrow();
-  const theirs = (await computersOf(database, workspace_id))
-    .filter((one) => one.user_id === user_id && (!device_id || one.device_id === device_id))
-    .sort((one, other) => +other.seen_at - +one.seen_at);
-  // Where none has it, one of them takes the Action up and says so.
-  const computer = theirs.find((one) => !selection || hasModel(one, selection)) ?? theirs[0];
-  return {
-    person: person.name,
-    isOwn: user_id === viewerId,
-    ...(computer && { computer: computer.name }),
-  };
-}

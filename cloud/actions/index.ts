@@ -14,7 +14,6 @@ export {
   hasModel,
   isOnline,
   noteComputer,
-  waitsFor,
 } from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide, queue } from './decisions.ts';
@@ -46,4 +45,5 @@ export {
   taskOfChat,
   taskRecord,
 } from './tasks.ts';
+export { waitsFor } from './waits.ts';
 export { withdrawOrders } from './withdrawn.ts';

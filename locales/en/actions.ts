@@ -510,6 +510,13 @@ export default {
   liveBackupGone: 'The backup from before it ({time}) is no longer on this computer.',
   liveBackupShow: 'Show backup',
   // Whose computer an Action waits for.
+  waitsCommand:
+    'Waits for a command that still runs on the website. Its computer has left it, and it comes to its end.',
+  waitsAction: 'Waits for the Action “{title}”.',
+  waitsRepliesOwn: 'Waits for the replies on your computer {computer}.',
+  waitsRepliesOther: 'Waits for the replies on the computer {computer} of {person}.',
+  waitsMomentOwn: 'Your computer {computer} begins in a moment.',
+  waitsMomentOther: 'The computer {computer} of {person} begins in a moment.',
   waitsOwn: 'Waits for your computer {computer}.',
   waitsOwnUnknown: 'Waits until you open Trellane on a computer.',
   waitsOther: 'Waits for the computer {computer} of {person}.',

@@ -533,6 +533,13 @@ export default {
   liveBackupGone: 'Резервної копії, зробленої перед цим ({time}), на цьому комп’ютері вже немає.',
   liveBackupShow: 'Показати резервну копію',
   // Whose computer an Action waits for.
+  waitsCommand:
+    'Очікує на команду, яка ще виконується на сайті. Її комп’ютер від неї від’єднався, і вона дійде до кінця.',
+  waitsAction: 'Очікує на дію «{title}».',
+  waitsRepliesOwn: 'Очікує на відповіді на вашому комп’ютері {computer}.',
+  waitsRepliesOther: 'Очікує на відповіді на комп’ютері {computer} ({person}).',
+  waitsMomentOwn: 'Ваш комп’ютер {computer} за мить почне роботу.',
+  waitsMomentOther: 'Комп’ютер {computer} ({person}) за мить почне роботу.',
   waitsOwn: 'Очікує на ваш комп’ютер {computer}.',
   waitsOwnUnknown: 'Очікує, доки ви відкриєте Trellane на комп’ютері.',
   waitsOther: 'Очікує на комп’ютер {computer} ({person}).',

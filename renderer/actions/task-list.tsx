@@ -19,7 +19,7 @@ import {
   TabsTrigger,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useAi, useNavigation, useWindowState, useWorkspace } from '../window/index.ts';
+import { useAi, useNavigation, useWorkspace } from '../window/index.ts';
 import { RowGroups } from './row-groups.tsx';
 import { assigned, type Filter, orderedActions, taskNames } from './task.ts';
 import { TaskRow } from './task-row.tsx';
@@ -40,7 +40,6 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
   const t = useT();
   const { orgId } = useWorkspace();
   const { navigate } = useNavigation();
-  const isWindowBusy = useWindowState(({ busy }) => busy);
   const { selection } = useAi();
   const { value, error, reload } = useActions(orgId, siteId);
   const [filter, setFilter] = useState<Filter>('all');
@@ -99,7 +98,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
                 task={task}
                 {...(filter === 'queued' && { place: index + 1 })}
                 ofSite={siteId !== undefined}
-                disabled={isBusy || isWindowBusy || error !== undefined}
+                disabled={isBusy || error !== undefined}
                 onOpen={() => onTask(task.id)}
                 onDecide={(...decision) => decide(task, ...decision)}
               />

@@ -58,7 +58,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const discussion = useDiscussion(orgId, remote.value?.chat, setFailure);
   const panel = useRef<HTMLElement>(null);
 
-  const isLocked = isPending || isWindowBusy || remote.error !== undefined;
+  const isLocked = isPending || remote.error !== undefined;
   const isDirty = draft !== undefined;
 
   async function act(action: ActionDecision, update?: Draft, fromDiscussion = false) {
@@ -129,7 +129,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
     <div className="task-page">
       <PageTop
         parent={
-          <button type="button" disabled={isPending || isWindowBusy || isDirty} onClick={onBack}>
+          <button type="button" disabled={isPending || isDirty} onClick={onBack}>
             {text('actions.TaskPageActions')}
           </button>
         }
@@ -180,7 +180,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
             <Property label={text('actions.TaskPageCreatedBy')}>
               <Maker
                 task={task}
-                disabled={isDirty || isPending || isWindowBusy}
+                disabled={isDirty || isPending}
                 onSkill={() => setShowsSkill(true)}
               />
             </Property>
@@ -247,7 +247,11 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
             </TabsContent>
           </Tabs>
           <section ref={panel} className="task-discussion">
-            <DiscussionState task={task} waitsFor={remote.value?.waitsFor} />
+            <DiscussionState
+              task={task}
+              waitsFor={remote.value?.waitsFor}
+              isWindowBusy={isWindowBusy}
+            />
             <div className="task-chat">
               <ChatPanel
                 key={taskId}
@@ -374,9 +378,13 @@ function TaskActions({ task, disabled, onAction, onChat }: TaskActionsProps) {
   );
 }
 
-type DiscussionStateProps = { task: WorkflowTask; waitsFor: WaitsFor | undefined };
+type DiscussionStateProps = {
+  task: WorkflowTask;
+  waitsFor: WaitsFor | undefined;
+  isWindowBusy: boolean;
+};
 
-function DiscussionState({ task, waitsFor }: DiscussionStateProps) {
+function DiscussionState({ task, waitsFor, isWindowBusy }: DiscussionStateProps) {
   const text = useT();
   if (task.error)
     return (
@@ -384,13 +392,35 @@ function DiscussionState({ task, waitsFor }: DiscussionStateProps) {
     );
   return (
     <p role="status" className="text-muted">
-      {waitsFor ? waitingText(task, waitsFor) : text(stateOf(task))}
+      {waitsFor ? waitingText(task, waitsFor, isWindowBusy) : text(stateOf(task))}
     </p>
   );
 }
 
+function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boolean) {
+  const { isOwn, computer = '', person, action } = waitsFor;
+  switch (waitsFor.reason) {
+    case 'command':
+      return t('actions.waitsCommand');
+    case 'action':
+      return t('actions.waitsAction', { title: action ?? '' });
+    case 'replies':
+      return isOwn
+        ? t('actions.waitsRepliesOwn', { computer })
+        : t('actions.waitsRepliesOther', { computer, person });
+    case 'moment':
+      // Of a reply in General the service knows nothing.
+      if (isOwn && isWindowBusy) return t('actions.waitsRepliesOwn', { computer });
+      return isOwn
+        ? t('actions.waitsMomentOwn', { computer })
+        : t('actions.waitsMomentOther', { computer, person });
+    default:
+      return waitingForComputer(task, waitsFor);
+  }
+}
+
 /** Whoever reads this may have a computer that is on, unlike the one that is waited for. */
-function waitingText({ status }: WorkflowTask, { person, isOwn, computer }: WaitsFor) {
+function waitingForComputer({ status }: WorkflowTask, { person, isOwn, computer }: WaitsFor) {
   if (isOwn) return computer ? t('actions.waitsOwn', { computer }) : t('actions.waitsOwnUnknown');
   const waits = computer
     ? t('actions.waitsOther', { person, computer })

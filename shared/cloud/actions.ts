@@ -274,7 +274,18 @@ export const actionRequests = {
       website: z.object({ name: z.string() }).optional(),
       /** Whose computer has to take it up next, and which one of theirs that is as far as it is known. */
       waitsFor: z
-        .object({ person: z.string(), isOwn: z.boolean(), computer: z.string().optional() })
+        .object({
+          person: z.string(),
+          isOwn: z.boolean(),
+          computer: z.string().optional(),
+          /**
+           * Why it has not done so: a command that still runs on the website, another Action, replies on that computer,
+           * or only a moment. Without one it is off.
+           */
+          reason: z.enum(['command', 'action', 'replies', 'moment']).optional(),
+          /** The title of that other Action. */
+          action: z.string().optional(),
+        })
         .optional(),
       /** The branch that still holds what this declined Action has changed. */
       heldBy: z.string().optional(),

@@ -11,7 +11,7 @@ import {
 } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
 import { pageEntry } from '../../pages/index.ts';
-import { setupAccountsEvent, useAi, useNavigation, useWindowState } from '../../window/index.ts';
+import { setupAccountsEvent, useAi, useNavigation } from '../../window/index.ts';
 import { canWrite } from '../may-send.ts';
 
 /** Chooses the AI that writes the next replies, among those that are connected. */
@@ -19,7 +19,6 @@ export function ModelPicker() {
   const t = useT();
   const { providers, selection, selectModel } = useAi();
   const { route, navigate } = useNavigation();
-  const busy = useWindowState((state) => state.busy);
   const desktop = Boolean(window.trellane);
   const offered = providers.filter(canWrite);
   const find = (value: string) => {
@@ -32,7 +31,7 @@ export function ModelPicker() {
     <>
       <Select
         value={find(value) ? value : ''}
-        disabled={!desktop || offered.length === 0 || busy}
+        disabled={!desktop || offered.length === 0}
         onValueChange={(next) => {
           const chosen = find(next);
           if (chosen) selectModel(chosen);
@@ -71,7 +70,6 @@ export function ModelPicker() {
       <IconButton
         label={t('chat.AiConnectionsManageAIConnections')}
         size="icon-sm"
-        disabled={busy}
         onClick={() =>
           pageEntry(route.page).isSetup
             ? window.dispatchEvent(new Event(setupAccountsEvent))

@@ -1,0 +1,88 @@
+import type { Database } from '../database/index.ts';
+import { leftBehind, liveAccesses, touching } from '../website-server/index.ts';
+import { computersOf, hasModel, isOnline } from './computers.ts';
+import type { Task } from './tasks.ts';
+
+/** Whose computer takes an Action up next, and what keeps it from that. */
+export async function waitsFor(database: Database, task: Task, viewerId: string) {
+  const { workspace_id, user_id, device_id, selection, waiting } = task;
+  if (!waiting || !user_id) return;
+  const person = await database
+    .selectFrom('users')
+    .select('name')
+    .where('id', '=', user_id)
+    .executeTakeFirstOrThrow();
+  const theirs = (await computersOf(database, workspace_id))
+    .filter((one) => one.user_id === user_id && (!device_id || one.device_id === device_id))
+    .sort((one, other) => +other.seen_at - +one.seen_at);
+  // Where none has it, one of them takes the Action up and says so. The one that began with it is there last.
+  const computer = theirs.find((one) => !selection || hasModel(one, selection)) ?? theirs[0];
+  const isOn = computer !== undefined && isOnline(computer, new Date());
+  return {
+    person: person.name,
+    isOwn: user_id === viewerId,
+    ...(computer && { computer: computer.name }),
+    ...((await onWebsite(database, task)) ??
+      (computer && (await onComputer(database, { ...computer, isOn })))),
+  };
+}
+
+/** What has to end on the website before anything else changes it. */
+async function onWebsite(database: Database, { phase, site_id, delivery }: Task) {
+  if (phase !== 'execute') return;
+  const site = delivery?.targetSiteId ?? site_id;
+  const command = await leftBehind(database)
+    .select('server_commands.id')
+    .where(touching(site))
+    .limit(1)
+    .executeTakeFirst();
+  if (command) return { reason: 'command' as const };
+  const attempt = await openAttempts(database)
+    .where('task_attempts.site_id', '=', site)
+    .where('task_attempts.phase', '=', 'execute')
+    .executeTakeFirst();
+  return attempt && { reason: 'action' as const, action: attempt.title };
+}
+
+interface Busy {
+  user_id: string;
+  device_id: string;
+  isOn: boolean;
+}
+
+/** A computer works on one Action at a time, and takes none up while it writes replies. */
+async function onComputer(database: Database, { user_id, device_id, isOn }: Busy) {
+  const attempt = await openAttempts(database)
+    .where('task_attempts.user_id', '=', user_id)
+    .where('task_attempts.device_id', '=', device_id)
+    .executeTakeFirst();
+  if (attempt && isOn) return { reason: 'action' as const, action: attempt.title };
+  const reply = await liveAccesses(database)
+    .where('user_id', '=', user_id)
+    .where('chat_id', 'is not', null)
+    .where('renewed_at', '>', new Date(Date.now() - RENEWED))
+    .where(({ not, exists, selectFrom }) =>
+      not(
+        exists(
+          selectFrom('task_attempts')
+            .select('task_attempts.id')
+            .whereRef('run_id', '=', 'project_runs.id'),
+        ),
+      ),
+    )
+    .limit(1)
+    .executeTakeFirst();
+  if (reply) return { reason: 'replies' as const };
+  return isOn ? { reason: 'moment' as const } : undefined;
+}
+
+/** A running reply renews its access every minute. */
+const RENEWED = 2 * 60_000;
+
+const openAttempts = (database: Database) =>
+  database
+    .selectFrom('task_attempts')
+    .innerJoin('tasks', 'tasks.id', 'task_id')
+    .select('tasks.title')
+    .where('ended_at', 'is', null)
+    .limit(1);

@@ -1,0 +1,74 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
+import { placeAiTools } from './support/ai-tools.ts';
+import { startApp } from './support/app.ts';
+import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
+import { talkIn } from './support/talk.ts';
+import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
+
+describe.skipIf(!hasSshServer)('what a killed app has left running on a website', () => {
+  const environment = { TRELLANE_AI_TOOLS: placeAiTools().folder };
+  let started: Awaited<ReturnType<typeof startSignedIn>>;
+  let server: Awaited<ReturnType<typeof serveExampleWebsites>>;
+  let [org, bakery, folder] = ['', '', ''];
+
+  beforeAll(async () => {
+    started = await startSignedIn(environment);
+    server = await serveExampleWebsites(started.cloud);
+    const site = await started.cloud.database
+      .selectFrom('websites')
+      .select(['id', 'workspace_id', 'verification'])
+      .where('name', '=', 'Harbor Bakery')
+      .executeTakeFirstOrThrow();
+    [org, bakery, folder] = [site.workspace_id, site.id, site.verification.sitePath ?? ''];
+    started.app.page.setDefaultTimeout(30_000);
+    await connectAiTool(started.app.page, 'Claude');
+  });
+  afterAll(async () => {
+    await started?.app.stop();
+    await started?.cloud.close();
+    server?.close();
+  });
+  const { say } = talkIn(() => started);
+  const file = (name: string) => join(folder, name);
+
+  test('comes to its end before an Action begins there, whose page says for what it waits', async () => {
+    const { cloud } = started;
+    const command = 'echo One > title; until test -e go; do sleep 0.2; done; echo Two > title';
+    await say(`#command ssh -F .trellane/ssh-config trellane-site -- '${command}'`);
+    await expect.poll(() => existsSync(file('title')), { timeout: 60_000 }).toBe(true);
+    started.app.process.kill('SIGKILL');
+    const { profile } = started.app;
+    started.app = await startApp({ apiOrigin: cloud.origin, profile, environment });
+    const { page } = started.app;
+
+    await cloud.database
+      .insertInto('tasks')
+      .values({
+        workspace_id: org,
+        site_id: bakery,
+        title: 'Name the website',
+        details: '```\necho Three > title\n```',
+        status: 'needs_approval',
+        origin: 'human',
+        source: JSON.stringify(CONVERSATION_SOURCE),
+        selection: JSON.stringify({ provider: 'claude-code', model: 'sonnet' }),
+      })
+      .execute();
+    await page.getByRole('button', { name: 'Actions', exact: true }).first().click();
+    await page.getByRole('button', { name: 'Name the website' }).click();
+    await page.getByRole('button', { name: 'Approve', exact: true }).click();
+    await page.getByText('Waits for a command that still runs on the website.').waitFor();
+    // The app has asked for work meanwhile.
+    await page.waitForTimeout(20_000);
+    expect(readFileSync(file('title'), 'utf8')).toBe('One\n');
+    writeFileSync(file('go'), '');
+    const title = () => readFileSync(file('title'), 'utf8');
+    await expect.poll(title, { timeout: 60_000 }).toBe('Three\n');
+    await page.getByText('Review on production').first().waitFor({ timeout: 60_000 });
+    expect(title()).toBe('Three\n');
+    rmSync(file('go'));
+  });
+});
