@@ -5,8 +5,10 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   renameSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -24,10 +26,13 @@ import { commandsOf, withValues } from './support/document-commands.ts';
 import {
   done,
   hasRealWebsite,
+  type Ran,
   type RealWebsite,
   startRealWebsite,
 } from './support/real-website.ts';
 import { startBackups } from './support/website-backups.ts';
+
+type Run = (command: string) => Promise<Ran>;
 
 const hasRsync = !spawnSync('rsync', ['--version']).error;
 
@@ -35,6 +40,8 @@ const hasRsync = !spawnSync('rsync', ['--version']).error;
 describe.skipIf(!hasRealWebsite || !hasRsync)('a website with all that it has', () => {
   let website: RealWebsite;
   let home: string;
+  /** Of the backup that the first test makes. */
+  let backup: string;
   const wp = (command: string, input?: string) => done(website.run(`wp ${command}`, input));
 
   beforeAll(async () => {
@@ -96,7 +103,8 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
       signal: new AbortController().signal,
       onProgress: async () => {},
     });
-    const copy = join(saved.backupDirectory, 'website');
+    backup = saved.backupDirectory;
+    const copy = join(backup, 'website');
     expect(readFileSync(join(copy, 'wp-config.php'), 'utf8')).toContain('contents');
     expect(existsSync(join(copy, 'wp-content/plugins/simple-forms'))).toBe(true);
     expect(existsSync(join(copy, 'wp-content/plugins/old.php'))).toBe(false);
@@ -152,4 +160,53 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     expect(sql).toContain('Rye 🥯');
     expect(await listedDatabaseSum(destination)).toBe(hashOf(sql));
   }, 120_000);
+
+  const [compare = '', bring = ''] = commandsOf('system-skills/brightfen-project/way-back.md');
+  /** On the person's computer, in the working folder of their agent. */
+  async function run(commands: string, values: Record<string, string> = {}) {
+    const folder = mkdtempSync(join(tmpdir(), 'working folder '));
+    mkdirSync(join(folder, '.trellane'));
+    copyFileSync(website.relay.config, join(folder, '.trellane/ssh-config'));
+    const set = withValues(commands, { backup: `"${backup}"`, ...values });
+    return new Promise<{ code: number; output: string }>((ended) => {
+      execFile('bash', ['-c', set], { cwd: folder }, (error, output, errors) =>
+        ended({ code: Number(error?.code ?? 0), output: `${output}${errors}`.trim() }),
+      );
+    });
+  }
+  const facts = async (at: Run = website.run) =>
+    done(
+      at(
+        `wp option get blogname; wp db query 'SELECT COUNT(*) FROM doubled; SHOW EVENTS' --skip-column-names | cut -f 1,2; wp plugin list --status=active --field=name; wp eval 'echo WP_CONTENT_DIR;'; ls wp-content 2>&1 | wc -l`,
+      ),
+    );
+
+  test('comes back on its server, in part and as a whole', async () => {
+    const before = await facts();
+    const plugin = 'contents/plugins/simple-forms';
+    await done(website.run(`rm -r ../${plugin}; echo new > sale.php; chmod 600 index.php`));
+    await done(website.run('echo "<?php // half done" > wp-login.php; rm wp-cron.php'));
+    const { output } = await run(compare);
+    expect(output).toContain('then: ./wp-cron.php');
+    expect(output).toContain('now:  ./sale.php');
+    expect(await run(bring, { only: 'wp-login.php' })).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('wp-login.php is as it was.'),
+    });
+    expect(readFileSync(join(website.siteFolder, 'wp-login.php'), 'utf8')).not.toContain('half');
+    expect(existsSync(join(website.siteFolder, 'sale.php'))).toBe(true);
+
+    await wp(
+      'db query',
+      "DROP FUNCTION twice; UPDATE wp_options SET option_value = 'x' WHERE option_name = 'blogname'",
+    );
+    expect(await run(bring)).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('is as it was. What it replaces lies in'),
+    });
+    expect(await facts()).toBe(before);
+    expect(readdirSync(website.siteFolder)).not.toContain('sale.php');
+    expect(statSync(join(website.siteFolder, 'index.php')).mode & 0o777).toBe(0o644);
+    expect(statSync(join(home, 'wp-config.php')).mode & 0o777).toBe(0o600);
+  }, 180_000);
 });

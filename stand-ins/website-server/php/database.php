@@ -123,7 +123,7 @@ function database_export( $words, $options ) {
 	}
 	foreach ( isset( $options['events'] ) ? or_die( $open, 'SHOW EVENTS' ) : array() as $event ) {
 		$create = $open->query( "SHOW CREATE EVENT `{$event['Name']}`" )->fetch_row()[3];
-		fwrite( $target, "\nDELIMITER ;;\n/*!50106 " . preg_replace( '/^CREATE (DEFINER=\S+) /', 'CREATE*/ /*!50117 $1*/ /*!50106 ', $create ) . " */ ;;\nDELIMITER ;\n" );
+		fwrite( $target, "\n/*!50106 DROP EVENT IF EXISTS `{$event['Name']}` */;\nDELIMITER ;;\n/*!50106 " . preg_replace( '/^CREATE (DEFINER=\S+) /', 'CREATE*/ /*!50117 $1*/ /*!50106 ', $create ) . " */ ;;\nDELIMITER ;\n" );
 	}
 	foreach ( isset( $options['routines'] ) ? array( 'FUNCTION', 'PROCEDURE' ) : array() as $kind ) {
 		foreach ( or_die( $open, "SHOW $kind STATUS WHERE Db = DATABASE()" ) as $routine ) {
