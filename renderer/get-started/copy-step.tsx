@@ -100,7 +100,7 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
           </Button>
         </PrimaryAction>
       )}
-      {isMissingLocal && (
+      {(isMissingLocal || view.problem?.category === 'local-database-tool') && (
         <Button variant="outline" className="self-start" asChild>
           <a href={LOCAL_GUIDE} target="_blank" rel="noreferrer">
             {t('onboarding.OnboardingCopyInstallLocal')}

@@ -95,9 +95,13 @@ test.each([
       return { ...(await releaseOf(archive)), tree: release.tree };
     },
   ],
-  ['no known release', async () => undefined],
 ])('an archive with %s leaves nothing behind', async (_, releaseWith) => {
   const prepareRuntime = createRuntimePreparation(await releaseWith(), join(made, 'codesign'));
   await expect(prepareRuntime({ root, signal })).rejects.toThrow(REFUSED);
   expect(readdirSync(root)).toEqual([]);
+});
+
+test('a computer without the programs, and without an archive of them, is told what to install', async () => {
+  const prepareRuntime = createRuntimePreparation(undefined);
+  await expect(prepareRuntime({ root, signal })).rejects.toThrow('Install Local, then try again.');
 });

@@ -10,6 +10,8 @@ import { copyRuntimeTreeHash, refusal } from './tree-digest.ts';
 
 const run = promisify(execFile);
 const DOWNLOAD_LIMIT = 180_000;
+const NO_PROGRAM =
+  'This computer has no program that checks the database of a backup. Install Local, then try again.';
 
 /** The database maker's own archive, as it was looked at when this version of the app was made. */
 export interface CopyRuntimeRelease {
@@ -41,7 +43,7 @@ export const createRuntimePreparation =
     if (current) return current;
     const next = release
       ? prepare({ root: tools, ...options }, release, codesign)
-      : Promise.reject(refusal());
+      : Promise.reject(new Error(NO_PROGRAM));
     preparing.set(tools, next);
     const forget = () => preparing.delete(tools);
     next.then(forget, forget);

@@ -13,7 +13,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { boundedJson, isLocalRouterUrl, LOCAL_QUERIES, localApi, localRuntime } from './index.ts';
-import { architecture } from './programs.ts';
+import { architecture, localPrograms } from './programs.ts';
 
 const closing: (() => void)[] = [];
 let home: string;
@@ -82,6 +82,22 @@ test.each([
   ['http://ann@bakery.local/', false],
 ])('%s is served by Local’s router: %s', (address, served) => {
   expect(isLocalRouterUrl(new URL(address))).toBe(served);
+});
+
+test('backups are checked with whichever build of the database it brings', async () => {
+  const app = join(home, 'Local.app');
+  const { database } = localPrograms(app);
+  expect(await database()).toBeNull();
+  const folder = join(app, 'Contents/Resources/extraResources/lightning-services');
+  const program = (build: string, name: string) =>
+    join(folder, build, 'bin', architecture(), 'bin', name);
+  for (const build of ['mysql-8.0.35+9', 'mysql-8.0.35+10'])
+    for (const name of ['mysqld', 'mysql']) write(program(build, name));
+  write(program('mysql-9.1.0+1', 'mysql'));
+  expect(await database()).toEqual({
+    server: program('mysql-8.0.35+10', 'mysqld'),
+    client: program('mysql-8.0.35+10', 'mysql'),
+  });
 });
 
 /** A running website as Local keeps it. */

@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { standingAt } from '../../base/files/index.ts';
 
@@ -15,14 +16,22 @@ export function localPrograms(localApp: string) {
     join(resources, 'lightning-services', service, 'bin', architecture(), 'bin', name);
   const wpCli = join(resources, 'bin/wp-cli/wp-cli.phar');
   const php = program('php-8.2.29+0', 'php');
-  const database = {
-    server: program('mysql-8.4.0+2', 'mysqld'),
-    client: program('mysql-8.4.0+2', 'mysql'),
-  };
+  /** Any build restores an export; each version of the Local app brings another one. */
+  async function database() {
+    const services = await readdir(join(resources, 'lightning-services')).catch(() => []);
+    const builds = services
+      .filter((name) => name.startsWith('mysql-'))
+      .sort((one, other) => other.localeCompare(one, 'en', { numeric: true }));
+    for (const build of builds) {
+      const found = { server: program(build, 'mysqld'), client: program(build, 'mysql') };
+      if (await areFiles(found.server, found.client)) return found;
+    }
+    return null;
+  }
   return {
     wpCli,
     php: async () => ((await areFiles(php, wpCli)) ? php : null),
-    database: async () => ((await areFiles(database.server, database.client)) ? database : null),
+    database,
   };
 }
 

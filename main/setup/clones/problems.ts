@@ -13,7 +13,7 @@ export const CLONE_PROBLEMS = {
   'database-export':
     'The database could not be exported safely. Open the conversation for what your AI found.',
   'local-database-tool':
-    'This computer could not prepare the tool that checks the database backup. Check your internet connection, then try again.',
+    'This computer could not prepare the tool that checks the database backup. Install Local, then try again.',
   other: 'Your AI stopped at a problem it could not solve alone. Open the conversation to see it.',
   'ai-provider':
     'Your AI could not start. Check that it is connected and a model is selected, then try again.',
