@@ -80,12 +80,16 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       output: expect.stringContaining('and the website works'),
     });
     expect((await run(look)).output).not.toBe(former);
+    await run("echo '<?php' > sale.php");
     expect(await run(withValues(updating, { purpose: 'put-back' }))).toMatchObject({ code: 0 });
     expect(await run(look)).toMatchObject({ output: former });
     expect(await status()).toBe('200');
-    expect(await run('ls wp-config.php')).toMatchObject({ code: 0 });
+    expect(await run('ls wp-config.php sale.php')).toMatchObject({ code: 0 });
 
-    const cutOff = `cd ~/db-backups && copy=$(ls former-${kind}-*) && mv "$copy" "\${copy#former-}"`;
+    expect(await run(updating)).toMatchObject({
+      output: expect.stringContaining('was put back'),
+    });
+    const cutOff = `cd ~/db-backups && rm undone-* && copy=$(ls former-${kind}-*) && mv "$copy" "\${copy#former-}"`;
     await run(cutOff);
     if (kind === 'core') await run('wp option update core_updater.lock $(date +%s)');
     expect(await run(updating)).toMatchObject({
@@ -107,6 +111,13 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(await run('wp option get blogdescription')).toMatchObject({
       output: 'Written meanwhile',
     });
+
+    // That version stays away, until there is a newer one.
+    expect(await run(withValues(update, { name: 'opening-hours' }))).toMatchObject({
+      code: 0,
+      output: expect.stringMatching(/was put back \(.+: the website answered with/),
+    });
+    expect(await run('rm ~/db-backups/undone-*')).toMatchObject({ code: 0 });
   });
 
   test('gets a plugin put back whose update is stopped in the middle', async () => {

@@ -19,6 +19,7 @@ import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
 import {
+  CLOSED,
   changeTask,
   lockedTask,
   recordEvent,
@@ -242,7 +243,17 @@ function phaseThatMends({ delivery }: Task): Task['phase'] {
   return delivery?.artifact && !wasReviewed ? 'prepare' : 'execute';
 }
 
-/** Each finding becomes an Action of its own, which runs by itself where the website allows that. */
+/** The same, whatever its spelling. */
+const subjectOf = (title: string) =>
+  title
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}.]+/gu, ' ')
+    .trim();
+
+/**
+ * Each finding becomes an Action of its own, which runs by itself where the website allows that. One that an open Action
+ * covers already makes no second one.
+ */
 async function propose(
   open: Database,
   assessment: Task,
@@ -251,7 +262,17 @@ async function propose(
 ) {
   const { execute } = await settingOf(open, assessment.site_id);
   const { requireApproval, ...source } = assessment.source;
+  const waiting = await open
+    .selectFrom('tasks')
+    .select('title')
+    .where('site_id', '=', assessment.site_id)
+    .where('phase', '!=', 'generate')
+    .where('status', 'not in', CLOSED)
+    .execute();
+  const covered = new Set(waiting.map(({ title }) => subjectOf(title)));
   for (const { evidence, details, ...fields } of findings) {
+    if (covered.has(subjectOf(fields.title))) continue;
+    covered.add(subjectOf(fields.title));
     const seen = evidence.length
       ? `\n\nEvidence:\n${evidence.map((one) => `- ${one}`).join('\n')}`
       : '';

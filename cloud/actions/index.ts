@@ -34,6 +34,7 @@ export { runsLive, setExecution } from './settings.ts';
 export { acceptPrepared, newestDelivery, reviewedSource } from './source.ts';
 export { demandHarmless, NOT_STAGING } from './staging-protections.ts';
 export {
+  CLOSED,
   CONVERSATION_SOURCE,
   changeTask,
   listedTasks,

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { sql } from 'kysely';
 import { z } from 'zod';
 import { isSafeSourcePath } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
@@ -7,7 +8,7 @@ import type { Services } from '../http/route.ts';
 import { openRepository } from '../repositories/index.ts';
 import { type Access, visibleSite } from '../rights/index.ts';
 import { InnerAddress, NothingStarted, quoted, serverFor } from '../website-server/index.ts';
-import { settingOf } from './tasks.ts';
+import { CLOSED, settingOf } from './tasks.ts';
 
 export interface WorkPlace {
   services: Services;
@@ -36,10 +37,17 @@ const path = z
     'Name a visible file or folder of the website, relative to its folder, without configuration or secrets.',
   );
 
+/** As the commands that update a website note it beside its copies. */
+const PUT_BACK = `website=$(pwd -P | cksum | cut -d " " -f 1)
+for note in ~/db-backups/undone-*-"$website"; do
+  [ ! -f "$note" ] || { name=\${note##*/undone-}; echo "Put back, and not to be installed again: \${name%-*} $(cat "$note")"; }
+done`;
+
 /** All that an attempt may read of its website, whatever its phase. None of it changes anything. */
 export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
   project_context: tool({
-    description: 'The website with its delivery route, and the list of its context documents.',
+    description:
+      'The website with its delivery route, its open Actions, and the list of its context documents.',
     input: nothing,
     async read({ services: { database }, siteId }) {
       const website = await database
@@ -48,7 +56,8 @@ export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
         .where('id', '=', siteId)
         .executeTakeFirstOrThrow();
       const { delivery } = await settingOf(database, siteId);
-      return { website, delivery, documents: await documentList(database, siteId) };
+      const actions = await openActions(database, siteId);
+      return { website, delivery, actions, documents: await documentList(database, siteId) };
     },
   }),
   context_search: tool({
@@ -77,7 +86,8 @@ export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
     },
   }),
   wordpress_inspect: tool({
-    description: 'The versions of WordPress, its plugins and themes, with the updates that wait.',
+    description:
+      'The versions of WordPress, its plugins and themes, with the updates that wait, and those that were put back.',
     input: nothing,
     read: (place) =>
       onServer(
@@ -89,6 +99,7 @@ export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
           'theme list --fields=name,status,version,update,update_version --format=json',
         ]
           .map((command) => `wp ${command} --skip-plugins --skip-themes 2>&1`)
+          .concat(PUT_BACK)
           .join('; '),
       ),
   }),
@@ -152,6 +163,19 @@ export async function useReadTool(place: WorkPlace, name: string, sent: unknown)
 }
 
 const failed = (error: string) => ({ error, toolMemory: { state: 'failed' } });
+
+/** What people or agents have on their list for the website, and how it stands. */
+const openActions = (database: Database, siteId: string) =>
+  database
+    .selectFrom('tasks')
+    .select(['title', 'status', 'error'])
+    .select(({ fn, ref }) => fn<string>('left', [ref('details'), sql.lit(1000)]).as('details'))
+    .where('site_id', '=', siteId)
+    .where('phase', '!=', 'generate')
+    .where('status', 'not in', CLOSED)
+    .orderBy('created_at', 'desc')
+    .limit(50)
+    .execute();
 
 const documentList = (database: Database, siteId: string) =>
   database

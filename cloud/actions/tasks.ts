@@ -12,6 +12,9 @@ import type { Sendable } from '../http/route.ts';
 
 export type Task = Row<'tasks'>;
 
+/** As its people want it: nothing of it is left to do or to undo. */
+export const CLOSED = ['complete', 'declined'] as const;
+
 /** The fields that a change is told by. */
 const RECORDED = ['title', 'priority', 'details', 'acceptance', 'risks', 'status'] as const;
 const recorded = (task: Task) =>

@@ -1,7 +1,5 @@
+import { CLOSED } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
-
-/** A closed Action is as its people want it, so that nothing of it has to be undone. */
-const CLOSED = ['complete', 'declined'] as const;
 
 /** The backups of a person that open Actions name, or will name when the work on them is cut off now. */
 export async function waysBack(database: Database, userId: string) {

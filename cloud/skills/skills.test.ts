@@ -288,7 +288,11 @@ test('one run looks at the website, and what it proposes keeps the skill’s set
   await owner.ask(attemptRequests.report, {
     org,
     task: id,
-    body: { attempt: task?.attempt ?? '', report: { summary: 'One', findings: [finding] } },
+    body: {
+      attempt: task?.attempt ?? '',
+      // What an open Action covers makes no second one.
+      report: { summary: 'One', findings: [finding, { ...finding, title: 'Name the Holidays!' }] },
+    },
   });
   const { tasks } = await owner.ask(actionRequests.list, { org, query: { siteId: shop } });
   expect(tasks).toMatchObject([{ title: 'Name the holidays', source: { skill: { id: skill } } }]);
