@@ -1,4 +1,5 @@
 import { clipboard, ipcMain } from 'electron';
+import { unknownFailure, userErrorMessage } from '../shared/errors/index.ts';
 import { studyDevice } from './account/device-id/index.ts';
 import { createInterfaceLanguageRequest } from './account/languages/index.ts';
 import { type BridgeEvent, checkSender, hear, registerRequests } from './app/bridge/index.ts';
@@ -90,10 +91,15 @@ export function serveWindow(
         async serve(request) {
           try {
             return await (await services.copies.backups.get()).handle(request);
-          } catch {
-            throw new Error(COPY_UNFINISHED);
+          } catch (error) {
+            const reason = userErrorMessage(error);
+            throw new Error(reason === unknownFailure ? COPY_UNFINISHED : reason);
           }
         },
+      },
+      websiteBackups: {
+        guard: refuseWithoutCopies,
+        serve: async (website) => (await services.copies.backups.get()).foldersOf(website),
       },
       wayBack: {
         guard: refuseWithoutCopies,

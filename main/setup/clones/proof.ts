@@ -4,6 +4,7 @@ import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { localRoute } from '../../../shared/cloud/index.ts';
+import { unknownFailure, userErrorMessage } from '../../../shared/errors/index.ts';
 import { modesOf } from '../../../shared/file-modes.ts';
 import { standingAt } from '../../base/files/index.ts';
 import type { SiteCopyNative } from '../../copies/jobs/index.ts';
@@ -111,7 +112,13 @@ export class CloneProof {
     if (!isCurrent()) return false;
     if (!receipt) {
       const { attempt } = record.verification;
-      record.verification = { state: 'failed', attempt, reason: 'receipt-invalid' };
+      const details = live.doubt && { doubt: live.doubt };
+      record.verification = {
+        state: 'failed',
+        attempt,
+        reason: 'receipt-invalid',
+        ...(details && { details }),
+      };
       // The download went when the copy was proven, so it begins anew.
       const { 'source-verified': measured } = record.checkpoints;
       record.checkpoints = measured ? { 'source-verified': measured } : {};
@@ -141,9 +148,15 @@ export class CloneProof {
 
   async #inspect(record: CloneRecord) {
     const nothing = { job: undefined, receipt: undefined };
+    const live = this.#store.live(record.key);
+    delete live.doubt;
     const found = await this.#store.options.jobs
       .inspect(this.#store.scope(record))
-      .catch(() => nothing);
+      .catch((error) => {
+        const reason = userErrorMessage(error);
+        if (reason !== unknownFailure) live.doubt = reason;
+        return nothing;
+      });
     // The app may have ended between the proof and this.
     if (found.receipt) await this.#clearDownload(record);
     return found;

@@ -35,6 +35,8 @@ export interface LiveClone {
   verifying?: Promise<void>;
   /** The saved copy as it was found the last time; proving it reads every byte. */
   receipt?: Promise<SiteCopyReceipt | undefined>;
+  /** What was found wrong with it. */
+  doubt?: string;
   preview?: {
     ending: AbortController;
     settled: Promise<void>;

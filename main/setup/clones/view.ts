@@ -125,7 +125,8 @@ function problemIn(
   const fault = names?.length
     ? `Files of the copy are missing or differ: ${names.join(', ')}.`
     : CLONE_FAULTS[record.verification.reason ?? ''];
-  return { category, message: fault ? `${fault} ${message}` : message };
+  const { doubt } = Object(record.verification.details);
+  return { category, message: [fault, doubt, message].filter(Boolean).join(' ') };
 }
 
 /** What an AI has not even brought that ended without a check; nothing where all has arrived. */

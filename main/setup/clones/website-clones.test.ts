@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -205,6 +206,13 @@ test('a download becomes a proven copy, which stays one after a restart', async 
   await expect(receipt()).resolves.toBeNull();
   renameSync(join(jobs, 'away'), saved?.backupDirectory ?? '');
   expect(await ask('status', { fresh: true })).toMatchObject(ready);
+  // Somebody has written into the backup: the person reads where.
+  const changed = join(saved?.backupDirectory ?? '', 'website/index.php');
+  chmodSync(changed, 0o600);
+  writeFileSync(changed, '<?PHP');
+  expect((await ask('status', { fresh: true })).problem?.message).toContain(
+    'Copied file changed: website/index.php',
+  );
 });
 
 type Clone = Awaited<ReturnType<typeof clone>>;

@@ -20,5 +20,7 @@ test('a backup that can’t be checked is not passed over', async () => {
   const broken = async () => {
     throw new Error('Copied file changed');
   };
-  await expect(all(broken, backup('2026-01-01T10:00:00Z'))).rejects.toThrow('could not be checked');
+  await expect(all(broken, backup('2026-01-01T10:00:00Z'))).rejects.toThrow(
+    /could not be checked[\s\S]*Copied file changed/,
+  );
 });

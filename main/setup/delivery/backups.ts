@@ -1,4 +1,5 @@
 import type { SiteCopyView } from '../../../shared/bridge/index.ts';
+import { userErrorMessage } from '../../../shared/errors/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
 import type { SiteCopyReceipt } from '../../copies/jobs/index.ts';
 
@@ -43,7 +44,7 @@ export async function backupsOf(
   const receipts = found.map((result) => {
     if (result.status === 'rejected')
       throw new SafeToolError(
-        'The existing recovery backup could not be checked. Retry its saved state; no new copy was started.',
+        `The existing recovery backup could not be checked. Retry its saved state; no new copy was started. ${userErrorMessage(result.reason)}`,
       );
     return result.value;
   });
