@@ -11,6 +11,7 @@ export const TRELLANE_MEMBERS = {
   contextAvailability: { kind: 'request', channel: 'trellane:context-availability' },
   contextUpgrade: { kind: 'request', channel: 'trellane:context-upgrade' },
   siteCopy: { kind: 'request', channel: 'trellane:site-copy' },
+  websiteBackups: { kind: 'request', channel: 'trellane:website-backups' },
   wayBack: { kind: 'request', channel: 'trellane:way-back' },
   siteClone: { kind: 'request', channel: 'trellane:site-clone' },
   workflowSetup: { kind: 'request', channel: 'trellane:workflow-setup' },

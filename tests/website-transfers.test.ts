@@ -15,7 +15,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, relative } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { cloudCopySource } from '../main/copies/backups/cloud-source.ts';
 import { createCopyRequest, verifyForTask } from '../main/copies/backups/index.ts';
@@ -157,6 +157,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     const wayBack = (folder: string, deviceId = 'this computer') =>
       again.wayBack({ folder, deviceId });
     expect(await wayBack(backup)).toBe('here');
+    expect(await again.foldersOf(place())).toEqual([dirname(backup)]);
     expect(await wayBack(`${backup}-older`)).toBe('gone');
     expect(await wayBack(`${backup}-older`, 'another computer')).toBe('elsewhere');
     // Somebody has tidied up by hand.

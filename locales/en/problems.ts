@@ -389,6 +389,8 @@ export default {
     'The website backup could not finish. Existing copies were preserved. Resume when access and free space are available.',
   copyNoRoom: 'There is not enough free space for the website and verified recovery copies.',
   copyNoGigabyte: 'Free at least 1 GB before preparing the website backup.',
+  copyNoProgram:
+    'This computer has no program that checks the database of a backup. Install Local, then try again.',
   copyRoomKept: 'The backups from before these unfinished Actions are kept: {names}.',
   copyRoomMade: 'Finish or decline them to make room.',
   copyNoPlaces:
@@ -409,7 +411,7 @@ export default {
   cloneDatabase:
     'The database could not be exported safely. Open the conversation for what your AI found.',
   cloneLocalTool:
-    'This computer could not prepare the tool that checks the database backup. Check your internet connection, then try again.',
+    'This computer could not prepare the tool that checks the database backup. Install Local, then try again.',
   cloneOther:
     'Your AI stopped at a problem it could not solve alone. Open the conversation to see it.',
   cloneAi:

@@ -499,6 +499,9 @@ export default {
     'Trellane will stop new work on this website and hide it from the active list. Its context, skills and conversations stay saved. You can restore it later.',
   WebsiteAccessTrellaneWillDeleteThisWebsiteAnd:
     'Trellane will delete this website and its saved context, skills and conversations. The hosting connection and other websites stay in place. This cannot be undone.',
+  removalKeepsBackups:
+    'Backups with the website’s passwords and data stay on this computer. Delete these folders yourself:',
+  removalElsewhere: 'Other computers may keep backups of it, too.',
   WebsiteAccessWorking: 'Working…',
   WebsiteAccessContinue: 'Continue',
   WebsiteAccessRemoveWebsitePermanently: 'Remove website permanently',

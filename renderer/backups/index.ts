@@ -1,2 +1,3 @@
+export { KeptBackups } from './kept-backups.tsx';
 export { MissingLinks } from './missing-links.tsx';
 export { WayBack } from './way-back.tsx';

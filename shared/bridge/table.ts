@@ -100,6 +100,8 @@ export const REQUESTS = {
     }),
   ),
   siteCopy: row<SiteCopyView>().takesRaw(),
+  /** The folders on this computer that hold backups of the website. */
+  websiteBackups: row<string[]>().takes(studyTarget),
   /** Where it is, seen from this computer. */
   wayBack: row<'here' | 'gone' | 'elsewhere'>().takes(wayBackRequest),
   siteClone: row<SiteCloneView>().takesRaw(),

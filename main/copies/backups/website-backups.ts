@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import {
   type SiteCopyRequest,
   type SiteCopyView,
@@ -140,6 +140,13 @@ export class WebsiteBackups {
         scope.siteId === siteId,
     );
     return known && (await jobs.inspect(known.scope)).receipt;
+  }
+
+  /** Where copies of the website lie, each with its backup, whoever has made them. */
+  async foldersOf(website: { orgId: string; siteId: string }): Promise<string[]> {
+    return (await this.#options.jobs.ended())
+      .filter(({ scope }) => scope.orgId === website.orgId && scope.siteId === website.siteId)
+      .flatMap(({ backupDirectory }) => (backupDirectory ? [dirname(backupDirectory)] : []));
   }
 
   /** Looks for the backup that an Action names; one of this computer may have been removed by hand. */

@@ -1,5 +1,6 @@
 import { useId, useState } from 'react';
 import { REMOVE_WORD, type Website, websiteRequests } from '../../../shared/cloud/index.ts';
+import { KeptBackups } from '../../backups/index.ts';
 import { ask } from '../../cloud/index.ts';
 import { BusyText, Button, ConfirmDialog, Failure, Input, Label } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
@@ -102,6 +103,7 @@ export function WebsiteAccess({ site, onRemoved }: { site: Website; onRemoved: (
           }}
         >
           {step !== 'remove-intro' && running.shown}
+          {isRemoval && <KeptBackups siteId={id} />}
           {step === 'remove-final' && (
             <div className="form-field">
               <Label htmlFor={nameId}>
