@@ -8,6 +8,7 @@ import type { TaskTickOptions } from './actions/runner/index.ts';
 import { onFirstUse } from './base/first-use/index.ts';
 import type { AppState } from './base/state.ts';
 import { ask } from './cloud/call/index.ts';
+import { systemReference } from './context/runtime-content/index.ts';
 import {
   createCopyRequest,
   createProgressText,
@@ -55,7 +56,8 @@ export function createCopyServices(options: Options) {
   const request = createCopyRequest();
   const place = async () => {
     const id = await deviceId();
-    const jobs = new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: id });
+    const guide = systemReference('system-skills/brightfen-project/way-back.md');
+    const jobs = new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: id, guide });
     return { root, deviceId: id, jobs, session, native, closePreview: closeCopyPreviewWindow };
   };
 

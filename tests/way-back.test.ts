@@ -177,7 +177,7 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
   const facts = async (at: Run = website.run) =>
     done(
       at(
-        `wp option get blogname; wp db query 'SELECT COUNT(*) FROM doubled; SHOW EVENTS' --skip-column-names | cut -f 1,2; wp plugin list --status=active --field=name; wp eval 'echo WP_CONTENT_DIR;'; ls wp-content 2>&1 | wc -l`,
+        `wp option get blogname; wp db query 'SELECT COUNT(*) FROM doubled; SELECT event_name FROM information_schema.events' --skip-column-names; wp plugin list --status=active --field=name; wp eval 'echo basename( WP_CONTENT_DIR );'`,
       ),
     );
 
@@ -208,5 +208,33 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     expect(readdirSync(website.siteFolder)).not.toContain('sale.php');
     expect(statSync(join(website.siteFolder, 'index.php')).mode & 0o777).toBe(0o644);
     expect(statSync(join(home, 'wp-config.php')).mode & 0o777).toBe(0o600);
+  }, 180_000);
+
+  test('comes back on an empty server', async () => {
+    const hostname = 'gb12.hosting.example';
+    const { servers, names } = website.server;
+    const { username = '', privateKey = '' } = servers[hostname] ?? {};
+    const [, port = ''] = names[`${hostname}:22`]?.split(':') ?? [];
+    const key = join(mkdtempSync(join(tmpdir(), 'key-')), 'key');
+    writeFileSync(key, privateKey, { mode: 0o600 });
+    const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'LogLevel=ERROR'];
+    const login = `ssh -F none -i ${key} -p ${port} ${options.map((option) => `-o${option}`).join(' ')} ${username}@127.0.0.1`;
+    const there: Run = (command) =>
+      new Promise((ended) => {
+        execFile('sh', ['-c', `${login} "$0"`, command], (error, output, errors) =>
+          ended({ code: Number(error?.code ?? 0), output: output.trim(), errors: errors.trim() }),
+        );
+      });
+    await done(
+      there(
+        'mkdir -p ~/trellane-restore && sed -n "s/^[A-Z][a-z]*: //p" database.txt > ~/trellane-restore/database',
+      ),
+    );
+    const to = 'new-website/public_html';
+    expect(await run(bring, { server: `"${login}"`, to })).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('is as it was.'),
+    });
+    expect(await facts((command) => there(`cd ${to} && ${command}`))).toBe(await facts());
   }, 180_000);
 });

@@ -509,6 +509,10 @@ export default {
   liveBackup: 'The backup from before it ({time}) lies on the computer {computer}: {folder}',
   liveBackupGone: 'The backup from before it ({time}) is no longer on this computer.',
   liveBackupShow: 'Show backup',
+  bringBack: 'Undo with the backup',
+  bringBackTitle: 'Undo: {title}',
+  bringBackRequest:
+    'Undo the work of the Action “{title}” on this website. The backup from before it lies on this computer: {folder}. Follow your procedure for bringing a website back from its backup. First tell me what has changed since and what I would lose. Change nothing before I have chosen what comes back.',
   // Whose computer an Action waits for.
   waitsCommand:
     'Waits for a command that still runs on the website. Its computer has left it, and it comes to its end.',

@@ -1,8 +1,10 @@
-import type { ListedAction } from '../../shared/cloud/index.ts';
+import { chatRequests, type ListedAction } from '../../shared/cloud/index.ts';
 import { WayBack } from '../backups/index.ts';
-import { Alert, AlertDescription, formatDateTime } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
-import { useWorkspace } from '../window/index.ts';
+import { queueConversationLaunch } from '../chat/index.tsx';
+import { ask } from '../cloud/index.ts';
+import { Alert, AlertDescription, Button, Failure, formatDateTime } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { openChat, useOperation, useWorkspace } from '../window/index.ts';
 import { liveWork } from './task.ts';
 
 const STATES = {
@@ -25,9 +27,42 @@ export function LiveWork({ task }: { task: ListedAction }) {
         <LiveSentence task={task} live={live} />
         {failure && <p className="text-warn">{t('actions.liveDown', { failure })}</p>}
         {running && <p>{t(puttingBack ? 'actions.livePuttingBack' : 'actions.liveRunning')}</p>}
-        {backup && <WayBack backup={backup} />}
+        {backup && (
+          <WayBack backup={backup}>
+            <BringBack title={task.title} siteId={live.siteId} backup={backup} />
+          </WayBack>
+        )}
       </AlertDescription>
     </Alert>
+  );
+}
+
+interface BringBackProps {
+  title: string;
+  siteId: string;
+  backup: NonNullable<Live['backup']>;
+}
+
+/** Has the person's AI undo the Action, in a conversation in which they choose what comes back. */
+function BringBack({ title, siteId, backup }: BringBackProps) {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const { isBusy, failure, operate } = useOperation();
+  const begin = () =>
+    operate(async () => {
+      const body = { title: t('actions.bringBackTitle', { title }).slice(0, 200), siteId };
+      const chat = await ask(chatRequests.create, { org: orgId, body });
+      const values = { title, folder: backup.folder };
+      queueConversationLaunch(orgId, chat.id, t('actions.bringBackRequest', values));
+      openChat(orgId, chat);
+    });
+  return (
+    <>
+      <Button variant="outline" size="sm" disabled={isBusy} onClick={begin}>
+        {t('actions.bringBack')}
+      </Button>
+      <Failure text={errorText(failure)} />
+    </>
   );
 }
 

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { WayBackRequest } from '../../shared/bridge/index.ts';
 import type { ListedAction } from '../../shared/cloud/index.ts';
 import { Button, formatDateTime } from '../kit/index.ts';
@@ -6,8 +6,14 @@ import { useT } from '../language/index.ts';
 
 type Backup = NonNullable<NonNullable<ListedAction['live']>['backup']>;
 
+interface WayBackProps {
+  backup: Backup;
+  /** What else can be done with it on the computer that has it. */
+  children: ReactNode;
+}
+
 /** The backup from before an Action, as far as this computer knows of it. */
-export function WayBack({ backup }: { backup: Backup }) {
+export function WayBack({ backup, children }: WayBackProps) {
   const t = useT();
   const { folder, deviceId } = backup;
   const place = useWhereabouts({ folder, deviceId });
@@ -17,14 +23,16 @@ export function WayBack({ backup }: { backup: Backup }) {
     <>
       <p>{t('actions.liveBackup', values)}</p>
       {place === 'here' && (
-        <Button
-          variant="outline"
-          size="sm"
-          className="self-start"
-          onClick={() => window.trellane?.wayBack({ folder, deviceId, show: true })}
-        >
-          {t('actions.liveBackupShow')}
-        </Button>
+        <div className="flex flex-wrap gap-2">
+          {children}
+          <Button
+            variant="outline"
+            size="sm"
+            onClick={() => window.trellane?.wayBack({ folder, deviceId, show: true })}
+          >
+            {t('actions.liveBackupShow')}
+          </Button>
+        </div>
       )}
     </>
   );

@@ -43,6 +43,8 @@ export interface SiteCopyJobsOptions {
   /** A private folder that exists. */
   root: string;
   deviceId: string;
+  /** How a website is brought back, for whoever finds a backup without the app. It lies beside each of them. */
+  guide?: string;
 }
 
 export interface KnownCopy {
@@ -63,6 +65,7 @@ interface RunningCopy {
 const CONTEXT_CHANGED = 'The signed-in copy context changed.';
 const NEEDS_ATTENTION = 'The saved copy job needs attention.';
 const REMOVED = '.removed';
+const GUIDE = 'How to bring this website back.md';
 
 /** The copies of websites on this computer, one for each scope. */
 export class SiteCopyJobs {
@@ -229,6 +232,9 @@ export class SiteCopyJobs {
 
   async #run(root: string, key: string, copy: RunningCopy, order: CopyOrder) {
     const end = await copyTo(join(root, key), copy, order);
+    const { guide } = this.#options;
+    // A backup is as good without it.
+    if (end.receipt && guide) await atomicFile(join(root, key, GUIDE), guide).catch(() => {});
     await this.#exclusive(key, () => {
       // Not earlier: whoever is told that a copy is complete must be able to read its receipt.
       Object.assign(copy.record, end);

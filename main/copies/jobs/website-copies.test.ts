@@ -269,7 +269,7 @@ test('what a crash has left of a backup is in nobody’s way, though it is close
   }));
 
 describe('the jobs', () => {
-  const jobs = () => new SiteCopyJobs({ root, deviceId: 'laptop' });
+  const jobs = () => new SiteCopyJobs({ root, deviceId: 'laptop', guide: 'How to' });
   const settled = async (all: SiteCopyJobs) => {
     await expect.poll(async () => (await all.status(scope))?.state).not.toBe('running');
     return all.status(scope);
@@ -301,6 +301,8 @@ describe('the jobs', () => {
     expect(await settled(all)).toMatchObject({ jobId, state: 'complete', phase: 'complete' });
     const { receipt } = await jobs().inspect(scope);
     expect(receipt?.files).toHaveLength(1);
+    const beside = join(receipt?.backupDirectory ?? '', '../How to bring this website back.md');
+    expect(readFileSync(beside, 'utf8')).toBe('How to');
   });
 
   test('call no copy complete before its receipt can be read, however often they are asked', async () => {
