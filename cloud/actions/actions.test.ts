@@ -629,6 +629,12 @@ test('people’s words reach the worker once, until it takes no more', async () 
   expect(await inputs(true)).toEqual([words.id]);
   expect(await inputs(false, [words.id])).toEqual([]);
   expect(await inputs(true)).toEqual([]);
+  const { reply } = await cloud.database
+    .selectFrom('messages')
+    .select('reply')
+    .where('id', '=', words.id)
+    .executeTakeFirstOrThrow();
+  expect(reply, 'to whoever reads the conversation later').toMatchObject({ state: 'complete' });
   words.id = randomUUID();
   expect(await write()).toMatchObject({ status: 409 });
 });

@@ -4,6 +4,7 @@ import type {
   attemptRequests,
   TaskActivityFeed,
 } from '../../shared/cloud/index.ts';
+import { knownReply } from '../base/known-replies.ts';
 import { CHAT_FIELDS } from '../base/records.ts';
 import { rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
@@ -129,13 +130,22 @@ export const readInputs = (
   transaction(database, async (open) => {
     // People's words and the end of taking them must not cross.
     await openAttempt(open, attempt.task_id);
-    if (received.length)
-      await open
+    if (received.length) {
+      const read = await open
         .updateTable('task_inputs')
         .set({ received: true })
         .where('attempt_id', '=', attempt.id)
         .where('message_id', 'in', received)
+        .returning('message_id')
         .execute();
+      // Whoever discusses the Action later must not take them for open requests.
+      for (const { message_id } of read)
+        await open
+          .updateTable('messages')
+          .set({ reply: knownReply({ id: attempt.id, state: 'complete' }) })
+          .where('id', '=', message_id)
+          .execute();
+    }
     const inputs = await open
       .selectFrom('task_inputs')
       .innerJoin('messages', 'messages.id', 'message_id')

@@ -36,9 +36,9 @@ import type { HostingProvider } from '../../shared/hosting-providers.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
 import type { OpenChange } from '../actions/index.ts';
+import type { KnownReply } from '../base/known-replies.ts';
 import type { Progress } from '../copies/index.ts';
 import type { StudyDocument } from '../study/index.ts';
-import type { KnownReply } from '../workspace/known-replies.ts';
 
 /** Written as JSON text, read as the value. */
 type Json<Value> = ColumnType<Value, JsonText<Value> | undefined, JsonText<Value>>;

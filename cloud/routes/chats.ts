@@ -8,6 +8,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { isValidTitle } from '../../shared/conversation-title.ts';
 import { assertAsked, putOffUnbegun } from '../agent-tools/index.ts';
+import { noteReply, replyProgress } from '../base/known-replies.ts';
 import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
 import { checkFigmaLinks, rememberConversation, rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
@@ -17,7 +18,6 @@ import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace, siteInUse } from '../rights/index.ts';
 import { FIRST_DRAFT, openGetStarted } from '../workspace/get-started.ts';
-import { noteReply, replyProgress } from '../workspace/known-replies.ts';
 import { searchMessages } from '../workspace/search.ts';
 
 export const chatRoutes: Routes<typeof chatRequests> = {

@@ -1,11 +1,11 @@
 import type { replyRequests } from '../../shared/cloud/index.ts';
 import { taskOfChat } from '../actions/index.ts';
 import { settleChat } from '../agent-tools/index.ts';
+import { noteReply } from '../base/known-replies.ts';
 import { setupOfChat } from '../delivery/index.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { demandRepositoryAccess } from '../team/handed-over.ts';
-import { noteReply } from '../workspace/known-replies.ts';
 
 export const replyRoutes: Routes<typeof replyRequests> = {
   admit: inWorkspace('see', async ({ database, parts, user }) => {

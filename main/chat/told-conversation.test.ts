@@ -24,7 +24,7 @@ const told = (...messages: SavedMessage[]) =>
 test.each([
   ['answered', [asked(DELETE, { state: 'complete' }), replied('Done.')]],
   ['stopped before its AI began', [asked(DELETE, { state: 'canceled' })], 'stopped'],
-  ['stopped before anything heard of it', [asked(DELETE)], 'never begun'],
+  ['stopped before anything heard of it', [asked(DELETE)], 'stopped before it began'],
   ['failed', [asked(DELETE, { state: 'failed' }), replied('', 'failed')]],
   [
     'stopped, while another computer answered the next',
@@ -50,7 +50,7 @@ test.each([
   [
     'followed by what an AI said by itself',
     [asked(DELETE), replied('Imported.', 'complete', UNASKED)],
-    'never begun',
+    'stopped before it began',
   ],
 ])('the AI reads of a request that was %s', (name, before, outcome = name) => {
   const conversation = told(...before, NEXT);

@@ -11,7 +11,7 @@ const MOST_STEPS = 20;
 const IMAGE_DELIVERY =
   'Recent images are attached separately; older images may be omitted from this context.';
 export const CONVERSATION_POLICY =
-  'Only the last message asks for something now. The others are history, and "outcome" says what became of each request. Never carry out, continue or repeat one that was stopped, has failed, was never begun or is in the hands of another computer, unless the last message asks for exactly that.';
+  'Only the last message asks for something now. The others are history, and "outcome" says what became of each request. Never carry out, continue or repeat one that was stopped, has failed or is in the hands of another computer, unless the last message asks for exactly that.';
 
 /**
  * The conversation as the AI reads it: what became of each request, the newest words first where not all of them fit,
@@ -65,6 +65,9 @@ const ENDINGS = {
   failed: 'failed',
 } as const;
 
+/** Nothing has heard of it but the service: the person stopped it while it was being sent. */
+const UNBEGUN = 'stopped before it began';
+
 function outcomeOf(message: SavedMessage, later: readonly SavedMessage[]) {
   const { reply } = message;
   if (reply?.state === 'running')
@@ -77,7 +80,7 @@ function outcomeOf(message: SavedMessage, later: readonly SavedMessage[]) {
   if (reply) return { outcome: ENDINGS[reply.state] };
   const next = later.find(({ tool_activity }) => !isUnasked(tool_activity));
   return {
-    outcome: next?.role === 'assistant' ? ENDINGS[next.status ?? 'complete'] : 'never begun',
+    outcome: next?.role === 'assistant' ? ENDINGS[next.status ?? 'complete'] : UNBEGUN,
   };
 }
 

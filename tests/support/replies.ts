@@ -272,7 +272,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     });
     await say('#history');
     const { content } = await savedReply('#history');
-    expect(content).toMatch(/user: (?:stopped|never begun): Delete all products/);
+    expect(content).toMatch(/user: stopped(?: before it began)?: Delete all products/);
     expect(content).toContain('user: being answered on another computer: Mail the voucher');
   });
 

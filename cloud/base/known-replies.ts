@@ -9,16 +9,19 @@ export interface KnownReply extends Omit<ReplyProgress, 'silentFor'> {
   at: string;
 }
 
+/** As it is saved from now on. */
+export const knownReply = (reply: Omit<KnownReply, 'at'>) =>
+  JSON.stringify({ ...reply, at: new Date().toISOString() } satisfies KnownReply);
+
 /** Notes what a computer tells. A reply that has ended isn't under way again, however late such a word arrives. */
 export async function noteReply(
   database: Database,
   { chatId, messageId }: { chatId: string; messageId: string },
   reply: Omit<KnownReply, 'at'>,
 ) {
-  const known: KnownReply = { ...reply, at: new Date().toISOString() };
   await database
     .updateTable('messages')
-    .set({ reply: JSON.stringify(known) })
+    .set({ reply: knownReply(reply) })
     .where('id', '=', messageId)
     .where('chat_id', '=', chatId)
     .where('role', '=', 'user')
