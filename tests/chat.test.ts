@@ -458,9 +458,10 @@ test('permissions are asked for on every page, and neither typing on nor a secon
 
 test.each([
   ['after many lines', `cd website\n${'\n'.repeat(100)}wp db reset --yes`],
+  ['between many lines', `${'\n'.repeat(60)}wp db reset --yes${'\n'.repeat(60)}# Done`],
   ['after many spaces', `wp option get siteurl${' '.repeat(9_000)}; wp db reset --yes`],
   ['in the middle of a long line', `echo ${'a'.repeat(9_000)}; wp db reset --yes`],
-])('a command is allowed only once its end was on the screen: %s', async (_, command) => {
+])('a command is allowed only once all of it was on the screen: %s', async (_, command) => {
   const page = await opened('Pinewood Dental');
   await page.evaluate(
     (text) =>
@@ -482,11 +483,19 @@ test.each([
   const dialog = page.getByRole('dialog', { name: 'Permission requested' });
   await dialog.getByText('Claude describes it as: “Show the opening hours”').waitFor();
   const button = (name: string) => dialog.getByRole('button', { name, exact: true });
-  await dialog.getByText('Scroll to the end of what you allow').waitFor();
+  await dialog.getByText('Scroll through all that you allow').waitFor();
   expect(await button('Allow').isDisabled()).toBe(true);
   expect(await button('Allow and don’t ask again').isDisabled()).toBe(true);
   const subject = dialog.getByRole('region', { name: 'What you allow' });
   await subject.press('End');
-  await expect.poll(() => button('Allow').isDisabled()).toBe(false);
+  await page.waitForTimeout(300);
+  expect(await button('Allow').isDisabled()).toBe(true);
+  await subject.press('Home');
+  await expect
+    .poll(async () => {
+      await subject.press('PageDown');
+      return button('Allow').isDisabled();
+    })
+    .toBe(false);
   await button('Deny').click();
 });

@@ -164,7 +164,7 @@ export default {
   PermissionPermissions: 'Permissions',
   PermissionScope: 'Allowed from then on as well, unless you choose “Allow”',
   PermissionSaid: '{provider} describes it as: “{words}”',
-  PermissionReadToEnd: 'Scroll to the end of what you allow, then choose.',
+  PermissionReadToEnd: 'Scroll through all that you allow, then choose.',
   ProviderPermissionAllow: 'Allow',
   ProviderPermissionAllowSession: 'Allow for this conversation',
   ProviderPermissionAllowRemember: 'Allow and don’t ask again',

@@ -169,7 +169,7 @@ export default {
   PermissionPermissions: 'Дозволи',
   PermissionScope: 'Буде дозволено й надалі, якщо ви не виберете просто «Дозволити»',
   PermissionSaid: '{provider} описує це так: «{words}»',
-  PermissionReadToEnd: 'Прокрутіть до кінця того, що дозволяєте, а потім вибирайте.',
+  PermissionReadToEnd: 'Прокрутіть усе, що дозволяєте, а потім вибирайте.',
   ProviderPermissionAllow: 'Дозволити',
   ProviderPermissionAllowSession: 'Дозволити для цієї розмови',
   ProviderPermissionAllowRemember: 'Дозволити й більше не запитувати',

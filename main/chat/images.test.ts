@@ -79,3 +79,20 @@ test('a picture is loaded once for as long as its conversation goes on', async (
   const next = [...first, message('assistant'), message('user', 11)];
   expect(await loaded(next, undefined, known)).toEqual({ outcome: [[10, 11], [11]], requests: 1 });
 });
+
+test('of drawings whose sources are too long together, the newest keeps its own, and the others are still seen', async () => {
+  const svgSource = `<svg>${'a'.repeat(70_000)}</svg>`;
+  const messages = [message('user', 80_000), message('user', 80_001)];
+  const { images } = await loadChatImages(
+    async () => ({ dataUrl, svgSource }),
+    { orgId: 'org', chatId: 'chat' },
+    messages,
+    new AbortController().signal,
+    new Map(),
+  );
+  expect(images).toMatchObject([
+    { dataUrl, label: expect.stringContaining('an SVG file of 70011 bytes, which is too long') },
+    { dataUrl, svgSource },
+  ]);
+  expect(images[0]).not.toHaveProperty('svgSource');
+});

@@ -35,9 +35,9 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
   const [isOpen, setOpen] = useState(false);
   const details = useId();
   /** Not known until the dialog is on the screen. */
-  const [seesEnd, setSeesEnd] = useState<boolean>();
+  const [isSeen, setSeen] = useState<boolean>();
   const { provider, said, subject, detail, choices } = permission;
-  const isRead = seesEnd || !subject.length;
+  const isRead = isSeen || !subject.length;
   return (
     <Modal
       title={t('chat.ProviderPermissionRequested')}
@@ -61,10 +61,8 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
         </Button>
       ))}
     >
-      {subject.length > 0 && (
-        <Subject parts={subject} onSight={(isSeen) => setSeesEnd((seen) => seen || isSeen)} />
-      )}
-      {seesEnd === false && <p className="text-small">{t('chat.PermissionReadToEnd')}</p>}
+      {subject.length > 0 && <Subject parts={subject} onSight={setSeen} />}
+      {isSeen === false && <p className="text-small">{t('chat.PermissionReadToEnd')}</p>}
       {said && (
         <p className="wrap-anywhere text-muted">
           {t('chat.PermissionSaid', { provider, words: visibleText(shortened(said)) })}

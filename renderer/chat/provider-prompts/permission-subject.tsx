@@ -19,8 +19,8 @@ const NAMES: Readonly<Record<string, LabelKey>> = {
 
 type SubjectProps = {
   parts: readonly PermissionSubject[];
-  /** Tells whether its end is on the screen. */
-  onSight: (seesEnd: boolean) => void;
+  /** Tells whether its end was on the screen, and of a command every line. */
+  onSight: (isSeen: boolean) => void;
 };
 
 /** What a permission is about, as it is: whole, in the order of its signs, and with those that can't be seen. */
@@ -28,7 +28,18 @@ export function Subject({ parts, onSight }: SubjectProps) {
   const t = useT();
   const whole = useRef<HTMLElement>(null);
   const end = useRef<HTMLDivElement>(null);
-  const look = useEffectEvent(() => onSight(isOnScreen(end.current, whole.current)));
+  /** From its beginning, without a gap. */
+  const seenTo = useRef(0);
+  const hasSeenEnd = useRef(false);
+  const look = useEffectEvent(() => {
+    const place = whole.current;
+    if (!place) return;
+    const { scrollTop, clientHeight } = place;
+    if (scrollTop <= seenTo.current)
+      seenTo.current = Math.max(seenTo.current, scrollTop + clientHeight);
+    hasSeenEnd.current ||= isOnScreen(end.current, place);
+    onSight(hasSeenEnd.current && seenTo.current >= endOfCommand(place));
+  });
   useEffect(() => {
     look();
     const events = ['scroll', 'resize', 'animationend'];
@@ -48,7 +59,7 @@ export function Subject({ parts, onSight }: SubjectProps) {
     >
       {parts.map(({ name, text }, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the parts have no other name
-        <div key={`${place}:${name}`}>
+        <div key={`${place}:${name}`} data-part={name}>
           <h3 className="text-muted text-small">
             {Object.hasOwn(NAMES, name) && NAMES[name] ? t(NAMES[name]) : visibleText(name)}
           </h3>
@@ -58,6 +69,13 @@ export function Subject({ parts, onSight }: SubjectProps) {
       <div ref={end} className="h-px" />
     </section>
   );
+}
+
+/** A jump to the end passes over what stands between empty lines. */
+function endOfCommand(whole: HTMLElement) {
+  // The app's own tools say as their input what they run.
+  const command = whole.querySelector<HTMLElement>(':is([data-part=command], [data-part=input])');
+  return command ? command.offsetTop + command.offsetHeight : 0;
 }
 
 /** Neither scrolled away nor behind something else, such as the buttons of a dialog in a small window. */
