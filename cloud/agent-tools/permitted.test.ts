@@ -174,6 +174,38 @@ test('neighbours on the own server are asked about as far as it would change the
   expect(asked(await operate(chat, 'site.create', other, yes))).toHaveLength(1);
 });
 
+test('a person chooses the staging website, and a live one is none to choose', async () => {
+  const chat = await newChat('Orchard Lane');
+  const content = {
+    content: 'Set it up',
+    provider: null,
+    status: 'complete',
+    role: 'user',
+  } as const;
+  const message = { id: randomUUID(), ...content };
+  const { id: incidentId } = await owner.ask(chatRequests.saveMessage, {
+    org,
+    chat,
+    body: message,
+  });
+  const choose = async (name: string, permitted: string[] = []) => {
+    const sites = { siteId: siteOf('Orchard Lane').id, stagingSiteId: siteOf(name).id };
+    const body = { sourceChatId: chat, incidentId, permitted, ...sites };
+    return (await owner.send(appOperationRequests.admit, { org, body })) as Answer;
+  };
+  expect((await choose('Harbor Bakery')).error).toContain('marked as a live website');
+  expect((await choose('Bakery staging')).error).toContain('belongs to another website');
+  await cloud.database
+    .updateTable('websites')
+    .set({ staging_detached_at: new Date() })
+    .where('name', '=', 'Bakery staging')
+    .execute();
+  const first = await choose('Bakery staging');
+  expect(asked(first)).toEqual(['staging Bakery staging']);
+  const yes = first.questions?.map(({ id }) => id);
+  expect((await choose('Bakery staging', yes)).status).toBe(200);
+});
+
 test('in General Actions and schedules ask for each server, and reading them for none', async () => {
   const chat = await newChat();
   const { id: siteId, hosting } = siteOf('Orchard Lane');

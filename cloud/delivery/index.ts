@@ -15,4 +15,10 @@ export {
   setupRecord,
   setupSeenBy,
 } from './setups.ts';
-export { demandStaging, linkStaging, openedStaging, stagingOf } from './staging.ts';
+export {
+  availableStaging,
+  demandStaging,
+  linkStaging,
+  openedStaging,
+  stagingOf,
+} from './staging.ts';

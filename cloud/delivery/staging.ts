@@ -32,10 +32,23 @@ export async function demandStaging(
     throw new Refusal(409, 'This workflow setup does not use staging.');
   if (siteId === site_id)
     throw new Refusal(409, 'The live website can’t be its own staging website.');
+  const { revision } = await availableStaging(database, access, { live: site_id, siteId });
+  if (environmentRevision && revision !== environmentRevision)
+    throw changedElsewhere('staging website');
+  await Promise.all([
+    demandSeparate(services, site_id, siteId),
+    demandOwnFolder(services, access.workspaceId, siteId),
+  ]);
+}
+
+/** Refuses what is somebody's live website, or another one's staging website, before any person is asked about it. */
+export async function availableStaging(
+  database: Database,
+  access: Access,
+  { live, siteId }: { live: string; siteId: string },
+) {
   await demandWork(database, access, siteId);
   const staging = await placeOf(database, siteId);
-  if (environmentRevision && staging.revision !== environmentRevision)
-    throw changedElsewhere('staging website');
   if (staging.environment === 'production')
     throw new Refusal(
       409,
@@ -43,12 +56,9 @@ export async function demandStaging(
     );
   if (await stagingOf(database, siteId)) throw new Refusal(409, IS_LIVE);
   const { production_site_id: production } = staging;
-  if (production && production !== site_id && !staging.staging_detached_at)
+  if (production && production !== live && !staging.staging_detached_at)
     throw new Refusal(409, TAKEN);
-  await Promise.all([
-    demandSeparate(services, site_id, siteId),
-    demandOwnFolder(services, access.workspaceId, siteId),
-  ]);
+  return staging;
 }
 
 /** A neighbour's live website, under a second name, is nobody's staging website. */

@@ -16,6 +16,7 @@ import {
   SERVICE_OPERATIONS,
 } from '../agent-tools/index.ts';
 import type { Database } from '../database/index.ts';
+import { availableStaging } from '../delivery/index.ts';
 import type { Route, Routes } from '../http/route.ts';
 import {
   demandPermitted,
@@ -148,6 +149,8 @@ export const appOperationRoutes: Routes<typeof appOperationRequests> = {
   admit: inWorkspace('see', async (request) => {
     const { database, access, body } = request;
     const { siteId, hostingId, stagingSiteId } = body;
+    if (siteId && stagingSiteId)
+      await availableStaging(database, access, { live: siteId, siteId: stagingSiteId });
     await demandPermitted(database, access, await placeOf(request, body), {
       sites: siteId ? [siteId] : [],
       hostings: hostingId ? [hostingId] : [],

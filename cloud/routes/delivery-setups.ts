@@ -4,6 +4,7 @@ import { transaction } from '../database/index.ts';
 import {
   activateSetup,
   agentsSetup,
+  availableStaging,
   beginSetup,
   changeSetup,
   demandStaging,
@@ -154,17 +155,15 @@ export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
 };
 
 /** A person says which website becomes the staging website; an agent only proposes one. */
-const demandChosen = (
+async function demandChosen(
   { database, parts: { site: live } }: Pick<Request, 'database' | 'parts'>,
   access: Access,
-  { siteId: id, permitted }: { siteId: string; permitted: readonly string[] },
-) =>
-  demandPermitted(
-    database,
-    access,
-    { siteId: live, permitted },
-    { staging: { live, website: { id } } },
-  );
+  { siteId, permitted }: { siteId: string; permitted: readonly string[] },
+) {
+  await availableStaging(database, access, { live, siteId });
+  const staging = { live, website: { id: siteId } };
+  await demandPermitted(database, access, { siteId: live, permitted }, { staging });
+}
 
 const placeOf = ({ parts, user }: Pick<Request, 'parts' | 'user'>) => ({
   siteId: parts.site,
