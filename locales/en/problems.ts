@@ -480,6 +480,10 @@ export default {
   stagingHasOwn: 'This website has a staging website of its own. Choose another one.',
   scheduleUnapproved:
     'This run was left out: what it does was changed since the person whose computer runs it approved it. They can read it, and then save this schedule again.',
+  scheduleEnded: 'Its schedule has ended.',
+  orderedByNobody: 'Whoever ordered this no longer works on the website.',
+  actionUnapproved:
+    'Nobody has approved this Action as it stands. The person can approve it on its page.',
   allowFirst: 'The person has to allow this first.',
   stagingItself: 'The live website can’t be its own staging website.',
   stagingIsLive:
