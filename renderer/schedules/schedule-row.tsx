@@ -55,7 +55,7 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
           {t(stateOf(schedule, now))}
           {device_name && ` · ${device_name}`}
         </p>
-        <Failure text={schedule.last_error} />
+        {!schedule.disabled && <Failure text={schedule.last_error} />}
         {last_run && (
           <Button
             variant="link"
