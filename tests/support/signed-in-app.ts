@@ -15,11 +15,7 @@ export async function startSignedIn(
     ...options,
   });
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
-  const app = await startApp({ apiOrigin: cloud.origin, environment });
-  await app.page.getByRole('button', { name: 'Continue in browser' }).click();
-  while (!app.opened().length) await pause(50);
-  await app.openLink(await signInLink(cloud.origin, app.opened()[0] ?? ''));
-  await app.page.getByText('Harbor Bakery').first().waitFor();
+  const app = await startSignedInApp(cloud.origin, environment);
   return {
     cloud,
     app,
@@ -28,6 +24,16 @@ export async function startSignedIn(
       await cloud.close();
     },
   };
+}
+
+/** One computer of that person; they may have several. */
+export async function startSignedInApp(origin: string, environment: Record<string, string>) {
+  const app = await startApp({ apiOrigin: origin, environment });
+  await app.page.getByRole('button', { name: 'Continue in browser' }).click();
+  while (!app.opened().length) await pause(50);
+  await app.openLink(await signInLink(origin, app.opened()[0] ?? ''));
+  await app.page.getByText('Harbor Bakery').first().waitFor();
+  return app;
 }
 
 /** The link with which the page that the app has opened would end, without a browser that takes its time. */
