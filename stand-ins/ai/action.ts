@@ -130,8 +130,11 @@ interface Installed {
 }
 
 /** The plugins and themes of the website. */
-async function installed(turn: Turn): Promise<{ failed: boolean; text: string; all: Installed[] }> {
+async function installed(
+  turn: Turn,
+): Promise<{ answers: boolean; text: string; all: Installed[] }> {
   const { failed, text } = await turn.callAppTool('wordpress_inspect', {});
+  const answers = !failed && /"exitCode":0\b/.test(text.replaceAll('\\"', '"'));
   const lists = text.replaceAll('\\"', '"').matchAll(/\[(?:\{"name":.*?\})?\]/gs);
   // The plugins come first.
   const all = [...lists].flatMap(([list], index) =>
@@ -141,7 +144,7 @@ async function installed(turn: Turn): Promise<{ failed: boolean; text: string; a
       name,
     })),
   );
-  return { failed, text, all };
+  return { answers, text, all };
 }
 
 const isOutdated = ({ evidence }: Installed) => evidence.includes('"update":"available"');
@@ -172,13 +175,12 @@ async function assess(turn: Turn, { title }: Action): Promise<string> {
 
 /** Every plugin and theme that the Action updates has to be there without a newer version. */
 async function verify(turn: Turn, { details }: Action) {
-  const { failed, text, all } = await installed(turn);
+  const { answers, text, all } = await installed(turn);
   const named = all.filter(({ kind, name }) => details.includes(`${kind} update ${name}`));
   const checks = named.map((one) => ({
     name: `${one.name} is up to date`,
     passed: !isOutdated(one),
     evidence: one.evidence,
   }));
-  const answers = { name: 'WordPress answers', passed: !failed, evidence: text.slice(0, 200) };
-  return [answers, ...checks];
+  return [{ name: 'WordPress answers', passed: answers, evidence: text.slice(0, 200) }, ...checks];
 }
