@@ -286,6 +286,23 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     terminal.close();
   });
 
+  test('go on with the same access after a night, and not after two', async () => {
+    const other = await websites.openRelay();
+    const asleep = (hours: number) =>
+      websites.cloud.database
+        .updateTable('project_runs')
+        .set({ renewed_at: new Date(Date.now() - hours * 60 * 60_000) })
+        .where('id', '=', other.runId)
+        .execute();
+    await asleep(9);
+    expect((await ssh(other.config, ['echo awake'])).output.toString()).toBe('awake\n');
+    await asleep(33);
+    const late = await ssh(other.config, ['echo late']);
+    expect(late).toMatchObject({ code: 255, output: Buffer.alloc(0) });
+    expect(late.errors).toContain('This access to the website has ended.');
+    other.close();
+  });
+
   test('end with the access', async () => {
     const other = await websites.openRelay();
     const { isRunning } = await begin(other.config, 'sleep 60; true');

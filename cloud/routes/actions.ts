@@ -32,7 +32,7 @@ import {
 } from '../actions/index.ts';
 import { PROJECT_OPERATIONS, useWorkflowTool } from '../agent-tools/index.ts';
 import { chatRecord } from '../base/records.ts';
-import { notFound, Refusal } from '../http/refusal.ts';
+import { Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { openRepository } from '../repositories/index.ts';
 import { type Access, atLeast, demandWork, inWorkspace, visibleSites } from '../rights/index.ts';
@@ -40,7 +40,7 @@ import { approveInSchedules, startDueWork } from '../schedules/index.ts';
 import { syncOwnSources } from '../skills/index.ts';
 import { closedWebsites, demandRepositoryAccess } from '../team/handed-over.ts';
 import { grantWebsiteAccess } from '../website-access/index.ts';
-import { liveAccess, renewAccessOfTask } from '../website-server/index.ts';
+import { ACCESS_ENDED, renewAccessOfTask, renewedAccess } from '../website-server/index.ts';
 import { REPEATING_OPERATIONS } from './repeating-operations.ts';
 import { saveContextFiles } from './repositories.ts';
 
@@ -261,8 +261,8 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   useReadTool: inWorkspace('work', async (request) => {
     const { database, user, access, body } = request;
     const attempt = await attemptOnWebsite(request);
-    const run = await liveAccess(database, body.runId, user.id);
-    if (run?.site_id !== attempt.site_id) throw notFound('website access');
+    const run = await renewedAccess(database, body.runId, user.id);
+    if (run?.site_id !== attempt.site_id) throw new Refusal(404, ACCESS_ENDED);
     const place = {
       services: request as Services,
       workspaceId: access.workspaceId,

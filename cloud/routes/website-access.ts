@@ -7,7 +7,7 @@ import {
   grantTerminalAccess,
   grantWebsiteAccess,
 } from '../website-access/index.ts';
-import { liveAccess, serverFor } from '../website-server/index.ts';
+import { ACCESS_ENDED, renewedAccess, serverFor } from '../website-server/index.ts';
 
 export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
   open: inWorkspace('see', async (request) => {
@@ -22,14 +22,9 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
   }),
 
   renew: inWorkspace('see', async ({ database, parts, user, access }) => {
-    const run = await liveAccess(database, parts.run, user.id);
-    if (!run) throw notFound('website access');
+    const run = await renewedAccess(database, parts.run, user.id);
+    if (!run) throw new Refusal(404, ACCESS_ENDED);
     await visibleSite(database, access, run.site_id);
-    await database
-      .updateTable('project_runs')
-      .set({ renewed_at: new Date() })
-      .where('id', '=', run.id)
-      .execute();
     return {};
   }),
 
@@ -47,8 +42,8 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
 
   openSsh: inWorkspace('see', async (request) => {
     const { database, parts, user, access } = request;
-    const run = await liveAccess(database, parts.run, user.id);
-    if (!run) throw notFound('website access');
+    const run = await renewedAccess(database, parts.run, user.id);
+    if (!run) throw new Refusal(404, ACCESS_ENDED);
     const site = await visibleSite(database, access, run.site_id);
     const server = await serverFor(request, access, site);
     if (!server) throw new Refusal(403, 'There is no saved access to this website’s server.');

@@ -28,7 +28,7 @@ import {
 } from './commands.ts';
 import { NothingStarted, ServerConnections } from './connections.ts';
 import { identityOf } from './identity.ts';
-import { liveAccess } from './live-access.ts';
+import { ACCESS_ENDED, liveAccess, renewedAccess } from './live-access.ts';
 import { type LongCommand, type RunningCommand, runLong } from './long-command.ts';
 import { type ServerPlace, serverFor } from './place.ts';
 import type { Reach } from './reach.ts';
@@ -73,7 +73,6 @@ interface RunningAgentCommand extends AgentCommand {
 const MOST_MESSAGE_BYTES = 4 * 1024 * 1024;
 const SWEEP = 60_000;
 
-const ACCESS_ENDED = 'This access to the website has ended. Start the work again to renew it.';
 const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
 const NO_LOGIN =
   'You have access to this website alone, and it has no server login of its own yet. Ask an owner or administrator to create one under Connections in its settings.';
@@ -330,12 +329,14 @@ export class WebsiteServers {
   ): Promise<RemoteChannel | undefined> {
     const changes = this.#accessChanges;
     const user = await this.#options.user(headers);
-    const siteId = user && (await this.#siteOf(user.id, parts));
-    const place = siteId ? await this.placeFor(user.id, parts.org, siteId) : ACCESS_ENDED;
+    // A computer that has slept comes back for its commands before it renews anything.
+    const run = user && (await renewedAccess(this.#options.database, parts.run, user.id));
+    const siteId = run?.workspace_id === parts.org ? run.site_id : undefined;
+    const place = user && siteId ? await this.placeFor(user.id, parts.org, siteId) : ACCESS_ENDED;
     // What was read a moment ago may be over, and nobody looks for this channel yet.
     if (changes !== this.#accessChanges) return this.#open(request, socket, parts, headers);
     const known = this.#channels.get(parts.channel);
-    if (!siteId || typeof place === 'string') {
+    if (!user || !siteId || typeof place === 'string') {
       const answer = known ? UNKNOWN : { type: 'refused', reason: place };
       socket.send(JSON.stringify(answer));
       return;

@@ -2,10 +2,12 @@ export { WebsiteServers } from './access.ts';
 export { OWN_TOOLS, quoted } from './commands.ts';
 export { NothingStarted } from './connections.ts';
 export {
+  ACCESS_ENDED,
   endExpiredAccesses,
   liveAccess,
   liveAccesses,
   renewAccessOfTask,
+  renewedAccess,
 } from './live-access.ts';
 export type { LongCommand, RunningCommand } from './long-command.ts';
 export {

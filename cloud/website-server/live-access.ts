@@ -1,5 +1,8 @@
 import type { Database } from '../database/index.ts';
 
+export const ACCESS_ENDED =
+  'This access to the website has ended. Start the work again to renew it.';
+
 /** Its holder goes on for eight minutes without a renewal, so the access has to last longer. */
 const LEASE = 15 * 60_000;
 
@@ -13,9 +16,26 @@ export const liveAccesses = (database: Database) =>
 export const liveAccess = (database: Database, id: string, userId: string) =>
   liveAccesses(database).where('id', '=', id).where('user_id', '=', userId).executeTakeFirst();
 
+/** So long a computer may sleep and go on where it was. */
+const LONGEST_SLEEP = 24 * 60 * 60_000;
+
+/** The same for its holder, who has it again though it has expired. Their rights have to be looked at anew. */
+export const renewedAccess = (database: Database, id: string, userId: string) =>
+  database
+    .updateTable('project_runs')
+    .set({ renewed_at: new Date() })
+    .where('id', '=', id)
+    .where('user_id', '=', userId)
+    .where('renewed_at', '>', new Date(Date.now() - LONGEST_SLEEP))
+    .returningAll()
+    .executeTakeFirst();
+
 /** Work that ended without a word leaves its access behind. */
 export const endExpiredAccesses = (database: Database) =>
-  database.deleteFrom('project_runs').where('renewed_at', '<=', leaseStart()).execute();
+  database
+    .deleteFrom('project_runs')
+    .where('renewed_at', '<=', new Date(Date.now() - LONGEST_SLEEP))
+    .execute();
 
 /** An attempt that only looks at its website keeps its access for as long as it gives signs of life. */
 export const renewAccessOfTask = (

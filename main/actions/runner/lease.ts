@@ -16,8 +16,13 @@ export function keepLease(options: {
   let requests = 0;
   let missed = false;
   let renewal: Promise<void> | undefined;
-  let renewedAt = Date.now();
-  const timer = setInterval(() => void beat(), interval);
+  /** Counted by the timer, which stands still while the computer sleeps. */
+  let awake = 0;
+  let renewedAt = 0;
+  const timer = setInterval(() => {
+    awake += interval;
+    void beat();
+  }, interval);
 
   function beat(): Promise<void> {
     if (renewal) return renewal;
@@ -26,10 +31,10 @@ export function keepLease(options: {
     renewal = renew()
       .then(
         () => {
-          renewedAt = Date.now();
+          renewedAt = awake;
         },
         (error) => {
-          if (isFinalRefusal(error) || Date.now() - renewedAt > RENEWAL_GRACE_MS) lost();
+          if (isFinalRefusal(error) || awake - renewedAt > RENEWAL_GRACE_MS) lost();
         },
       )
       .finally(() => {

@@ -3,6 +3,7 @@ import { isFinalRefusal } from '../../base/errors/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
 
 const PAUSE = 2000;
+const LONGEST_TRY = 60_000;
 
 /**
  * Says again what the cloud has not taken, through passing trouble of the network or the service. Only for requests of
@@ -11,15 +12,18 @@ const PAUSE = 2000;
 export const persistent =
   (api: CloudCall, { signal, limit }: { signal: AbortSignal; limit: number }): CloudCall =>
   async (...request) => {
-    const end = Date.now() + limit;
-    for (;;)
+    let awake = 0;
+    for (;;) {
+      const begun = Date.now();
       try {
         return await api(...request);
       } catch (error) {
         const own = request[4];
-        if (signal.aborted || own?.aborted || isFinalRefusal(error) || Date.now() > end)
-          throw error;
+        if (signal.aborted || own?.aborted || isFinalRefusal(error) || awake > limit) throw error;
         await pause(PAUSE, undefined, { signal }).catch(() => {});
         if (signal.aborted) throw error;
+        // What the computer has slept through counts for nothing.
+        awake += Math.min(Date.now() - begun, LONGEST_TRY);
       }
+    }
   };

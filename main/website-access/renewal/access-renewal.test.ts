@@ -33,6 +33,15 @@ test.each([
   expect(await told(minutes, () => Promise.reject(refusal(status)))).toEqual(messages);
 });
 
+test('a computer that has slept has its eight minutes before it', async () => {
+  const lost = vi.fn();
+  const renew = () => Promise.reject(new TypeError('fetch failed'));
+  keepProjectRunAlive({ renew, signal: new AbortController().signal, lost });
+  vi.setSystemTime(Date.now() + 9 * 60 * 60_000);
+  await vi.advanceTimersByTimeAsync(7 * 60_000);
+  expect(lost).not.toHaveBeenCalled();
+});
+
 test('one renewal that succeeds gives eight more minutes', async () => {
   const renewal = async (minute: number) => {
     if (minute !== 7) throw new TypeError('fetch failed');

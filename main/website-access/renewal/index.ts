@@ -4,7 +4,7 @@ export const RENEWAL_GRACE_MS = 8 * 60_000;
 const INTERVAL = 60_000;
 const TAIL = ' Work stopped; inspect any unfinished change before retrying.';
 
-/** Whether a failed renewal ends the work, and what the person is told then. */
+/** Whether a failed renewal ends the work, and what the person is told then. Only waking time counts. */
 export function renewalOutcome(
   error: unknown,
   lastRenewedAt: number,
@@ -29,18 +29,21 @@ export function keepProjectRunAlive(options: {
   const { renew, signal, lost } = options;
   let stopped = false;
   let renewing = false;
-  let lastRenewedAt = Date.now();
+  /** Counted by the timer, which stands still while the computer sleeps. */
+  let awake = 0;
+  let lastRenewedAt = 0;
 
   const timer = setInterval(async () => {
+    awake += INTERVAL;
     if (renewing) return;
     renewing = true;
     try {
       await renew();
-      lastRenewedAt = Date.now();
+      lastRenewedAt = awake;
     } catch (error) {
       const outcome = stopped
         ? { end: false as const }
-        : renewalOutcome(error, lastRenewedAt, Date.now());
+        : renewalOutcome(error, lastRenewedAt, awake);
       if (outcome.end) {
         stop();
         lost(outcome.message);
