@@ -14,6 +14,7 @@ import type { Services } from '../http/route.ts';
 import { INTERRUPTED, releaseAbandoned } from './abandoned.ts';
 import { type Asking, claimable } from './claimable.ts';
 import { queue } from './decisions.ts';
+import { notePutBack } from './delivered-files.ts';
 import { allLive, liveAfter } from './live.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
@@ -208,6 +209,7 @@ export async function acceptReport(store: Store, attempt: Attempt, sent: unknown
           { phase: 'qa', waiting: true, outcome, live: await allLive(open, task, attempt) },
           { kind: 'implemented', note: summary },
         );
+        await notePutBack(open, attempt.site_id, task.delivery);
         return;
       case 'qa':
         await judge(open, task, outcome);

@@ -17,6 +17,7 @@ export {
 } from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide, queue } from './decisions.ts';
+export { deliveryFor } from './delivered-files.ts';
 export { demandNoForeignEdits } from './foreign-edits.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { liveAfterConversation, liveNow } from './live.ts';
@@ -31,7 +32,7 @@ export {
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { sourcePathsOf } from './route.ts';
 export { runsLive, setExecution } from './settings.ts';
-export { acceptPrepared, newestDelivery, reviewedSource } from './source.ts';
+export { acceptPrepared, reviewedSource } from './source.ts';
 export { demandHarmless, NOT_STAGING } from './staging-protections.ts';
 export {
   CLOSED,

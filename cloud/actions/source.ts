@@ -1,13 +1,6 @@
 import { isSafeSourcePath, readableText } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
-import {
-  branchesOf,
-  type Repository,
-  type Store,
-  type StoredFile,
-  sourceOfWebsite,
-  websiteSource,
-} from '../github/index.ts';
+import { type Repository, type Store, type StoredFile, websiteSource } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { type Attempt, endAttempt } from './attempts.ts';
 import {
@@ -50,7 +43,7 @@ export async function reviewedSource(store: Store, attempt: Attempt) {
 }
 
 /** Its change waits on the staging branch until somebody publishes it. */
-const isTriedFirst = ({ delivery }: Task) => delivery?.stage === 'staging';
+export const isTriedFirst = ({ delivery }: Task) => delivery?.stage === 'staging';
 
 async function liveHead(store: Store, { site_id }: Task, userId: string) {
   const { name, branch, repository } = await websiteSource(store, site_id, userId, 'write');
@@ -135,7 +128,7 @@ async function commitLive(
 }
 
 /** The prepared files as a commit holds them. */
-async function artifactAt(
+export async function artifactAt(
   { name, repository }: { name: string; repository: Repository },
   revision: string,
   paths: ReadonlySet<string>,
@@ -165,33 +158,4 @@ export async function publishWork(
   const published = await artifactAt(source, end.revision, paths);
   const delivery = { ...live, artifact: published };
   return { changes: { phase: 'execute', delivery, open_changes: [] } };
-}
-
-/**
- * Gives an attempt that brings files to a website what their branch holds now. Others may have changed the same ones since
- * they were prepared, and would be undone.
- */
-export async function newestDelivery(
-  store: Store,
-  { task_id, phase }: Pick<Attempt, 'task_id' | 'phase'>,
-): Promise<Task['delivery']> {
-  const task = await taskOf(store.database, task_id);
-  const { delivery } = task;
-  if (phase !== 'execute' || !delivery?.artifact) return delivery;
-  const bound = await sourceOfWebsite(store, task.site_id);
-  if (bound?.name !== delivery.artifact.repository) return delivery;
-  const { staging } = await branchesOf(store.database, task.site_id);
-  const { repository, branch } = bound;
-  const head =
-    (isTriedFirst(task) && (await repository.headOf(staging, 'now'))) ||
-    (await repository.headOf(branch, 'now'));
-  if (!head) return delivery;
-  const paths = new Set(delivery.artifact.files.map(({ path }) => path));
-  const newest = { ...delivery, artifact: await artifactAt(bound, head, paths) };
-  await store.database
-    .updateTable('tasks')
-    .set({ delivery: JSON.stringify(newest) })
-    .where('id', '=', task.id)
-    .execute();
-  return newest;
 }

@@ -6,6 +6,7 @@ import {
   chatOf,
   claim,
   decide,
+  deliveryFor,
   demandHarmless,
   demandHeldFilesKept,
   demandNoForeignEdits,
@@ -16,7 +17,6 @@ import {
   listedTasks,
   liveAttempt,
   liveNow,
-  newestDelivery,
   noteComputer,
   readInputs,
   readToolDefinitions,
@@ -175,7 +175,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       attempt: task.attempt,
     });
     try {
-      const delivery = await newestDelivery(request, attempt);
+      const delivery = await deliveryFor(request, attempt);
       return { task: { ...task, ...(delivery && { delivery }) } };
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;

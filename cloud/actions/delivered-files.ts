@@ -1,0 +1,99 @@
+import { sql } from 'kysely';
+import type { Database } from '../database/index.ts';
+import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
+import type { Attempt } from './attempts.ts';
+import { artifactAt, isTriedFirst } from './source.ts';
+import { type Task, taskOf } from './tasks.ts';
+
+type Delivery = Task['delivery'];
+type Step = Pick<Attempt, 'task_id' | 'site_id' | 'phase'>;
+
+/** The way of an Action to its website, with the files that this attempt has to bring there, or to look for. */
+export async function deliveryFor(store: Store, attempt: Step): Promise<Delivery> {
+  const task = await taskOf(store.database, attempt.task_id);
+  if (!task.delivery?.artifact) return task.delivery;
+  if (attempt.phase === 'qa') return asItStandsThere(store.database, attempt, task);
+  return attempt.phase === 'execute' ? asBranchHolds(store, attempt, task) : task.delivery;
+}
+
+/** Others may have changed the same files since they were prepared, and would be undone. */
+async function asBranchHolds(store: Store, { site_id }: Step, task: Task): Promise<Delivery> {
+  const { delivery } = task;
+  const bound = await sourceOfWebsite(store, task.site_id);
+  if (!delivery?.artifact || bound?.name !== delivery.artifact.repository) return delivery;
+  const { staging } = await branchesOf(store.database, task.site_id);
+  const { repository, branch } = bound;
+  const isTried = isTriedFirst(task);
+  const head =
+    (isTried && (await repository.headOf(staging, 'now'))) ||
+    (await repository.headOf(branch, 'now'));
+  if (!head) return delivery;
+  // What was declined leaves the staging website with the next files that come there.
+  const declined = isTried ? await declinedOn(store.database, site_id) : [];
+  const paths = new Set([...pathsOf(delivery), ...declined.flatMap(pathsOf)]);
+  const newest = { ...delivery, artifact: await artifactAt(bound, head, paths) };
+  await store.database
+    .updateTable('tasks')
+    .set({ delivery: JSON.stringify(newest) })
+    .where('id', '=', task.id)
+    .execute();
+  return newest;
+}
+
+/** Somebody else’s delivery may have come to the same files between the work and its check. */
+async function asItStandsThere(database: Database, { site_id }: Step, task: Task) {
+  const { delivery } = task;
+  if (!delivery?.artifact) return delivery;
+  const later = await database
+    .selectFrom('task_attempts as other')
+    .innerJoin('tasks', 'tasks.id', 'other.task_id')
+    .select('tasks.delivery')
+    .where('other.site_id', '=', site_id)
+    .where('other.phase', '=', 'execute')
+    .where('other.delivered', '=', true)
+    .where('other.task_id', '!=', task.id)
+    .where('other.ended_at', '>', ({ selectFrom }) =>
+      selectFrom('task_attempts as own')
+        .select(({ fn }) => fn.max('own.ended_at').as('at'))
+        .where('own.task_id', '=', task.id)
+        .where('own.phase', '=', 'execute'),
+    )
+    .where(sql<boolean>`tasks.delivery ->> 'stage' = ${delivery.stage}`)
+    .orderBy('other.ended_at')
+    .execute();
+  const newer = new Map(
+    later.flatMap(({ delivery }) =>
+      (delivery?.artifact?.files ?? []).map(({ path, content }) => [path, content] as const),
+    ),
+  );
+  const files = delivery.artifact.files.map(({ path, content }) => ({
+    path,
+    content: newer.get(path) ?? content,
+  }));
+  return { ...delivery, artifact: { ...delivery.artifact, files } };
+}
+
+const pathsOf = (delivery: Delivery) => delivery?.artifact?.files.map(({ path }) => path) ?? [];
+
+/** What a staging website still shows of declined Actions. */
+async function declinedOn(database: Database, siteId: string): Promise<Delivery[]> {
+  const tasks = await declinedThere(database, siteId).execute();
+  return tasks.map(({ delivery }) => delivery);
+}
+
+const declinedThere = (database: Database, siteId: string) =>
+  database
+    .selectFrom('tasks')
+    .select(['id', 'delivery'])
+    .where('status', '=', 'declined')
+    .where(sql<boolean>`live ->> 'siteId' = ${siteId}`)
+    .where(sql<boolean>`delivery -> 'artifact' is not null`);
+
+/** These files stand on the website now. Declined Actions that had changed no others are gone from there. */
+export async function notePutBack(open: Database, siteId: string, delivery: Delivery) {
+  const brought = new Set(pathsOf(delivery));
+  if (!brought.size || delivery?.stage !== 'staging') return;
+  for (const { id, delivery: declined } of await declinedThere(open, siteId).execute())
+    if (pathsOf(declined).every((path) => brought.has(path)))
+      await open.updateTable('tasks').set({ live: null }).where('id', '=', id).execute();
+}
