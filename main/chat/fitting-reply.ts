@@ -4,6 +4,7 @@ import {
   type NewMessage,
   REPLY_CUT,
 } from '../../shared/cloud/index.ts';
+import { beginningOf } from '../../shared/excerpt.ts';
 
 /** A reply as the cloud takes it: one that is too long is cut, and says so at its end. */
 export function fittingReply(message: NewMessage): NewMessage {
@@ -22,7 +23,5 @@ function cutTo(longest: number, message: NewMessage): NewMessage {
   const { content } = message;
   if (content.length <= longest) return message;
   const end = `\n\n${REPLY_CUT}`;
-  // A sign that the cut would halve is left out.
-  const kept = content.slice(0, longest - end.length).replace(/[\ud800-\udbff]$/, '');
-  return { ...message, content: kept + end };
+  return { ...message, content: beginningOf(content, longest - end.length) + end };
 }

@@ -1,4 +1,5 @@
 import { LONGEST_REPORT, MOST_REPORTED_STEPS, replyRequests } from '../../shared/cloud/index.ts';
+import { endOf } from '../../shared/excerpt.ts';
 import { tell } from '../cloud/call/index.ts';
 import type { Reservation } from './reservation.ts';
 
@@ -13,7 +14,7 @@ export function createReplyReport({ live, person }: Reservation, replyId: string
   async function report(state: 'running' | 'canceled' | 'failed', limit?: { signal: AbortSignal }) {
     if (!live.messageId) return;
     const progress = {
-      text: live.text.slice(-LONGEST_REPORT),
+      text: endOf(live.text, LONGEST_REPORT),
       steps: live.activity.slice(-MOST_REPORTED_STEPS).map(({ name, state }) => ({ name, state })),
     };
     await tell(

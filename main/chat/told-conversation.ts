@@ -1,9 +1,10 @@
 import type { SavedMessage } from '../../shared/cloud/index.ts';
+import { beginningOf, endOf } from '../../shared/excerpt.ts';
 import { isAnsweredElsewhere, isUnasked, savedQuestion } from './messages.ts';
 
 const MOST_MESSAGES = 40;
 /** In bytes, which follow an AI's own measure in every script: so much fits each tool, with room to work in. */
-const MOST_WORDS = 300_000;
+const MOST_WORDS = 250_000;
 /** Of a message that doesn't fit, so many characters from its beginning and from its end are told. */
 const EXCERPT = 500;
 const MOST_STEPS = 20;
@@ -23,7 +24,7 @@ export function toldConversation(messages: readonly SavedMessage[]) {
   let left = MOST_WORDS;
   for (const [place, message] of [...recent.entries()].reverse()) {
     const words = fitting(message.content, left);
-    left -= Buffer.byteLength(words.content);
+    left -= sizeOf(words.content);
     told.unshift({
       role: message.role,
       ...words,
@@ -41,21 +42,23 @@ export function toldConversation(messages: readonly SavedMessage[]) {
   };
 }
 
+/** As the AI gets it: a coloured log holds many signs that are written with six. */
+const sizeOf = (text: string) => Buffer.byteLength(JSON.stringify(text));
+
 /** Refuses a message that no AI tool takes in. */
 export function assertReadable({ content }: SavedMessage) {
-  if (Buffer.byteLength(content) > MOST_WORDS)
+  if (sizeOf(content) > MOST_WORDS)
     throw new Error(
       'This message is too long for the AI to read. Send only the part that matters, or save the text as a file on this computer and write where it is.',
     );
 }
 
 function fitting(content: string, left: number) {
-  const size = Buffer.byteLength(content);
-  if (size <= left || content.length <= 2 * EXCERPT) return { content };
-  const middle = content.slice(EXCERPT, -EXCERPT);
+  if (sizeOf(content) <= left || content.length <= 2 * EXCERPT) return { content };
+  const middle = Buffer.byteLength(content.slice(EXCERPT, -EXCERPT));
   return {
-    content: `${content.slice(0, EXCERPT)}\n[…]\n${content.slice(-EXCERPT)}`,
-    leftOut: `${Buffer.byteLength(middle)} of this message’s ${size} bytes, at […]: too long to be told again`,
+    content: `${beginningOf(content, EXCERPT)}\n[…]\n${endOf(content, EXCERPT)}`,
+    leftOut: `${middle} of this message’s ${Buffer.byteLength(content)} bytes, at […]: too long to be told again`,
   };
 }
 

@@ -1,4 +1,5 @@
 import { type Chat, chatRequests, type SavedMessage } from '../../shared/cloud/index.ts';
+import { beginningOf } from '../../shared/excerpt.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { ask, transientApiError } from '../cloud/index.ts';
 import { errorText, ownedCopy, t } from '../language/index.ts';
@@ -278,6 +279,6 @@ export class Conversation {
   }
 }
 
-/** The beginning of the first message; a sign that the cut would halve is left out. */
+/** The beginning of the first message. */
 const titleOf = (text: string) =>
-  text.slice(0, TITLE_LENGTH).replace(/[\ud800-\udbff]$/, '') || t('chat.ChatPanelNewConversation');
+  beginningOf(text, TITLE_LENGTH) || t('chat.ChatPanelNewConversation');

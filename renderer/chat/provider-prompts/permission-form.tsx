@@ -1,4 +1,5 @@
 import { useId, useState } from 'react';
+import { beginningOf } from '../../../shared/excerpt.ts';
 import type { Asker, PermissionChoiceId, ProviderPermission } from '../../../shared/runs/index.ts';
 import type { LabelKey } from '../../../shared/texts/index.ts';
 import { Button, LongText, Modal } from '../../kit/index.ts';
@@ -120,4 +121,4 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
 }
 
 const shortened = (words: string) =>
-  words.length > LONGEST_SAID ? `${words.slice(0, LONGEST_SAID)}…` : words;
+  words.length > LONGEST_SAID ? `${beginningOf(words, LONGEST_SAID)}…` : words;

@@ -1,0 +1,7 @@
+/** The first characters of a text. A sign that the cut would halve is left out: half a sign is refused by many. */
+export const beginningOf = (text: string, length: number) =>
+  text.slice(0, length).replace(/[\ud800-\udbff]$/, '');
+
+/** The last ones, likewise. */
+export const endOf = (text: string, length: number) =>
+  text.slice(-length).replace(/^[\udc00-\udfff]/, '');
