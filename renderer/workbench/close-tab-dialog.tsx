@@ -10,26 +10,27 @@ import {
   BusyText,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import type { Question } from './use-closing.ts';
-
-type CloseTabDialogProps = {
-  question: Question | undefined;
-  onKeep: () => void;
-  onStop: () => void;
-  /** Runs when the dialog has gone; it may take the focus. */
-  onClosed: (event: Event) => void;
-};
+import { focusActiveTab } from './tab-focus.ts';
+import { useWorkbench, useWorkbenchState } from './use-workbench.ts';
 
 /** Asks before a tab takes a running terminal or response along. */
-export function CloseTabDialog({ question, onKeep, onStop, onClosed }: CloseTabDialogProps) {
+export function CloseTabDialog() {
+  const { closing, getState } = useWorkbench();
+  const { question } = useWorkbenchState();
   const t = useT();
   const isTerminal = question?.tab.kind === 'terminal';
   const { terminalProgram = 'shell' } = question?.tab ?? {};
   const stopping = question?.state === 'stopping';
   const open = stopping || question?.state === 'asking';
   return (
-    <AlertDialog open={open} onOpenChange={(next) => next || stopping || onKeep()}>
-      <AlertDialogContent onCloseAutoFocus={onClosed}>
+    <AlertDialog open={open} onOpenChange={(next) => next || stopping || closing.keep()}>
+      <AlertDialogContent
+        onCloseAutoFocus={(event) => {
+          // After a tab has gone, whatever had the focus may have gone with it.
+          event.preventDefault();
+          focusActiveTab(getState().layout);
+        }}
+      >
         <AlertDialogHeader>
           <AlertDialogTitle>
             {isTerminal
@@ -53,7 +54,7 @@ export function CloseTabDialog({ question, onKeep, onStop, onClosed }: CloseTabD
             disabled={stopping}
             onClick={(event) => {
               event.preventDefault();
-              onStop();
+              closing.stop();
             }}
           >
             <BusyText

@@ -4,22 +4,20 @@ import { IconButton } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { COLUMN_WIDTH } from './layout/index.ts';
 import { ResizeHandle } from './panes/index.ts';
+import { useWorkbench, useWorkbenchState } from './use-workbench.ts';
 
 type ContextSideProps = {
   /** On the pages that set up a website the side lists the setup chats. */
   isOnboarding: boolean;
-  onHide: () => void;
   /** The place of the list of setup chats, when it is there. */
   setupChats: (element: HTMLElement | null) => void;
   children: ReactNode;
 };
 
-export function ContextPanel({
-  width,
-  onResize,
-  ...side
-}: ContextSideProps & { width: number; onResize: (width: number) => void }) {
+export function ContextPanel(side: ContextSideProps) {
   const t = useT();
+  const workbench = useWorkbench();
+  const { rightWidth: width } = useWorkbenchState().layout;
   return (
     <aside
       className="side-panel"
@@ -35,10 +33,10 @@ export function ContextPanel({
         least={COLUMN_WIDTH.least}
         most={COLUMN_WIDTH.most}
         scale={-1}
-        onChange={onResize}
+        onChange={(rightWidth) => workbench.update((layout) => ({ ...layout, rightWidth }))}
         className="inset-y-0 -left-0.5"
       />
-      <ContextSide {...side} />
+      <ContextSide {...side} onHide={workbench.side.toggleRight} />
     </aside>
   );
 }
@@ -46,6 +44,7 @@ export function ContextPanel({
 /** Stands in for the panel where the window has no room, above the page. */
 export function ContextDrawer(side: ContextSideProps) {
   const t = useT();
+  const onHide = useWorkbench().side.closeRightDrawer;
   const drawer = useRef<HTMLElement>(null);
   useEffect(() => {
     const field = drawer.current?.querySelector<HTMLElement>('input, textarea');
@@ -63,15 +62,20 @@ export function ContextDrawer(side: ContextSideProps) {
         if (event.key !== 'Escape' || event.defaultPrevented) return;
         event.preventDefault();
         event.stopPropagation();
-        side.onHide();
+        onHide();
       }}
     >
-      <ContextSide {...side} />
+      <ContextSide {...side} onHide={onHide} />
     </section>
   );
 }
 
-function ContextSide({ isOnboarding, onHide, setupChats, children }: ContextSideProps) {
+function ContextSide({
+  isOnboarding,
+  onHide,
+  setupChats,
+  children,
+}: ContextSideProps & { onHide: () => void }) {
   const t = useT();
   return (
     <>

@@ -12,28 +12,19 @@ import {
   useNavigation,
   useWorkspace,
 } from '../window/index.ts';
+import { useWorkbench } from './use-workbench.ts';
 
 type ManagementPageProps = {
   website: Website | undefined;
-  onBack: () => void;
-  onToggleNavigation: () => void;
-  onToggleContext: () => void;
   attachChat: AttachOnboardingChat;
   setupPanel: SetupPanel;
   children: ReactNode;
 };
 
 /** Every page but the conversations: a header, and the page below it. */
-export function ManagementPage({
-  website,
-  onBack,
-  onToggleNavigation,
-  onToggleContext,
-  attachChat,
-  setupPanel,
-  children,
-}: ManagementPageProps) {
+export function ManagementPage({ website, attachChat, setupPanel, children }: ManagementPageProps) {
   const t = useT();
+  const { side, backToTabs } = useWorkbench();
   const { route } = useNavigation();
   const { data } = useWorkspace();
   const { isSetup, showsChat } = pageEntry(route.page);
@@ -51,14 +42,14 @@ export function ManagementPage({
           label={t('common.WorkbenchToggleNavigation')}
           className="wb-icon reveal-navigation"
           data-ui-action="toggle-navigation"
-          onClick={onToggleNavigation}
+          onClick={side.toggleLeft}
         >
           <PanelLeft />
         </IconButton>
         <p tabIndex={-1} className="page-name">
           {pageTitle(route, data)}
         </p>
-        <Button variant="ghost" size="sm" className="ml-auto" onClick={onBack}>
+        <Button variant="ghost" size="sm" className="ml-auto" onClick={backToTabs}>
           <ArrowLeft />
           {website && !isStudied
             ? t('common.WorkbenchBackToWebsite')
@@ -71,7 +62,7 @@ export function ManagementPage({
               : t('common.WorkbenchToggleWebsiteContext')
           }
           data-ui-action="toggle-context"
-          onClick={onToggleContext}
+          onClick={side.toggleRight}
         >
           <PanelRight />
         </IconButton>

@@ -11,15 +11,11 @@ import {
 import { useT } from '../language/index.ts';
 import { COLUMN_WIDTH } from './layout/index.ts';
 import { ResizeHandle } from './panes/index.ts';
+import { useWorkbench, useWorkbenchState } from './use-workbench.ts';
 
-type NavigationPanelProps = {
-  width: number;
-  onResize: (width: number) => void;
-  onToggle: () => void;
-  children: ReactNode;
-};
-
-export function NavigationPanel({ width, onResize, onToggle, children }: NavigationPanelProps) {
+export function NavigationPanel({ children }: { children: ReactNode }) {
+  const workbench = useWorkbench();
+  const { leftWidth: width } = useWorkbenchState().layout;
   const t = useT();
   return (
     <aside
@@ -32,7 +28,7 @@ export function NavigationPanel({ width, onResize, onToggle, children }: Navigat
         <IconButton
           label={t('common.WorkbenchToggleNavigation')}
           data-ui-action="toggle-navigation"
-          onClick={onToggle}
+          onClick={workbench.side.toggleLeft}
         >
           <PanelLeft />
         </IconButton>
@@ -44,24 +40,19 @@ export function NavigationPanel({ width, onResize, onToggle, children }: Navigat
         value={width}
         least={COLUMN_WIDTH.least}
         most={COLUMN_WIDTH.most}
-        onChange={onResize}
+        onChange={(leftWidth) => workbench.update((layout) => ({ ...layout, leftWidth }))}
         className="inset-y-0 -right-0.5"
       />
     </aside>
   );
 }
 
-type NavigationDrawerProps = {
-  open: boolean;
-  onOpenChange: (open: boolean) => void;
-  children: ReactNode;
-};
-
 /** Stands in for the panel where the window has no room. */
-export function NavigationDrawer({ open, onOpenChange, children }: NavigationDrawerProps) {
+export function NavigationDrawer({ open, children }: { open: boolean; children: ReactNode }) {
   const t = useT();
+  const { side } = useWorkbench();
   return (
-    <Sheet open={open} onOpenChange={onOpenChange}>
+    <Sheet open={open} onOpenChange={side.setLeftDrawer}>
       <SheetContent
         side="left"
         showCloseButton={false}

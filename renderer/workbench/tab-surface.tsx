@@ -1,31 +1,20 @@
 import { SquareTerminal } from 'lucide-react';
 import { lazy, Suspense } from 'react';
-import type { TerminalProgram } from '../../shared/bridge/index.ts';
-import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { canWrite } from '../chat/index.tsx';
 import { Empty, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { ContextSurface } from '../repositories/index.ts';
-import { useAi, usePerson, useWorkspace } from '../window/index.ts';
+import { useAi, useNavigation, usePerson, useWorkspace } from '../window/index.ts';
 import { ChatSetupGate } from './conversation/chat-setup-gate.tsx';
-import {
-  WorkbenchConversation,
-  type WorkbenchConversationProps,
-} from './conversation/workbench-conversation.tsx';
-import { GENERAL, type WorkbenchTab } from './layout/index.ts';
+import { WorkbenchConversation } from './conversation/workbench-conversation.tsx';
+import { activeIn, GENERAL, type WorkbenchLayout, type WorkbenchTab } from './layout/index.ts';
 import { useIsDrawn } from './use-is-drawn.ts';
+import { useWorkbench, useWorkbenchState } from './use-workbench.ts';
 
-type TabSurfaceProps = WorkbenchConversationProps & {
-  /** The tab's website is the selected one. */
-  isOnScreen: boolean;
-  /** A terminal is drawn only while somebody sees it; its process goes on without. */
-  showsTerminal: boolean;
-  isChatPage: boolean;
-  openTerminal: (program: TerminalProgram, newConversation?: boolean) => void;
-  onConnections: () => void;
-  onOpenDocument: (document: Pick<CloudDocument, 'path' | 'title'>) => void;
-  /** What the tab shows has another title now. */
-  onTitle: (tab: WorkbenchTab, title: string) => void;
+type TabSurfaceProps = {
+  tab: WorkbenchTab;
+  /** The person sees it. */
+  isShown: boolean;
 };
 
 /** With its emulator it is as large as a page, and many people never open one. */
@@ -39,21 +28,16 @@ const SkillPage = lazy(async () => ({
 }));
 
 /** What a tab shows, by its kind. */
-export function TabSurface({
-  isOnScreen,
-  showsTerminal,
-  isChatPage,
-  openTerminal,
-  onConnections,
-  onOpenDocument,
-  onTitle,
-  ...conversation
-}: TabSurfaceProps) {
-  const { tab } = conversation;
+export function TabSurface({ tab, isShown }: TabSurfaceProps) {
+  const workbench = useWorkbench();
+  const { layout } = useWorkbenchState();
   const { providers, isKnown } = useAi();
   const { orgId, data } = useWorkspace();
+  const { route, navigate } = useNavigation();
   const userId = usePerson().id;
-  const isDrawn = useIsDrawn(tab, isOnScreen);
+  const isChatPage = route.page === 'chat';
+  const isOfShownSite = tab.siteId === layout.selectedSite;
+  const isDrawn = useIsDrawn(tab, isShown || isOfShownSite);
   if (!isDrawn) return null;
   switch (tab.kind) {
     case 'chat':
@@ -62,14 +46,14 @@ export function TabSurface({
           aiKnown={isKnown}
           aiReady={providers.some(canWrite)}
           setup={!isChatPage}
-          onSetup={onConnections}
+          onSetup={() => navigate('settings', 'connections')}
         >
-          <WorkbenchConversation {...conversation} />
+          <WorkbenchConversation tab={tab} isShown={isShown} />
         </ChatSetupGate>
       );
     case 'terminal':
       if (tab.siteId === GENERAL) return <NoWebsite />;
-      return showsTerminal ? (
+      return isShown || (isChatPage && isOfShownSite && isShellBeside(tab, layout)) ? (
         <Suspense fallback={<OpeningTerminal />}>
           <TerminalSurface
             key={`${userId}:${orgId}:${tab.id}`}
@@ -77,7 +61,7 @@ export function TabSurface({
             siteId={tab.siteId}
             tabId={tab.id}
             initialProgram={tab.terminalProgram ?? 'shell'}
-            openTerminal={openTerminal}
+            openTerminal={(...asked) => workbench.tabs.openWebsiteTerminal(...asked)}
           />
         </Suspense>
       ) : null;
@@ -86,8 +70,8 @@ export function TabSurface({
         <ContextSurface
           site={data.sites.find(({ id }) => id === tab.siteId)}
           documentPath={tab.documentPath}
-          onTitle={(title) => onTitle(tab, title)}
-          onOpen={(path) => onOpenDocument({ path, title: path.split('/').at(-1) ?? '' })}
+          onTitle={(title) => workbench.patchTab(tab, { title })}
+          onOpen={(path) => workbench.openDocument({ path, title: path.split('/').at(-1) ?? '' })}
         />
       );
     case 'skill':
@@ -103,6 +87,10 @@ export function TabSurface({
       ) : null;
   }
 }
+
+/** A terminal is drawn only while somebody sees it; its process goes on without. A shell stays beside the AI's. */
+const isShellBeside = ({ terminalProgram = 'shell' }: WorkbenchTab, layout: WorkbenchLayout) =>
+  terminalProgram === 'shell' && activeIn(layout).tab?.kind === 'terminal';
 
 function OpeningTerminal() {
   const t = useT();

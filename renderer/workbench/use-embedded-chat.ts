@@ -1,16 +1,13 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { Chat, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
-import type { AttachOnboardingChat } from '../window/index.ts';
-import { embedsChat, GENERAL, tabsOf, type WorkbenchLayout } from './layout/index.ts';
+import { type AttachOnboardingChat, useStore, useWorkspace } from '../window/index.ts';
+import { embedsChat, GENERAL, tabsOf } from './layout/index.ts';
 import type { EmbeddedChat } from './panes/index.ts';
+import type { WorkbenchStore } from './workbench-store.ts';
 
 /** The conversation that a setup page shows inside its own layout; its tab is opened for it. */
-export function useEmbeddedChat(
-  data: WorkspaceSnapshot,
-  hydrated: boolean,
-  current: () => WorkbenchLayout,
-  openChat: (chat: Chat) => void,
-) {
+export function useEmbeddedChat(workbench: WorkbenchStore) {
+  const { data } = useWorkspace();
+  const { hydrated } = useStore(workbench);
   const [embedded, setEmbedded] = useState<EmbeddedChat>();
 
   const attach: AttachOnboardingChat = useCallback((chatId, target) => {
@@ -23,9 +20,9 @@ export function useEmbeddedChat(
 
   const openTab = useEffectEvent((isNew: boolean) => {
     if (!chat) return;
-    const view = current().views[chat.site_id ?? GENERAL];
+    const view = workbench.getState().layout.views[chat.site_id ?? GENERAL];
     const isOpen = view && tabsOf(view).some((tab) => embedsChat(tab, chat.id));
-    if (isNew || !isOpen) openChat(chat);
+    if (isNew || !isOpen) workbench.tabs.openChat(chat);
   });
   const chatId = hydrated && isListed ? chat.id : undefined;
   const opened = useRef<string>(undefined);

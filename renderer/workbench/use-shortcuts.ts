@@ -1,24 +1,16 @@
 import { useEffect, useEffectEvent } from 'react';
-import type { Axis } from './layout/index.ts';
+import { activeIn } from './layout/index.ts';
 import { focusNextArea } from './next-area.ts';
-
-type Shortcuts = {
-  isChatPage: boolean;
-  openCommandMenu: () => void;
-  split: (axis: Axis) => void;
-  closeActiveTab: () => void;
-  /** By 1 or -1, around the ends. */
-  selectNextTab: (step: number) => void;
-};
+import type { WorkbenchStore } from './workbench-store.ts';
 
 const OPEN_DIALOG = ':is([role="dialog"], [role="alertdialog"]):not([data-state="closed"])';
 const TERMINAL = '.xterm';
 
 /** The keys of the workbench, wherever the focus is; an open dialog has them to itself. */
-export function useShortcuts(shortcuts: Shortcuts) {
+export function useShortcuts(workbench: WorkbenchStore, isChatPage: boolean) {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (document.querySelector(OPEN_DIALOG)) return;
-    const action = actionOf(event, shortcuts);
+    const action = actionOf(event, workbench, isChatPage);
     if (!action) return;
     event.preventDefault();
     event.stopPropagation();
@@ -32,18 +24,25 @@ export function useShortcuts(shortcuts: Shortcuts) {
   }, []);
 }
 
-function actionOf(event: KeyboardEvent, shortcuts: Shortcuts): (() => void) | undefined {
+function actionOf(
+  event: KeyboardEvent,
+  workbench: WorkbenchStore,
+  isChatPage: boolean,
+): (() => void) | undefined {
   const { metaKey, ctrlKey, shiftKey, target } = event;
   const key = latinKey(event);
   const inTerminal = target instanceof Element && target.closest(TERMINAL) !== null;
-  if (key === 'k' && (metaKey || (ctrlKey && !inTerminal))) return shortcuts.openCommandMenu;
+  if (key === 'k' && (metaKey || (ctrlKey && !inTerminal))) return workbench.openMenu;
   // With Shift most keyboards send the other sign of the key.
   if (metaKey && (key === '\\' || key === '|'))
-    return () => shortcuts.split(shiftKey ? 'vertical' : 'horizontal');
+    return () => workbench.panes.onSplit(shiftKey ? 'vertical' : 'horizontal');
   if (key === 'f6') return () => focusNextArea(shiftKey ? -1 : 1);
-  if (!shortcuts.isChatPage) return undefined;
-  if (metaKey && key === 'w') return shortcuts.closeActiveTab;
-  if (ctrlKey && key === 'tab') return () => shortcuts.selectNextTab(shiftKey ? -1 : 1);
+  if (!isChatPage) return undefined;
+  if (metaKey && key === 'w') {
+    const { tab } = activeIn(workbench.getState().layout);
+    return () => tab && workbench.closing.request(tab);
+  }
+  if (ctrlKey && key === 'tab') return () => workbench.selectNextTab(shiftKey ? -1 : 1);
 }
 
 /** With a Ukrainian keyboard the K key says "л": there the key's place tells which one it is. */

@@ -1,61 +1,35 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useEffect } from 'react';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { t } from '../language/index.ts';
-import {
-  GENERAL,
-  initialLayout,
-  layoutKey,
-  restoreLayout,
-  syncChatTitles,
-  type WorkbenchLayout,
-} from './layout/index.ts';
-
-type StoredLayoutOptions = {
-  userId: string;
-  orgId: string;
-  data: WorkspaceSnapshot;
-  /** The snapshot is the workspace's own: what it does not list is gone. */
-  ready: boolean;
-  onNotice: (notice: string) => void;
-};
+import { usePerson, useStore, useWorkspace } from '../window/index.ts';
+import { GENERAL, layoutKey, restoreLayout, syncChatTitles } from './layout/index.ts';
+import type { WorkbenchStore } from './workbench-store.ts';
 
 /**
  * The person's layout of this workspace. It is read once the first snapshot is there, checked against
  * every later one, and written after every change.
  */
-export function useStoredLayout({ userId, orgId, data, ready, onNotice }: StoredLayoutOptions) {
-  const key = layoutKey(userId, orgId);
-  const [layout, setLayout] = useState(initialLayout);
-  const [hydrated, setHydrated] = useState(false);
-  // Two changes in one event must both count, so the latest record is not read from a rendering.
-  const latest = useRef(layout);
-  const isHydrated = useRef(false);
-
-  const update = useCallback((change: (layout: WorkbenchLayout) => WorkbenchLayout) => {
-    latest.current = change(latest.current);
-    setLayout(latest.current);
-  }, []);
+export function useStoredLayout(workbench: WorkbenchStore) {
+  const key = layoutKey(usePerson().id, useWorkspace().orgId);
+  const { data, ready } = useWorkspace();
+  const { layout, hydrated } = useStore(workbench);
 
   useEffect(() => {
+    // The snapshot is the workspace's own: what it does not list is gone.
     if (!ready) return;
-    update((current) => {
-      const text = isHydrated.current ? JSON.stringify(current) : readStored(key, onNotice);
-      return fittedTo(data, text);
-    });
-    isHydrated.current = true;
-    setHydrated(true);
-  }, [ready, data, key, update, onNotice]);
+    const known = workbench.getState();
+    const text = known.hydrated ? JSON.stringify(known.layout) : readStored(key, workbench.say);
+    workbench.change({ layout: fittedTo(data, text), hydrated: true });
+  }, [ready, data, key, workbench]);
 
   useEffect(() => {
     if (!hydrated) return;
     try {
       localStorage.setItem(key, JSON.stringify(layout));
     } catch {
-      onNotice(t('common.WorkbenchLayoutCouldNotBeSavedYour'));
+      workbench.say(t('common.WorkbenchLayoutCouldNotBeSavedYour'));
     }
-  }, [layout, hydrated, key, onNotice]);
-
-  return { layout, hydrated, update, current: useCallback(() => latest.current, []) };
+  }, [layout, hydrated, key, workbench]);
 }
 
 function readStored(key: string, onNotice: (notice: string) => void) {

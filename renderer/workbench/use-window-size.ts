@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 
 /** Which side panels have room: none, the left one, both. */
-type WindowSize = 'narrow' | 'medium' | 'wide';
+export type WindowSize = 'narrow' | 'medium' | 'wide';
 
 const windowSize = (): WindowSize => {
   if (window.innerWidth < 900) return 'narrow';

@@ -1,18 +1,19 @@
 import { useEffect, useRef, useState } from 'react';
-import type { Chat } from '../../../shared/cloud/index.ts';
 import { openHostingDiscovery } from '../../chat/index.tsx';
 import { t } from '../../language/index.ts';
 import {
   type AppActionDetail,
   appActionEvent,
-  type Navigate,
   untilNothingIsWritten,
+  useNavigation,
   usePerson,
   useWindowEvent,
   useWindowState,
   useWindowStore,
   useWorkspace,
 } from '../../window/index.ts';
+import { activeIn } from '../layout/index.ts';
+import { useWorkbench, useWorkbenchState } from '../use-workbench.ts';
 import {
   type AgentDestination,
   forgetDestination,
@@ -25,27 +26,21 @@ import { useStudyStart } from './use-study-start.ts';
 
 export { forgetDestination } from './destination.ts';
 
-type AgentActionsProps = {
-  /** The conversation that the person looks at. */
-  shownChatId: string | undefined;
-  openChat: (chat: Chat) => void;
-  selectWebsite: (siteId: string) => void;
-  /** Without the workbench's own, which ends a wish of the agent. */
-  goTo: Navigate;
-  onNotice: (notice: string) => void;
-};
-
 /**
  * Does what agents ask of the window. It leads the person elsewhere only once no reply is running, and not when
  * they have gone elsewhere themselves.
  */
-export function AgentActions(props: AgentActionsProps) {
-  const { shownChatId, openChat, selectWebsite, goTo, onNotice } = props;
+export function AgentActions() {
+  const workbench = useWorkbench();
+  const { layout } = useWorkbenchState();
+  const isChatPage = useNavigation().route.page === 'chat';
+  /** The conversation that the person looks at. */
+  const shownChatId = isChatPage ? activeIn(layout).tab?.chatId : undefined;
   const { id: userId } = usePerson();
   const { orgId, ready } = useWorkspace();
   const store = useWindowStore();
   const busy = useWindowState((state) => state.busy);
-  const requestStudy = useStudyStart(onNotice);
+  const requestStudy = useStudyStart(workbench.say);
   const [wishes, setWishes] = useState(0);
   /** The nonce of the destination on whose way the window is. */
   const underWay = useRef('');
@@ -95,16 +90,16 @@ export function AgentActions(props: AgentActionsProps) {
         if (!chat || (chat.site_id && !hasSite(chat.site_id))) throw new Error('Gone');
         forgetDestination(userId);
         store.includeChat(orgId, chat);
-        return openChat(chat);
+        return workbench.tabs.chooseChat(chat);
       }
       case 'website-settings':
         if (!hasSite(destination.siteId)) throw new Error('Gone');
         forgetDestination(userId);
-        selectWebsite(destination.siteId);
-        return goTo('website-settings', destination.section);
+        workbench.selectWebsite(destination.siteId);
+        return workbench.around.goTo('website-settings', destination.section);
       case 'navigate':
         forgetDestination(userId);
-        return goTo(destination.page);
+        return workbench.around.goTo(destination.page);
     }
   }
 
@@ -123,7 +118,7 @@ export function AgentActions(props: AgentActionsProps) {
       .catch(() => {
         if (!isCurrent()) return;
         forgetDestination(userId);
-        onNotice(t('common.WorkbenchTheDestinationCouldNotBeRefreshed'));
+        workbench.say(t('common.WorkbenchTheDestinationCouldNotBeRefreshed'));
       })
       .finally(() => {
         // Another reply came between. It may have ended already, and the way goes on after it.

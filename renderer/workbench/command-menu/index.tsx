@@ -1,6 +1,5 @@
 import { type KeyboardEvent, memo, useCallback, useEffect, useId, useRef, useState } from 'react';
 import {
-  type Chat,
   chatRequests,
   type SearchMatch,
   type WorkspaceSnapshot,
@@ -20,32 +19,22 @@ import {
   SelectValue,
 } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
-import type { Page } from '../../routes/index.ts';
 import { useWorkspace } from '../../window/index.ts';
 import { GENERAL } from '../layout/index.ts';
+import { useWorkbench, useWorkbenchState } from '../use-workbench.ts';
 import { hiddenSites, localResults, messageResults, type Result, type Target } from './results.ts';
 import { useMessageSearch } from './use-message-search.ts';
 
-type CommandMenuProps = {
-  open: boolean;
-  onOpenChange: (open: boolean) => void;
-  onRestoreFocus: () => void;
-  selectedSite: string;
-  onNewChat: () => void;
-  onNavigate: (page: Page) => void;
-  onSite: (siteId: string) => void;
-  onChat: (chat: Chat) => void;
-  onMessage: (match: SearchMatch) => void;
-};
-
 /** Finds actions, pages, websites, conversations and saved messages. */
-export function CommandMenu(props: CommandMenuProps) {
-  const { open, onOpenChange } = props;
+export function CommandMenu() {
+  const workbench = useWorkbench();
+  const { menuOpen: open, layout } = useWorkbenchState();
+  const onOpenChange = (menuOpen: boolean) => workbench.change({ menuOpen });
   const { data, orgId } = useWorkspace();
   const t = useT();
   const [query, setQuery] = useState('');
   const [highlight, setHighlight] = useState(0);
-  const [scope, setScope] = useState(props.selectedSite);
+  const [scope, setScope] = useState(layout.selectedSite);
   const search = useMessageSearch({ open, orgId, scope, query, data });
   const choosing = useRef(false);
   const choseMessage = useRef(false);
@@ -86,15 +75,15 @@ export function CommandMenu(props: CommandMenuProps) {
   function carryOut(target: Target) {
     switch (target.kind) {
       case 'new-chat':
-        return props.onNewChat();
+        return workbench.tabs.addTab();
       case 'page':
-        return props.onNavigate(target.page);
+        return workbench.navigate(target.page);
       case 'site':
-        return props.onSite(target.siteId);
+        return workbench.chooseInMenu((tabs) => tabs.chooseSite(target.siteId));
       case 'chat':
-        return props.onChat(target.chat);
+        return workbench.chooseInMenu((tabs) => tabs.chooseChat(target.chat));
       case 'message':
-        return props.onMessage(target.match);
+        return workbench.openMessage(target.match);
     }
   }
 
@@ -122,7 +111,7 @@ export function CommandMenu(props: CommandMenuProps) {
           event.preventDefault();
           // One that is still being read gets the focus when it is there.
           if (choseMessage.current) focusShown('[data-match]');
-          else props.onRestoreFocus();
+          else workbench.menuClosed();
           choseMessage.current = false;
         }}
       >

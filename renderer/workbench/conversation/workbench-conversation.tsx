@@ -1,33 +1,24 @@
 import { useEffect, useState } from 'react';
-import { type Chat, chatRequests, connectsWorkspace } from '../../../shared/cloud/index.ts';
-import { ChatPanel, type MessageTarget } from '../../chat/index.tsx';
+import { chatRequests, connectsWorkspace } from '../../../shared/cloud/index.ts';
+import { ChatPanel } from '../../chat/index.tsx';
 import { ask } from '../../cloud/index.ts';
 import { HostingSetupChat } from '../../guided-connections/index.ts';
 import { Failure } from '../../kit/index.ts';
 import { ownedCopy, useLocale } from '../../language/index.ts';
+import { tellDocumentsChanged } from '../../repositories/index.ts';
 import { hostingForSetupChat } from '../../setup-chats/index.ts';
-import { useNavigation, usePerson, useWorkspace } from '../../window/index.ts';
+import { useChatList, useNavigation, usePerson, useWorkspace } from '../../window/index.ts';
 import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
+import { useWorkbench, useWorkbenchState } from '../use-workbench.ts';
 import { TaskChatControl } from './task-chat-control.tsx';
 
-export type WorkbenchConversationProps = {
-  tab: WorkbenchTab;
-  isShown: boolean;
-  messageTarget: MessageTarget | undefined;
-  onCreated: (tab: WorkbenchTab, chat: Chat) => void;
-  onBusy: (tabId: string, running: boolean) => void;
-  onController: (tabId: string, cancel: (() => void) | undefined) => void;
-};
+type WorkbenchConversationProps = { tab: WorkbenchTab; isShown: boolean };
 
 /** What a conversation tab shows. A new tab becomes a saved conversation with its first message. */
-export function WorkbenchConversation({
-  tab,
-  isShown,
-  messageTarget,
-  onCreated,
-  onBusy,
-  onController,
-}: WorkbenchConversationProps) {
+export function WorkbenchConversation({ tab, isShown }: WorkbenchConversationProps) {
+  const workbench = useWorkbench();
+  const { messageTarget } = useWorkbenchState();
+  const chats = useChatList();
   const { orgId, data } = useWorkspace();
   // The record that the tab started from: later snapshots must not begin the conversation anew.
   const [startingChat] = useState(() => data.chats.find(({ id }) => id === tab.chatId));
@@ -65,7 +56,7 @@ export function WorkbenchConversation({
           site={data.sites.find(({ id }) => id === siteId)}
           websiteGrant={data.website_grants.find(({ site_id }) => site_id === siteId)}
           initialDraft={draft.text}
-          messageTarget={messageTarget}
+          messageTarget={messageTarget?.chatId === tab.chatId ? messageTarget : undefined}
           isHidden={!isShown}
           onCreate={async (title, life) => {
             const { id } = await ask(chatRequests.create, { org: orgId, body: { title, siteId } });
@@ -79,9 +70,18 @@ export function WorkbenchConversation({
               created_at: new Date().toISOString(),
             };
           }}
-          onCreated={(chat) => onCreated(tab, chat)}
-          onBusy={(running) => onBusy(tab.id, running)}
-          onCancelReady={(cancel) => onController(tab.id, cancel)}
+          onCreated={(chat) => {
+            chats.include(orgId, chat);
+            workbench.patchTab(tab, { chatId: chat.id, title: chat.title });
+          }}
+          onBusy={(isRunning) => {
+            workbench.running.report(tab.id, isRunning);
+            if (isRunning) return;
+            // The agent may have worked on them; its edits can reach the cloud a moment after its reply.
+            for (const later of [0, 5000])
+              setTimeout(tellDocumentsChanged, later, { orgId, siteId: tab.siteId });
+          }}
+          onCancelReady={(cancel) => workbench.running.register(tab.id, cancel)}
         />
       </div>
       {tab.chatId && !hostingId && <TaskChatControl orgId={orgId} chatId={tab.chatId} />}

@@ -1,5 +1,5 @@
 export { defaultTitles, initialLayout, newTab, newTerminalTab } from './create.ts';
-export { changeView, layoutKey, selectSite, syncChatTitles, viewOf } from './layout.ts';
+export { activeIn, changeView, layoutKey, selectSite, syncChatTitles, viewOf } from './layout.ts';
 export {
   type Axis,
   COLUMN_WIDTH,

@@ -7,7 +7,7 @@ import {
   type WorkbenchTab,
   type WorkbenchView,
 } from './records.ts';
-import { tabsOf } from './tree.ts';
+import { panes, tabsOf } from './tree.ts';
 
 export const layoutKey = (userId: string, orgId: string) =>
   `trellane-workbench:v1:${userId}:${orgId}`;
@@ -100,4 +100,11 @@ function mapChanged<Item>(
 ): readonly Item[] | undefined {
   const mapped = items.map(map);
   return mapped.some((item, index) => item !== items[index]) ? mapped : undefined;
+}
+
+/** The pane and the tab that the person works in. */
+export function activeIn(layout: WorkbenchLayout) {
+  const view = viewOf(layout, layout.selectedSite);
+  const pane = panes(view.root).find(({ id }) => id === view.activePaneId);
+  return { pane, tab: pane?.tabs.find(({ id }) => id === pane.activeTabId) };
 }

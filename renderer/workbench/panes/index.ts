@@ -1,3 +1,4 @@
+export type { PaneCommands } from './commands.ts';
 export { focusSurface } from './focus-surface.ts';
 export { WorkbenchPanes } from './panes.tsx';
 export { ResizeHandle } from './resize-handle.tsx';

@@ -11,23 +11,26 @@ import {
   DropdownMenuTrigger,
 } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
-import type { Page } from '../../routes/index.ts';
-import { usePerson, useWindowState, useWorkspace } from '../../window/index.ts';
+import {
+  useNavigation,
+  usePerson,
+  useWindowState,
+  useWindowStore,
+  useWorkspace,
+} from '../../window/index.ts';
+import { useWorkbench } from '../use-workbench.ts';
 
-type AccountMenuProps = {
-  onNavigate: (page: Page) => void;
-  onWorkspace: (orgId: string) => void;
-  onNewWorkspace: () => void;
-  onSignOut: () => void;
-};
+type AccountMenuProps = { onNewWorkspace: () => void; onSignOut: () => void };
 
-export function AccountMenu({
-  onNavigate,
-  onWorkspace,
-  onNewWorkspace,
-  onSignOut,
-}: AccountMenuProps) {
+export function AccountMenu({ onNewWorkspace, onSignOut }: AccountMenuProps) {
   const t = useT();
+  const { navigate } = useNavigation();
+  const store = useWindowStore();
+  const { side } = useWorkbench();
+  function choose(workspace: string) {
+    side.setLeftDrawer(false);
+    store.selectWorkspace(workspace);
+  }
   const description = useId();
   const user = usePerson();
   const { orgId } = useWorkspace();
@@ -61,7 +64,7 @@ export function AccountMenu({
       <DropdownMenuContent side="top" align="start" className="w-60">
         <DropdownMenuLabel className="truncate">{user.email}</DropdownMenuLabel>
         {workspaces.map(({ id, name }) => (
-          <DropdownMenuItem key={id} onSelect={() => onWorkspace(id)}>
+          <DropdownMenuItem key={id} onSelect={() => choose(id)}>
             <span className="flex min-w-0 whitespace-pre">
               <span className="truncate">{name}</span>
               {id === orgId && t('common.SidebarCurrent')}
@@ -73,15 +76,15 @@ export function AccountMenu({
           <Plus />
           {t('common.SidebarCreateWorkspace')}
         </DropdownMenuItem>
-        <DropdownMenuItem onSelect={() => onNavigate('settings')}>
+        <DropdownMenuItem onSelect={() => navigate('settings')}>
           <Settings />
           {t('common.SidebarSettings')}
         </DropdownMenuItem>
-        <DropdownMenuItem onSelect={() => onNavigate('team')}>
+        <DropdownMenuItem onSelect={() => navigate('team')}>
           <Users />
           {t('common.SidebarManageTeam')}
         </DropdownMenuItem>
-        <DropdownMenuItem onSelect={() => onNavigate('contact')}>
+        <DropdownMenuItem onSelect={() => navigate('contact')}>
           <Mail />
           {t('common.SidebarContactUs')}
         </DropdownMenuItem>

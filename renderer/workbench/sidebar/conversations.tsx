@@ -8,34 +8,22 @@ import {
   IconButton,
 } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
-import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
+import { useNavigation, useWorkspace } from '../../window/index.ts';
+import { activeIn, GENERAL, viewOf } from '../layout/index.ts';
 import { RowButton } from '../row-button.tsx';
+import { useWorkbench, useWorkbenchState } from '../use-workbench.ts';
 import { ListHeading } from './list-heading.tsx';
 import { RowWindow } from './row-window.tsx';
 
-type ConversationsProps = {
-  selectedSite: string;
-  terminals: readonly WorkbenchTab[];
-  chats: readonly Chat[];
-  /** The conversation or terminal on screen; none while another page is shown. */
-  activeChatId: string | undefined;
-  activeTerminalId: string | undefined;
-  onTerminal: (tab: WorkbenchTab) => void;
-  onChat: (chat: Chat) => void;
-  onRename: (chat: Chat) => void;
-};
-
 /** What has been talked about in the selected website: terminals first, then conversations. */
-export function Conversations({
-  selectedSite,
-  terminals,
-  chats,
-  activeChatId,
-  activeTerminalId,
-  onTerminal,
-  onChat,
-  onRename,
-}: ConversationsProps) {
+export function Conversations() {
+  const workbench = useWorkbench();
+  const { layout } = useWorkbenchState();
+  const { selectedSite } = layout;
+  const { chats } = useWorkspace().data;
+  const isChatPage = useNavigation().route.page === 'chat';
+  /** Nothing of the lists is on screen while another page is shown. */
+  const shown = isChatPage ? activeIn(layout).tab : undefined;
   const t = useT();
   return (
     <>
@@ -47,15 +35,15 @@ export function Conversations({
       >
         {t('common.SidebarConversations')}
       </ListHeading>
-      {terminals
+      {(viewOf(layout, selectedSite).terminalConversations ?? [])
         .filter(({ siteId }) => siteId === selectedSite)
         .map((tab) => (
           <RowButton
             key={tab.id}
             icon={<SquareTerminal />}
             title={tab.title}
-            isCurrent={tab.id === activeTerminalId}
-            onClick={() => onTerminal(tab)}
+            isCurrent={shown?.kind === 'terminal' && tab.id === shown.id}
+            onClick={() => workbench.choose((tabs) => tabs.reopenTerminal(tab))}
           >
             {tab.title}
             {tab.startedAt !== undefined && ` · ${startTime.format(tab.startedAt)}`}
@@ -67,12 +55,12 @@ export function Conversations({
             <RowButton
               icon={<MessageCircle />}
               title={chat.title}
-              isCurrent={chat.id === activeChatId}
-              onClick={() => onChat(chat)}
+              isCurrent={chat.id === shown?.chatId}
+              onClick={() => workbench.choose((tabs) => tabs.chooseChat(chat))}
             >
               {chat.title}
             </RowButton>
-            <ConversationActions chat={chat} onRename={onRename} />
+            <ConversationActions chat={chat} />
           </div>
         )}
       </RowWindow>
@@ -87,8 +75,9 @@ const startTime = new Intl.DateTimeFormat(undefined, {
   minute: '2-digit',
 });
 
-function ConversationActions({ chat, onRename }: { chat: Chat; onRename: (chat: Chat) => void }) {
+function ConversationActions({ chat }: { chat: Chat }) {
   const t = useT();
+  const workbench = useWorkbench();
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -102,7 +91,7 @@ function ConversationActions({ chat, onRename }: { chat: Chat; onRename: (chat: 
         </IconButton>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
-        <DropdownMenuItem onSelect={() => onRename(chat)}>
+        <DropdownMenuItem onSelect={() => workbench.change({ renamed: chat })}>
           {t('common.SidebarRename')}
         </DropdownMenuItem>
       </DropdownMenuContent>

@@ -1,12 +1,12 @@
 import { useT } from '../../language/index.ts';
-import { type Page, pageEntry, sidebarPages } from '../../pages/index.ts';
+import { pageEntry, sidebarPages } from '../../pages/index.ts';
+import { useNavigation } from '../../window/index.ts';
 import { RowButton } from '../row-button.tsx';
 
-type NavigationListProps = { page: Page; onNavigate: (page: Page) => void };
-
-export function NavigationList({ page, onNavigate }: NavigationListProps) {
+export function NavigationList() {
   const t = useT();
-  const current = pageEntry(page).within ?? page;
+  const { route, navigate } = useNavigation();
+  const current = pageEntry(route.page).within ?? route.page;
   return (
     <nav aria-label={t('common.SidebarMainNavigation')}>
       {sidebarPages.map(({ page: target, label, icon: Icon }) => (
@@ -14,7 +14,7 @@ export function NavigationList({ page, onNavigate }: NavigationListProps) {
           key={target}
           icon={<Icon />}
           isCurrent={current === target}
-          onClick={() => onNavigate(target)}
+          onClick={() => navigate(target)}
         >
           {t(label)}
         </RowButton>

@@ -1,27 +1,24 @@
 import { Globe, ListChecks, MessageCircle, Plus, Settings } from 'lucide-react';
-import type { Website } from '../../../shared/cloud/index.ts';
 import { IconButton } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
+import { useWorkspace } from '../../window/index.ts';
 import { GENERAL } from '../layout/index.ts';
 import { RowButton } from '../row-button.tsx';
+import { useWorkbench, useWorkbenchState } from '../use-workbench.ts';
 import { ListHeading } from './list-heading.tsx';
 import { RowWindow } from './row-window.tsx';
 
-type WebsitesProps = {
-  websites: readonly Website[];
-  selectedSite: string;
-  onSite: (siteId: string) => void;
-  onSitePage: (siteId: string, page: 'site-actions' | 'website-settings') => void;
-};
-
-type WebsitesHeadingProps = { onPress: () => void; onNewChat: () => void };
-
-export function WebsitesHeading({ onPress, onNewChat }: WebsitesHeadingProps) {
+export function WebsitesHeading({ onPress }: { onPress: () => void }) {
+  const workbench = useWorkbench();
   const t = useT();
   return (
     <div className="flex items-center pt-3 pr-2">
       <ListHeading onPress={onPress}>{t('common.SidebarWebsites')}</ListHeading>
-      <IconButton label={t('common.SidebarNewConversation')} size="icon-sm" onClick={onNewChat}>
+      <IconButton
+        label={t('common.SidebarNewConversation')}
+        size="icon-sm"
+        onClick={() => workbench.panes.onOpen('chat')}
+      >
         <Plus />
       </IconButton>
     </div>
@@ -29,8 +26,16 @@ export function WebsitesHeading({ onPress, onNewChat }: WebsitesHeadingProps) {
 }
 
 /** The workspace as a whole first, then its websites; the disabled ones by themselves. */
-export function Websites({ websites, selectedSite, onSite, onSitePage }: WebsitesProps) {
+export function Websites() {
   const t = useT();
+  const workbench = useWorkbench();
+  const { selectedSite } = useWorkbenchState().layout;
+  const { sites: websites } = useWorkspace().data;
+  const onSite = (siteId: string) => workbench.choose((tabs) => tabs.chooseSite(siteId));
+  function onSitePage(siteId: string, page: 'site-actions' | 'website-settings') {
+    workbench.selectWebsite(siteId);
+    workbench.navigate(page);
+  }
   const general = t('common.InspectorGeneralWorkspace');
   const disabled = websites.filter(({ status }) => status === 'disabled');
   return (

@@ -1,14 +1,10 @@
-import { useLayoutEffect, useRef } from 'react';
 import { focusShown } from '../kit/index.ts';
-import { panes, viewOf, type WorkbenchLayout } from './layout/index.ts';
+import { activeIn, type WorkbenchLayout } from './layout/index.ts';
 import { focusSurface, triggerId } from './panes/index.ts';
 
-type Focus = (layout: WorkbenchLayout) => void;
+export type Focus = (layout: WorkbenchLayout) => void;
 
-function activeTabId(layout: WorkbenchLayout) {
-  const { root, activePaneId } = viewOf(layout, layout.selectedSite);
-  return panes(root).find(({ id }) => id === activePaneId)?.activeTabId ?? '';
-}
+const activeTabId = (layout: WorkbenchLayout) => activeIn(layout).tab?.id ?? '';
 
 /** The active tab's button, the place where the focus goes when its own has gone. */
 export const focusActiveTab: Focus = (layout) =>
@@ -32,17 +28,3 @@ export function restoreFocus(
 
 /** For changes that can hide or remove the very element that has the focus. */
 export const keepFocus: Focus = (layout) => restoreFocus(document.activeElement, layout);
-
-/** Moves the focus as soon as the change under way is drawn. */
-export function useFocusAfterChange(layout: WorkbenchLayout) {
-  const wanted = useRef<Focus>(undefined);
-  useLayoutEffect(() => {
-    const focus = wanted.current;
-    wanted.current = undefined;
-    // A conversation finds its place a step later, in the same moment.
-    if (focus) queueMicrotask(() => focus(layout));
-  });
-  return (focus: Focus) => {
-    wanted.current = focus;
-  };
-}
