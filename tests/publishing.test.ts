@@ -303,6 +303,51 @@ async function decideAtRandom(
   }
 }
 
+test('a repository that takes no pushes to a branch is told of by that branch’s name', async () => {
+  const world = worlds['at GitHub'];
+  const stored = gitHub.world.find('robin-vale', 'harbor-bakery').repository;
+  if (!world || !stored) throw new Error('There is no such repository.');
+  const { cloud, robin, org, site, repository } = world;
+  const { database } = cloud;
+  await database.deleteFrom('tasks').execute();
+  const parent = (await repository.headOf('main')) ?? '';
+  const author = { id: randomUUID(), name: 'Ann', email: 'ann@users.noreply.localhost' };
+  const files = [{ path: 'kept.css', content: 'new' }];
+  const to = await repository.prepare({ parent, message: 'Change', author, files });
+  const from = await repository.headOf('staging');
+  await repository.move(author, [{ branch: 'staging', from, to }]);
+  const artifact = { repository: 'robin-vale/harbor-bakery', revision: to, files: [] };
+  const change = { from: parent, to, at: new Date().toISOString(), on: ['staging'] };
+  const { id: task } = await database
+    .insertInto('tasks')
+    .values({
+      workspace_id: org,
+      site_id: site,
+      title: 'Change',
+      status: 'review_staging',
+      origin: 'agent',
+      source: JSON.stringify({ kind: 'conversation' }),
+      delivery: JSON.stringify({ mode: 'staging', stage: 'staging', artifact }),
+      open_changes: JSON.stringify([change]),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const body = { action: 'publish', revision: 1 } as const;
+  const publish = () => robin.send(actionRequests.decide, { org, task, body });
+  for (const branch of ['main', 'staging']) {
+    stored.protectedBranches = [branch];
+    const refused = { status: 403, error: expect.stringContaining(`refs/heads/${branch}`) };
+    expect(await publish()).toMatchObject(refused);
+    expect(await repository.headOf('main')).toBe(parent);
+    const { task: found } = await robin.ask(actionRequests.read, { org, task });
+    expect(found.status).toBe('review_staging');
+  }
+  stored.protectedBranches = [];
+  expect(await publish()).toMatchObject({ status: 200 });
+  const held = await repository.filesAt((await repository.headOf('main')) ?? '');
+  expect(held.map(({ path }) => path)).toContain('kept.css');
+});
+
 test('what was committed to production before its review leaves it with the first “Publish”', async () => {
   const world = worlds['with the service'];
   if (!world) throw new Error('There is no such world.');
