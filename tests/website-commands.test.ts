@@ -13,6 +13,7 @@ import {
   attemptRequests,
   chatRequests,
   type FromSshServer,
+  filled,
   readFromSshServer,
   replyRequests,
   runningWorkRequests,
@@ -209,7 +210,8 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
       .where('id', '=', site.id)
       .executeTakeFirstOrThrow();
     const name = `pid-${randomUUID()}`;
-    const outcome = person.ask(appOperationRequests.run, {
+    const desktop = new AbortController();
+    const { path, body } = filled(appOperationRequests.run, {
       org,
       body: {
         requestId: randomUUID(),
@@ -220,10 +222,17 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
         incidentId,
       },
     });
+    const outcome = fetch(cloud.origin + path, {
+      method: 'POST',
+      headers: { cookie: person.cookie, 'Content-Type': 'application/json' },
+      body: JSON.stringify(body),
+      signal: desktop.signal,
+    }).then((answer) => answer.json());
+    outcome.catch(() => {});
     const file = join(server.home, name);
     await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\d\n/);
     const process = `/proc/${readFileSync(file, 'utf8').trim()}`;
-    return { chat, outcome, isRunning: () => existsSync(process) };
+    return { chat, outcome, isRunning: () => existsSync(process), kill: () => desktop.abort() };
   }
 
   test('end with the reply whose agent has the app run them', async () => {
@@ -232,6 +241,24 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     await websites.person.ask(replyRequests.settle, { org, chat, body: { canceled: true } });
     await expect.poll(isRunning, withinFiveSeconds).toBe(false);
     expect(await outcome).toMatchObject({ result: { exitCode: null } });
+  });
+
+  test('are known to run alone when the app that had the service run them is gone', async () => {
+    const { chat, kill, isRunning } = await beginForAgent();
+    const left = () =>
+      websites.cloud.database
+        .selectFrom('server_commands')
+        .select('left_at')
+        .where('chat_id', '=', chat)
+        .where('ended_at', 'is', null)
+        .executeTakeFirst();
+    expect(await left()).toEqual({ left_at: null });
+    kill();
+    await expect.poll(left).toEqual({ left_at: expect.any(Date) });
+    expect(isRunning()).toBe(true);
+    const org = websites.site.workspace_id;
+    await websites.person.ask(replyRequests.settle, { org, chat, body: { canceled: true } });
+    await expect.poll(isRunning, withinFiveSeconds).toBe(false);
   });
 
   test('go on without a client that was killed, send it nothing more, and end with their relay', async () => {

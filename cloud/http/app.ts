@@ -50,7 +50,9 @@ export function createApp({ services, signIn, routes, pages, fault }: AppOptions
       // "search" is no conversation's id: another row may still know the path.
       if (!Object.entries(parts).every(([name, value]) => fits(name, value))) return next();
       const user = await signIn.user(context.req.raw.headers);
-      const visit = { ...services, user, method: row.method, parts };
+      const onHangUp = (listener: () => void) =>
+        context.req.raw.signal.addEventListener('abort', listener, { once: true });
+      const visit = { ...services, user, method: row.method, parts, onHangUp };
       const admitted = await route.admit(visit);
       const query = checked(row.query, context.req.query());
       const body = checked(row.body, await readJson(context.req.raw, row.maxBytes));

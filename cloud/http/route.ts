@@ -41,6 +41,7 @@ export interface Services {
     | 'endOfReply'
     | 'run'
     | 'runForAgent'
+    | 'hearOfReply'
   >;
   exports: Pick<WebsiteExports, 'source' | 'operate'>;
 }
@@ -52,6 +53,8 @@ export interface Visit extends Services {
   parts: Partial<Record<string, string>>;
   /** The person's agent sends it, and decides nothing in their place. */
   byAgent?: boolean;
+  /** Calls `listener` when the caller has gone without its answer. */
+  onHangUp?: (listener: () => void) => void;
 }
 
 /** Times may stay dates: JSON writes them as the text that callers read. */

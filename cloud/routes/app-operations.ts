@@ -143,6 +143,8 @@ export const appOperationRoutes: Routes<typeof appOperationRequests> = {
     const place = { ...(await placeOf(request, body)), chatId: sourceChatId };
     const asked = { services: request, user, access, requestId, ...place };
     const found = Object.hasOwn(APP_OPERATIONS, operation) ? APP_OPERATIONS[operation] : undefined;
+    request.servers.hearOfReply(sourceChatId, 'there');
+    request.onHangUp?.(() => request.servers.hearOfReply(sourceChatId, 'gone'));
     return runAppOperation(found, asked, sent);
   }),
 

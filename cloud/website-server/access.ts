@@ -260,6 +260,13 @@ export class WebsiteServers {
     }
   }
 
+  /** Whether somebody still waits for what the agent of a conversation runs by way of the app. */
+  hearOfReply(chatId: string, state: 'there' | 'gone') {
+    for (const [ending, command] of this.#agentCommands)
+      if (command.chatId === chatId && !ending.signal.aborted)
+        void this.#record.left(command.id, state === 'gone');
+  }
+
   /** Ends what the agent of a conversation still runs by way of the app. */
   endOfReply(chatId: string) {
     this.#endReply(chatId);
