@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { app, BrowserWindow, clipboard, safeStorage, shell } from 'electron';
+import type { RunningHere } from '../shared/bridge/index.ts';
 import { accountRequests, connectorRequests } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
@@ -282,7 +283,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     updater: platform.updater,
     feedBase: place.updateFeed,
     readRing: async () => (await ask(cloudCall, accountRequests.updateRing, {})).ring,
-    isBusy: () => state.runs.size > state.pollingRuns.size,
+    isBusy: () => state.runs.size > state.pollingRuns.size || aiTools.backgroundWork() > 0,
     autoInstall: deviceSettings.autoInstallUpdates,
     saveAutoInstall: async (enabled) =>
       (await deviceSettings.saveDeviceSettings({ autoInstallUpdates: enabled })).autoInstallUpdates,
@@ -362,6 +363,8 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
   closing.ask = createCloseQuestion({
     runs: state.runs,
     pollingRuns: state.pollingRuns,
+    backgroundWork: aiTools.backgroundWork,
+    endBackgroundWork: () => aiTools.clearProviderSessions(),
     locale: () => profile.languages?.get(signedInPerson()) ?? defaultLocale,
   });
   /** Also of a reply that was started from a window that has been closed since. */
@@ -437,6 +440,11 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     personalServices,
     identity,
     cloudGate,
+    runningHere: (): RunningHere => ({
+      replies: state.runs.size - state.pollingRuns.size + aiTools.backgroundWork(),
+      commands: accesses.runningCommands(),
+      terminals: terminals.runningPrograms,
+    }),
     tabStripWindowDrag,
     hostingConnectors,
     serviceConnectors,

@@ -71,6 +71,7 @@ export function serveWindow(
       auth: (action) => identity.auth(action),
       supportDiagnostics: () => services.diagnostics.snapshot(),
       supportDraft: services.supportDrafts.handle,
+      runningHere: services.runningHere,
       api: services.cloudGate,
       copyPublicKey: (key) => clipboard.writeText(key),
       copyInvitationLink(address) {

@@ -26,6 +26,7 @@ export const TRELLANE_MEMBERS = {
   hostingConnector: { kind: 'request', channel: 'trellane:hosting-connector' },
   onHostingConnectorEvent: { kind: 'subscription', channel: 'trellane:hosting-connector-event' },
   auth: { kind: 'request', channel: 'trellane:auth' },
+  runningHere: { kind: 'request', channel: 'trellane:running-here' },
   api: { kind: 'request', channel: 'trellane:api' },
   copyInvitationLink: { kind: 'request', channel: 'trellane:copy-invitation-link' },
   copyPublicKey: { kind: 'request', channel: 'trellane:copy-public-key' },

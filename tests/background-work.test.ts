@@ -115,4 +115,23 @@ describe.each([
     await page.reload();
     await allShown();
   });
+
+  test('comes though others were spoken to meanwhile', async () => {
+    const { page } = started.app;
+    await page.getByRole('button', { name: 'New conversation', exact: true }).click();
+    const found = event('found');
+    await talk(`#background ${found.file} #say Import has finished.`, ai.begun);
+    for (const hour of ['nine', 'ten']) {
+      await page.getByRole('button', { name: 'New conversation', exact: true }).click();
+      await say(`#say At ${hour}.`);
+      await savedReply(`#say At ${hour}.`);
+    }
+    found.happens();
+    const words = ai.speaksUnasked ? [expect.anything()] : [];
+    const saved = started.cloud.database
+      .selectFrom('messages')
+      .select('id')
+      .where('content', '=', 'Import has finished.');
+    await expect.poll(() => saved.execute(), { timeout: 30_000 }).toEqual(words);
+  });
 });

@@ -64,6 +64,15 @@ test('a reply goes on while the page’s process dies and comes back', async () 
   expect(await conversation().getByText('#silent').count()).toBe(1);
 });
 
+test('signing out asks before it stops a reply', async () => {
+  const { page } = started.app;
+  await page.getByRole('button', { name: 'Choose workspace' }).click();
+  await page.getByRole('menuitem', { name: 'Sign out' }).click();
+  await page.getByText('Replies and Actions at work: 1.').waitFor();
+  await button('Stay signed in').click();
+  await conversation().getByText('slow word 10').waitFor();
+});
+
 test('closing the window asks, and stops the reply only when told to', async () => {
   await closeWindow();
   await button('Keep open').click();

@@ -14,6 +14,10 @@ export default {
   lowerAccessTitle: 'Change this access during their work?',
   lowerAccessDescription: '{email} works there at this moment.',
   lowerAccessConfirm: 'Change access',
+  signOutRunning: 'Sign out and stop what runs here?',
+  signOutReplies: 'Replies and Actions at work: {count}.',
+  signOutCommands: 'Commands on websites: {count}.',
+  signOutTerminals: 'Open terminals: {count}.',
   signOutUnsaved: 'Sign out and lose what you typed?',
   signOutUnsavedDescription:
     'Some of your words are not sent or saved yet. When you sign out, they are removed from this computer.',

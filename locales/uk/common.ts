@@ -17,6 +17,10 @@ export default {
   lowerAccessTitle: 'Змінити цей доступ під час роботи?',
   lowerAccessDescription: '{email} зараз там працює.',
   lowerAccessConfirm: 'Змінити доступ',
+  signOutRunning: 'Вийти й зупинити те, що тут виконується?',
+  signOutReplies: 'Відповіді та дії в роботі: {count}.',
+  signOutCommands: 'Команди на сайтах: {count}.',
+  signOutTerminals: 'Відкриті термінали: {count}.',
   signOutUnsaved: 'Вийти й втратити введене?',
   signOutUnsavedDescription:
     'Дещо з написаного ще не надіслано й не збережено. Коли ви вийдете, його буде вилучено з цього комп’ютера.',

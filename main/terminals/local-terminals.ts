@@ -97,6 +97,10 @@ export class LocalTerminals {
     return this.#starts.size > 0 || [...this.#sessions.values()].some(({ running }) => running);
   }
 
+  get runningPrograms(): number {
+    return [...this.#sessions.values()].filter(({ running }) => running).length;
+  }
+
   /** Ends every terminal, and whatever is under way for one: the person is leaving. */
   reset() {
     clearInterval(this.#accessCheck);

@@ -1,5 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import type { RunningHere } from '../../shared/bridge/index.ts';
 import { BackgroundChatScope, forgetConversations, ProviderInteraction } from '../chat/index.tsx';
 import { outdatedEvent } from '../cloud/index.ts';
 import { AccountHome } from '../console/index.tsx';
@@ -44,7 +45,8 @@ export function App() {
   const state = useStore(store);
   const { user, orgId, data, readyOrg, error } = state;
   const { route, push, replace } = useRoute();
-  const [isAskingToLeave, setAskingToLeave] = useState(false);
+  /** What is lost with the sign-out that somebody has asked for. */
+  const [isAskingToLeave, setAskingToLeave] = useState<{ hasWords: boolean; running: string[] }>();
   const [isLeaving, setLeaving] = useState(false);
   const { loading, failure, checkSession } = useSession(store, {
     isSignedIn: Boolean(user),
@@ -131,12 +133,16 @@ export function App() {
     );
 
   async function askToSignOut({ id }: { id: string }) {
-    if (await hasUnsavedWords(id)) setAskingToLeave(true);
+    const running = Object.entries((await window.trellane?.runningHere().catch(() => {})) ?? {})
+      .filter(([, count]) => count > 0)
+      .map(([name, count]) => t(RUNNING[name as keyof RunningHere], { count: `${count}` }));
+    const hasWords = await hasUnsavedWords(id);
+    if (hasWords || running.length) setAskingToLeave({ hasWords, running });
     else await signOut();
   }
 
   async function signOut() {
-    setAskingToLeave(false);
+    setAskingToLeave(undefined);
     store.refuse('');
     setLeaving(true);
     try {
@@ -187,12 +193,19 @@ export function App() {
         {desktop && <LinkTarget />}
         {isAskingToLeave && (
           <ConfirmDialog
-            title={t('common.signOutUnsaved')}
-            description={t('common.signOutUnsavedDescription')}
+            title={t(
+              isAskingToLeave.running.length ? 'common.signOutRunning' : 'common.signOutUnsaved',
+            )}
+            description={[
+              ...isAskingToLeave.running,
+              isAskingToLeave.hasWords && t('common.signOutUnsavedDescription'),
+            ]
+              .filter(Boolean)
+              .join(' ')}
             keep={t('common.signOutStay')}
             confirm={t('common.SidebarSignOut')}
             isBusy={false}
-            onKeep={() => setAskingToLeave(false)}
+            onKeep={() => setAskingToLeave(undefined)}
             onConfirm={signOut}
           />
         )}
@@ -206,6 +219,12 @@ export function App() {
     </WindowContexts>
   );
 }
+
+const RUNNING = {
+  replies: 'common.signOutReplies',
+  commands: 'common.signOutCommands',
+  terminals: 'common.signOutTerminals',
+} as const satisfies Record<keyof RunningHere, string>;
 
 const workspaceInAddress = () =>
   new URLSearchParams(window.location.search).get('workspace') ?? undefined;

@@ -65,6 +65,13 @@ export interface SignedInUser {
   name: string;
 }
 
+/** What ends with the person's sign-out, by its number. */
+export interface RunningHere {
+  replies: number;
+  commands: number;
+  terminals: number;
+}
+
 interface WindowCloudRequest {
   path: string;
   method?: string;
@@ -121,6 +128,7 @@ export const REQUESTS = {
     { started: true } | HostingConnectorState | HostingChatProgress | null
   >().takes(hostingConnectorRequest),
   auth: row<SignedInUser | null>().takes(z.enum(['status', 'begin', 'sign-out'])),
+  runningHere: row<RunningHere>().takes(none),
   api: row<unknown>().takesRaw<WindowCloudRequest>(),
   copyInvitationLink: row<void>().takes(z.url().max(512)),
   copyPublicKey: row<void>().takes(publicKeyInput),

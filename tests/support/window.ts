@@ -138,6 +138,7 @@ function installBridge() {
       platform: 'linux',
       collectedAt: new Date().toISOString(),
     }),
+    runningHere: async () => ({ replies: 0, commands: 0, terminals: 0 }),
     supportDraft: ({ text = '' }) => ({ text, endsWithApp: true }),
     /** A test may serve them with the app's own store. */
     actionNotices: (request: object) => served().serveNotices?.(request) ?? [],

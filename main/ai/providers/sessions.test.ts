@@ -42,6 +42,21 @@ test('a session with a permission for the whole conversation stays until it is c
   expect(closed).toEqual(['b', 'c', 'a']);
 });
 
+test('a session with work in its background stays for as long as that takes', () => {
+  vi.useFakeTimers();
+  const { sessions, closed, reply } = registry();
+  const session = { worksInBackground: true, close: () => closed.push('working') };
+  sessions.rememberProviderSession({ key: 'working', orgId: 'org', chatId: 'working' }, session);
+  sessions.retainProviderSession('working', 'reply');
+  for (const chat of ['a', 'b', 'c']) reply(chat)();
+  vi.advanceTimersByTime(15 * 60_000);
+  expect(closed).toEqual(['a', 'b', 'c']);
+  expect(sessions.backgroundWork()).toBe(1);
+  session.worksInBackground = false;
+  vi.advanceTimersByTime(10 * 60_000);
+  expect(closed).toContain('working');
+});
+
 test('a session goes on only after its own reply, and with one turn at a time', () => {
   const { sessions, closed, reply } = registry();
   const busy = 'This conversation already has an active provider turn.';

@@ -4,6 +4,8 @@ const BUSY = 'This conversation already has an active provider turn.';
 
 /** A running AI tool that remembers a conversation. */
 export interface RetainedSession {
+  /** Something that a reply has left running in the background has not ended yet. */
+  readonly worksInBackground?: boolean;
   /** Ends the tool. */
   close(): void;
 }
@@ -31,6 +33,18 @@ export type ProviderSessions = ReturnType<typeof createProviderSessions>;
 export function createProviderSessions() {
   /** In the order in which they were last retained. */
   const sessions = new Map<string, Entry>();
+
+  /** Nobody uses it, and it may make room for others. */
+  const isIdle = ({ busy, permissionScope, session }: Entry) =>
+    !busy && !permissionScope && !session.worksInBackground;
+
+  /** What works in the background is not idle, however long nobody speaks to it. */
+  const expiryOf = (key: string): NodeJS.Timeout =>
+    setTimeout(() => {
+      const entry = sessions.get(key);
+      if (entry?.session.worksInBackground) entry.expiry = expiryOf(key);
+      else forgetProviderSession(key);
+    }, IDLE_LIMIT).unref();
 
   function forgetProviderSession(key: string, expected?: RetainedSession) {
     const entry = sessions.get(key);
@@ -91,14 +105,17 @@ export function createProviderSessions() {
       entry.busy = false;
       if (entry.anchor !== nextMessageId) entry.laterAnchors = [];
       entry.anchor = nextMessageId;
-      entry.expiry = entry.permissionScope
-        ? undefined
-        : setTimeout(() => forgetProviderSession(key), IDLE_LIMIT).unref();
+      entry.expiry = entry.permissionScope ? undefined : expiryOf(key);
       sessions.delete(key);
       sessions.set(key, entry);
-      const idle = [...sessions].filter(([, other]) => !other.busy && !other.permissionScope);
+      const idle = [...sessions].filter(([, other]) => isIdle(other));
       for (const [oldest] of idle.slice(0, -MOST_IDLE)) forgetProviderSession(oldest);
     },
+
+    /** In how many conversations something goes on that their last reply has left running. */
+    backgroundWork: () =>
+      [...sessions.values()].filter(({ busy, session }) => !busy && session.worksInBackground)
+        .length,
 
     /** The session may go on after this message as well. */
     alsoGoesOnAfter(key: string, messageId: string) {

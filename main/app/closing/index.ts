@@ -6,6 +6,9 @@ import { asksBeforeClosing } from './running-work.ts';
 interface CloseQuestionOptions {
   runs: ReadonlyMap<string, RegisteredRun>;
   pollingRuns: ReadonlySet<string>;
+  /** What replies have left running, by the number of their conversations. */
+  backgroundWork: () => number;
+  endBackgroundWork: () => void;
   locale: () => Locale;
 }
 
@@ -13,9 +16,9 @@ export type CloseQuestion = ReturnType<typeof createCloseQuestion>;
 
 /** Closing the window stops whatever runs, so the person is asked first. */
 export const createCloseQuestion =
-  ({ runs, pollingRuns, locale }: CloseQuestionOptions) =>
+  ({ runs, pollingRuns, backgroundWork, endBackgroundWork, locale }: CloseQuestionOptions) =>
   (window: BrowserWindow, event: { preventDefault(): void }) => {
-    if (!asksBeforeClosing(runs.keys(), pollingRuns)) return;
+    if (!asksBeforeClosing(runs.keys(), pollingRuns, backgroundWork())) return;
     event.preventDefault();
     const text = (key: 'closeActivity' | 'keepOpen' | 'stopAndClose') =>
       translate(locale(), `native.${key}`);
@@ -30,6 +33,7 @@ export const createCloseQuestion =
       .then(({ response }) => {
         if (response !== 1) return;
         for (const run of runs.values()) run.cancel();
+        endBackgroundWork();
         if (!window.isDestroyed()) window.destroy();
       });
   };

@@ -47,6 +47,7 @@ export function createWebsiteAccesses({
   startRelay: (relay: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
 }) {
   const { hold, returnLeft } = createHeldAccesses(options);
+  const commands = new Set<string>();
 
   async function open<Granted>(request: AccessRequest<Granted>): Promise<WebsiteAccess<Granted>> {
     const { person, orgId, signal, lost } = request;
@@ -91,6 +92,11 @@ export function createWebsiteAccesses({
         startSsh: (client, limit = ending.signal) =>
           startRelay({
             ...client,
+            onActivity(id, state, command) {
+              if (state === 'running') commands.add(id);
+              else commands.delete(id);
+              client.onActivity?.(id, state, command);
+            },
             runId: access.run,
             orgId,
             person,
@@ -104,5 +110,5 @@ export function createWebsiteAccesses({
     }
   }
 
-  return { open, returnLeft };
+  return { open, returnLeft, runningCommands: () => commands.size };
 }

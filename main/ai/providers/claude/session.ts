@@ -76,6 +76,8 @@ export class ClaudeSession implements RetainedSession {
   #speaksUnasked = false;
   /** Gets such words: they follow the reply before. */
   #onBackgroundWork: ProviderRunOptions['onBackgroundWork'];
+  /** What runs in its background, as it tells. */
+  #backgroundTasks = 0;
   readonly #parts: SessionParts;
   readonly #process: ToolProcess;
   #closed = false;
@@ -120,6 +122,10 @@ export class ClaudeSession implements RetainedSession {
     return cancel;
   }
 
+  get worksInBackground(): boolean {
+    return this.#backgroundTasks > 0 || this.#speaksUnasked;
+  }
+
   takesInput = () => this.#process.takesInput();
 
   close() {
@@ -138,6 +144,8 @@ export class ClaudeSession implements RetainedSession {
       if (typeof id === 'string' && isObject(request)) void this.#answer(id, request, turn);
       return;
     }
+    if (line.subtype === 'background_tasks_changed' && Array.isArray(line.tasks))
+      this.#backgroundTasks = line.tasks.length;
     if (beginsTurn(line)) this.#speaksUnasked = !turn;
     const hasSaidMore = this.#words.read(line);
     // A message that is sent while Claude speaks unasked waits, and gets a turn of its own.
