@@ -134,7 +134,6 @@ async function installed(
   turn: Turn,
 ): Promise<{ answers: boolean; text: string; all: Installed[] }> {
   const { failed, text } = await turn.callAppTool('wordpress_inspect', {});
-  const answers = !failed && /"exitCode":0\b/.test(text.replaceAll('\\"', '"'));
   const lists = text.replaceAll('\\"', '"').matchAll(/\[(?:\{"name":.*?\})?\]/gs);
   // The plugins come first.
   const all = [...lists].flatMap(([list], index) =>
@@ -144,6 +143,8 @@ async function installed(
       name,
     })),
   );
+  // Every WordPress has a theme.
+  const answers = !failed && all.some(({ kind }) => kind === 'theme');
   return { answers, text, all };
 }
 
