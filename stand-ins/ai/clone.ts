@@ -30,14 +30,17 @@ export async function cloneWebsite(turn: Turn) {
   if (status.state === 'verified') return turn.say('This website is copied and verified already.');
   const blocks = [...(procedures['transfer.md'] ?? '').matchAll(/```bash\n([\s\S]*?)```/g)];
   /** Runs the first commands of the procedure that name this. */
-  async function run(named: string, expected: string): Promise<boolean> {
+  async function outputOf(named: string): Promise<string | undefined> {
     const commands = blocks.map(([, text = '']) => text).find((text) => text.includes(named)) ?? '';
     const set = commands.replace(
       /^destination=.*$/m,
       () => `destination=${quoted(destination.root)}`,
     );
     const work = { kind: 'command', command: `bash -c ${quoted(set)}` } as const;
-    const output = await turn.step(work, false);
+    return turn.step(work, false);
+  }
+  async function run(named: string, expected: string): Promise<boolean> {
+    const output = await outputOf(named);
     if (output === expected) return true;
     turn.say(output === undefined ? 'You refused a command, so I stopped here.' : output);
     return false;
@@ -59,6 +62,8 @@ export async function cloneWebsite(turn: Turn) {
     await ask('checkpoint', { stage: 'files-transferring', transfer: 'stream' });
     if (!(await run('source-links', 'The links are listed.'))) return;
     if (!(await run('rsync', 'Ended with code 0.'))) return;
+    // Where WordPress can't say what it has elsewhere, the copy goes on without that.
+    await outputOf('elsewhere.tsv');
     await ask('checkpoint', { stage: 'files-received' });
   }
   if (!(await run('sha256sum', 'The list is complete.'))) return;
