@@ -68,13 +68,14 @@ const ask = <Answer>(action: string, more = {}) => {
 const get = (update = false) =>
   ask<WebsiteSourceStatus>('get', { address: 'https://harborbakery.example', update });
 
-async function publish(content: string | Buffer) {
+async function publish(content: string | Buffer, branch = 'main') {
   const place = { owner: 'robin-vale', name: 'harbor-bakery', github_id: null };
   const source = example.cloud.github.open(place);
-  const parent = await source.headOf('main');
+  const parent = (await source.headOf(branch)) ?? (await source.headOf('main'));
   const author = { id: example.userId, name: 'Ana', email: 'ana@example.com' };
   const files = [{ path: 'notes.txt', content }];
-  await source.commit({ branch: 'main', parent, message: 'Note', author, files });
+  const to = await source.prepare({ parent, message: 'Note', author, files });
+  await source.move(author, [{ branch, from: await source.headOf(branch), to }]);
 }
 
 test('a website’s files come whole, with their history, and are read and searched there', async () => {
@@ -166,6 +167,15 @@ test('an update takes what was published from here for no work of its own', asyn
   const content = `${Date.now()}`;
   writeFileSync(join(second.path, 'notes.txt'), content);
   await publish(content);
+  expect(await get(true)).toMatchObject({ upToDate: true });
+});
+
+test('an update takes what waits for its review on staging for no work of its own', async () => {
+  const first = await get();
+  if (!first.bound) throw new Error('There is no copy.');
+  await publish('in review', 'staging');
+  writeFileSync(join(first.path, 'notes.txt'), 'in review');
+  await publish(`${Date.now()}`);
   expect(await get(true)).toMatchObject({ upToDate: true });
 });
 

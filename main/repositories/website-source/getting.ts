@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
+import { filled, websiteSourceRequests } from '../../../shared/cloud/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { WebsiteRepositoryRequired } from '../../base/errors/index.ts';
 import { problemOf, readBindings, saveBindings, type WebsiteSourceBinding } from './bindings.ts';
@@ -13,8 +14,16 @@ import {
 import { headOf, isInside } from './existing-copy.ts';
 import { updateInPlace, wordPressAround } from './in-place.ts';
 import { refuseOwnWork } from './own-work.ts';
-import { endpointOf, type RepositoryAccess, remoteOf, type Site } from './repository-access.ts';
+import {
+  endpointOf,
+  type RepositoryAccess,
+  readCloud,
+  remoteOf,
+  type Site,
+} from './repository-access.ts';
 import type { SourceList } from './source-list.ts';
+
+const branchNames = websiteSourceRequests.branches.answer;
 
 interface GettingOptions extends SourceList {
   /** New copies lie below it. */
@@ -129,7 +138,14 @@ async function leaveOrUpdate(
     fetched ??= fetchNewest(path, wanted, { endpoint: endpointOf(site), person, signal });
     return fetched;
   };
-  await refuseOwnWork(path, newest, signal);
+  const inReview = async () => {
+    const place = filled(websiteSourceRequests.branches, { org: site.orgId, site: site.siteId });
+    const { staging } = branchNames.parse(await readCloud(person, place.path, signal));
+    return fetchNewest(path, staging, { endpoint: endpointOf(site), person, signal });
+  };
+  // Most websites have no such branch.
+  const known = { newest, inReview: () => inReview().catch(() => undefined) };
+  await refuseOwnWork(path, known, signal);
   if (!(await wordPressAround(path))) return false;
   await updateInPlace(path, wanted, await newest());
   return true;

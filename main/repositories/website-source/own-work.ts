@@ -3,19 +3,25 @@ import { join } from 'node:path';
 import { gitLibrary, listCommit, localFile, sameFile } from '../context/index.ts';
 import { changedFiles, existingCopy, headOf, installedFolders } from './existing-copy.ts';
 
+interface Fetched {
+  newest: () => Promise<string>;
+  /** What waits for its review on staging, and is shown in the copies of those who prepare Actions there. */
+  inReview: () => Promise<string | undefined>;
+}
+
 /**
  * Refuses to leave a copy that holds work of its own: it would be out of sight in a new one. What the repository holds,
  * too, is no such work; its newest version is only asked for where that decides.
  */
 export async function refuseOwnWork(
   dir: string,
-  newest: () => Promise<string>,
+  { newest, inReview }: Fetched,
   signal: AbortSignal,
 ): Promise<void> {
   const { revision = '' } = await headOf(dir);
   // What can't be examined may hold work as well.
   const found = await existingCopy(dir, revision, signal);
-  if (!found || (found.localChanges && (await hasOwnFiles(dir, await newest()))))
+  if (!found || (found.localChanges && (await hasOwnFiles(dir, { newest, inReview }))))
     throw new Error(
       'This copy has changes of its own. Publish or undo them, then update; nothing was changed.',
     );
@@ -27,13 +33,17 @@ export async function refuseOwnWork(
       );
 }
 
-async function hasOwnFiles(dir: string, newest: string): Promise<boolean> {
-  const { files } = await listCommit(dir, newest);
+async function hasOwnFiles(dir: string, { newest, inReview }: Fetched): Promise<boolean> {
+  const { files } = await listCommit(dir, await newest());
+  let reviewed: typeof files | undefined;
   for (const [path, , , index] of await changedFiles(dir, await installedFolders(dir))) {
     const published = files.get(path);
     const local = await localFile(join(dir, path), published);
     // Git's index may hold a third version.
-    if (index === 3 || local === 'other' || !sameFile(local, published)) return true;
+    if (index === 3 || local === 'other') return true;
+    if (sameFile(local, published)) continue;
+    reviewed ??= (await listCommit(dir, (await inReview()) ?? null)).files;
+    if (!local || !sameFile(local, reviewed.get(path))) return true;
   }
   return false;
 }
