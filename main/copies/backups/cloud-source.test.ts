@@ -1,4 +1,7 @@
 import { createHash } from 'node:crypto';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { CopyAction, CopySource } from '../../../shared/cloud/index.ts';
 import type { SiteCopyReceipt } from '../jobs/index.ts';
@@ -96,12 +99,13 @@ test('a website arrives whole, also when the answer to the first request is lost
 });
 
 test('what a former copy holds is not asked for again', async () => {
-  const receipt = (held: typeof files) =>
+  const backup = mkdtempSync(join(tmpdir(), 'backup-'));
+  const receipt = (held: typeof files, backupDirectory = backup) =>
     ({
-      backupDirectory: '/backup',
+      backupDirectory,
       files: held.map((file) => ({ ...file, path: `website/${file.path}` })),
     }) as SiteCopyReceipt;
-  const [one, two] = ['/backup/website/one.txt', '/backup/website/two.txt'];
+  const [one, two] = ['one.txt', 'two.txt'].map((name) => join(backup, 'website', name));
   const asked: string[] = [];
   expect(await copied({}, source, receipt(files), asked)).toEqual([one, two, 'SQL']);
   expect(asked).toEqual(['begin', 'status', 'chunk', 'status']);
@@ -109,6 +113,9 @@ test('what a former copy holds is not asked for again', async () => {
   const batch = { items: [{ index: 1, data: encoded('two') }], next: 2 };
   const changed = receipt(files.map((file, index) => (index ? { ...file, bytes: 4 } : file)));
   expect(await copied({ batch }, source, changed)).toEqual([one, 'two', 'SQL']);
+  // It has made room for this one: everything comes together, and not file by file.
+  const gone = receipt(files, join(backup, 'gone'));
+  expect(await copied({}, source, gone)).toEqual(['one', 'two', 'SQL']);
 });
 
 test.each<[string, Record<string, unknown>, CopySource?]>([

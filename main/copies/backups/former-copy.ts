@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CopyFile, CopyManifest } from '../../../shared/cloud/index.ts';
 import type { SiteCopyReceipt } from '../jobs/index.ts';
@@ -25,11 +26,13 @@ export function formerCopy(receipt: SiteCopyReceipt | undefined) {
       count === files.length && digestOf(files) === fileDigest ? files : undefined,
     folders: ({ directories, directoryDigest }: CopyManifest) =>
       directories === folders.length && digestOf(folders) === directoryDigest ? folders : undefined,
-    /** Where the same content should lie. */
+    /** Where the same content should lie. A former copy may have made room for the new one since. */
     placeOf({ path, bytes, sha256 }: CopyFile): string | undefined {
       const file = known.get(path);
       if (receipt && file?.bytes === bytes && file.sha256 === sha256)
-        return join(receipt.backupDirectory, 'website', path);
+        return existsSync(receipt.backupDirectory)
+          ? join(receipt.backupDirectory, 'website', path)
+          : undefined;
     },
   };
 }
