@@ -34,6 +34,27 @@ describe.skipIf(!hasSshServer)('what a killed app has left running on a website'
   const { say } = talkIn(() => started);
   const file = (name: string) => join(folder, name);
 
+  /** Approves a new Action on its page, which runs the command. */
+  async function approve(title: string, command: string) {
+    await started.cloud.database
+      .insertInto('tasks')
+      .values({
+        workspace_id: org,
+        site_id: bakery,
+        title,
+        details: `\`\`\`\n${command}\n\`\`\``,
+        status: 'needs_approval',
+        origin: 'human',
+        source: JSON.stringify(CONVERSATION_SOURCE),
+        selection: JSON.stringify({ provider: 'claude-code', model: 'sonnet' }),
+      })
+      .execute();
+    const { page } = started.app;
+    await page.getByRole('button', { name: 'Actions', exact: true }).first().click();
+    await page.getByRole('button', { name: title }).click();
+    await page.getByRole('button', { name: 'Approve', exact: true }).click();
+  }
+
   test('comes to its end before an Action begins there, whose page says for what it waits', async () => {
     const { cloud } = started;
     const command = 'echo One > title; until test -e go; do sleep 0.2; done; echo Two > title';
@@ -44,22 +65,7 @@ describe.skipIf(!hasSshServer)('what a killed app has left running on a website'
     started.app = await startApp({ apiOrigin: cloud.origin, profile, environment });
     const { page } = started.app;
 
-    await cloud.database
-      .insertInto('tasks')
-      .values({
-        workspace_id: org,
-        site_id: bakery,
-        title: 'Name the website',
-        details: '```\necho Three > title\n```',
-        status: 'needs_approval',
-        origin: 'human',
-        source: JSON.stringify(CONVERSATION_SOURCE),
-        selection: JSON.stringify({ provider: 'claude-code', model: 'sonnet' }),
-      })
-      .execute();
-    await page.getByRole('button', { name: 'Actions', exact: true }).first().click();
-    await page.getByRole('button', { name: 'Name the website' }).click();
-    await page.getByRole('button', { name: 'Approve', exact: true }).click();
+    await approve('Name the website', 'echo Three > title');
     await page.getByText('Waits for a command that still runs on the website.').waitFor();
     // The app has asked for work meanwhile.
     await page.waitForTimeout(20_000);
@@ -70,5 +76,34 @@ describe.skipIf(!hasSshServer)('what a killed app has left running on a website'
     await page.getByText('Review on production').first().waitFor({ timeout: 60_000 });
     expect(title()).toBe('Three\n');
     rmSync(file('go'));
+  });
+
+  test('leaves nothing half done when the website is disabled meanwhile', async () => {
+    const { page } = started.app;
+    const shown = (name: string | RegExp) => page.getByRole('button', { name }).first();
+    const command = 'mv title half; until test -e go; do sleep 0.2; done; mv half title';
+    await approve('Rename it', command);
+    await expect.poll(() => existsSync(file('half')), { timeout: 90_000 }).toBe(true);
+    await shown(/^Settings for Harbor Bakery|Website settings/).click();
+    await page.getByRole('tab', { name: 'Connections' }).click();
+    await shown('Disable website').click();
+    const question = page.getByRole('alertdialog');
+    await question.getByText('The Action “Rename it” on Harbor Bakery (Robin Vale)').waitFor();
+    await question.getByRole('button', { name: 'Disable website' }).click();
+    await question.waitFor({ state: 'detached' });
+    const action = () =>
+      started.cloud.database
+        .selectFrom('tasks')
+        .select(['error', 'live'])
+        .where('title', '=', 'Rename it')
+        .executeTakeFirst();
+    await expect.poll(action).toMatchObject({
+      error: expect.stringContaining('access to this website ended'),
+      live: { state: 'part' },
+    });
+    await page.waitForTimeout(6000);
+    writeFileSync(file('go'), '');
+    await expect.poll(() => existsSync(file('title'))).toBe(true);
+    expect(existsSync(file('half'))).toBe(false);
   });
 });
