@@ -192,6 +192,9 @@ test('closing a tab ends its program, and signing out ends all others', async ()
 
   await page.getByRole('button', { name: 'Choose workspace' }).click();
   await page.getByRole('menuitem', { name: 'Sign out' }).click();
+  const question = page.getByRole('alertdialog', { name: 'Sign out and stop what runs here?' });
+  await question.getByText('Open terminals').waitFor();
+  await question.getByRole('button', { name: 'Sign out' }).click();
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   await expect.poll(() => runs(shell)).toBe(false);
   await expect.poll(accesses).toEqual([]);
