@@ -33,6 +33,8 @@ function commandLimit(body: unknown) {
 
 const routes: [string, number | ((body: unknown) => number | undefined)][] = [
   ['/api/workspaces/{id}/workflow/tasks/{id}/context/files', 120 * SECOND],
+  // “Publish” reads both branches from GitHub, and changes them there.
+  ['/api/workspaces/{id}/workflow/tasks/{id}/action', 65 * SECOND],
   ['/api/workspaces/{any}/app-operations', commandLimit],
   ['/api/support', 90 * SECOND],
   ['/api/support/chats/{any}/reports/{any}/send', 90 * SECOND],
