@@ -1,5 +1,7 @@
 import { sql } from 'kysely';
 import { type Database, transaction } from '../database/index.ts';
+import { leaseStart } from '../website-server/index.ts';
+import { liveAfterConversation } from './live.ts';
 import { changeTask, lockedTask } from './tasks.ts';
 
 export const INTERRUPTED =
@@ -36,5 +38,34 @@ export async function releaseAbandoned(database: Database): Promise<void> {
       const task = await lockedTask(open, id);
       if (task.status !== 'in_progress' || !task.waiting || task.error) return;
       await changeTask(open, task, { error: INTERRUPTED }, { kind: 'stopped', note: INTERRUPTED });
+    });
+}
+
+/** A conversation had taken them up, and its computer has gone away without a word: they wait for the person. */
+export async function releaseFromConversations(database: Database): Promise<void> {
+  const left = await database
+    .selectFrom('tasks')
+    .innerJoin('project_runs', 'chat_id', 'taken_up_in')
+    .select('tasks.id')
+    .where('status', '=', 'in_progress')
+    .where('waiting', '=', false)
+    .where('error', 'is', null)
+    .groupBy('tasks.id')
+    .having(({ fn }) => fn.max('renewed_at'), '<=', leaseStart())
+    .execute();
+  for (const { id } of left)
+    await transaction(database, async (open) => {
+      const task = await lockedTask(open, id);
+      if (task.status !== 'in_progress' || task.waiting || task.error) return;
+      await changeTask(
+        open,
+        task,
+        {
+          status: 'waiting_for_user',
+          revision: task.revision + 1,
+          live: await liveAfterConversation(open, task),
+        },
+        { kind: 'waiting_for_user' },
+      );
     });
 }

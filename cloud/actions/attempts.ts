@@ -11,7 +11,7 @@ import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { INTERRUPTED, releaseAbandoned } from './abandoned.ts';
+import { INTERRUPTED, releaseAbandoned, releaseFromConversations } from './abandoned.ts';
 import { type Asking, claimable } from './claimable.ts';
 import { queue } from './decisions.ts';
 import { notePutBack } from './delivered-files.ts';
@@ -417,4 +417,5 @@ export async function endLapsedAttempts(
     servers.endLapsed();
   }
   await releaseAbandoned(database);
+  await releaseFromConversations(database);
 }

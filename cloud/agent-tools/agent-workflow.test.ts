@@ -123,6 +123,23 @@ test('an Action is made once, keeps its last progress, and waits for the person 
   expect((await use(chat, 'update', change)).error).toContain('worker');
 });
 
+test('an Action waits for the person when the computer of its conversation never comes back', async () => {
+  const chat = await newChat(bakery);
+  const made = await use(chat, 'create', { requestId: randomUUID(), fields, ...run });
+  const { id } = made.task as unknown as { id: string };
+  await use(chat, 'progress', { id, revision: 1, status: 'in_progress' });
+  const access = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  const page = async () => (await owner.ask(actionRequests.read, { org, task: id })).task;
+  expect(await page()).toMatchObject({ status: 'in_progress' });
+  await cloud.database
+    .updateTable('project_runs')
+    .set({ renewed_at: new Date(Date.now() - 16 * 60_000) })
+    .where('id', '=', access.id)
+    .execute();
+  expect(await page()).toMatchObject({ status: 'waiting_for_user', live: { state: 'nothing' } });
+  await owner.ask(websiteAccessRequests.end, { org, run: access.id });
+});
+
 test('what a reply has recorded and not begun waits in Backlog, where a person queues it', async () => {
   const chat = await newChat(bakery);
   const create = async () => {

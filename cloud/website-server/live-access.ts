@@ -6,7 +6,8 @@ export const ACCESS_ENDED =
 /** Its holder goes on for eight minutes without a renewal, so the access has to last longer. */
 const LEASE = 15 * 60_000;
 
-const leaseStart = () => new Date(Date.now() - LEASE);
+/** An access that was last renewed before has expired. */
+export const leaseStart = () => new Date(Date.now() - LEASE);
 
 /** Accesses to websites that are still renewed. */
 export const liveAccesses = (database: Database) =>
