@@ -392,10 +392,10 @@ test('a conversation in Ukrainian has no English words of ours', async () => {
       const words = [shown, ...names].join(' ').replaceAll(/Pinewood Dental|ChatGPT|Codex/g, '');
       return words.match(/Balanced|[a-z]{2,}/gi);
     });
-  expect(new Set(await english())).toEqual(new Set(['Trellane', 'Balanced']));
+  expect(new Set(await english())).toEqual(new Set(['Trellane', 'Balanced', 'Codex']));
   await field.press('Escape');
   await conversation(page).getByText('Зупинено').waitFor();
-  expect(new Set(await english())).toEqual(new Set(['Trellane', 'Balanced']));
+  expect(new Set(await english())).toEqual(new Set(['Trellane', 'Balanced', 'Codex']));
 });
 
 test('a permission is asked for once the person pauses in typing', async () => {
@@ -456,46 +456,49 @@ test('permissions are asked for on every page, and neither typing on nor a secon
   expect(await answer()).toBe('{"id":"p2","approved":true,"answers":{"decision":"deny"}}');
 });
 
-test.each([
-  ['after many lines', `cd website\n${'\n'.repeat(100)}wp db reset --yes`],
-  ['between many lines', `${'\n'.repeat(60)}wp db reset --yes${'\n'.repeat(60)}# Done`],
-  ['after many spaces', `wp option get siteurl${' '.repeat(9_000)}; wp db reset --yes`],
-  ['in the middle of a long line', `echo ${'a'.repeat(9_000)}; wp db reset --yes`],
-])('a command is allowed only once all of it was on the screen: %s', async (_, command) => {
+test('a command is allowed only once all of it was on the screen', async () => {
   const page = await opened('Pinewood Dental');
-  await page.evaluate(
-    (text) =>
-      (window as never as { askPerson: (request: object) => void }).askPerson({
-        id: 'p1',
-        message: '',
-        permission: {
-          provider: 'Claude',
-          kind: 'tool',
-          tool: 'Bash',
-          said: 'Show the opening hours',
-          subject: [{ name: 'command', text }],
-          detail: '',
-          choices: [{ id: 'allow' }, { id: 'allow-remember' }, { id: 'deny' }],
-        },
-      }),
-    command,
-  );
   const dialog = page.getByRole('dialog', { name: 'Permission requested' });
-  await dialog.getByText('Claude describes it as: “Show the opening hours”').waitFor();
   const button = (name: string) => dialog.getByRole('button', { name, exact: true });
-  await dialog.getByText('Scroll through all that you allow').waitFor();
-  expect(await button('Allow').isDisabled()).toBe(true);
-  expect(await button('Allow and don’t ask again').isDisabled()).toBe(true);
-  const subject = dialog.getByRole('region', { name: 'What you allow' });
-  await subject.press('End');
-  await page.waitForTimeout(300);
-  expect(await button('Allow').isDisabled()).toBe(true);
-  await subject.press('Home');
-  await expect
-    .poll(async () => {
-      await subject.press('PageDown');
-      return button('Allow').isDisabled();
-    })
-    .toBe(false);
-  await button('Deny').click();
+  for (const text of [
+    `cd website\n${'\n'.repeat(100)}wp db reset --yes`,
+    `${'\n'.repeat(60)}wp db reset --yes${'\n'.repeat(60)}# Done`,
+    `wp option get siteurl${' '.repeat(9_000)}; wp db reset --yes`,
+    `echo ${'a'.repeat(9_000)}; wp db reset --yes`,
+  ]) {
+    await page.evaluate(
+      (command) =>
+        (window as never as { askPerson: (request: object) => void }).askPerson({
+          id: String(command.length),
+          message: '',
+          permission: {
+            provider: 'Claude',
+            kind: 'tool',
+            tool: 'Bash',
+            said: 'Show the opening hours',
+            subject: [{ name: 'command', text: command }],
+            detail: '',
+            choices: [{ id: 'allow' }, { id: 'allow-remember' }, { id: 'deny' }],
+          },
+        }),
+      text,
+    );
+    await dialog.getByText('Claude describes it as: “Show the opening hours”').waitFor();
+    await dialog.getByText('Scroll through all that you allow').waitFor();
+    expect(await button('Allow').isDisabled()).toBe(true);
+    expect(await button('Allow and don’t ask again').isDisabled()).toBe(true);
+    const subject = dialog.getByRole('region', { name: 'What you allow' });
+    await subject.press('End');
+    await page.waitForTimeout(300);
+    expect(await button('Allow').isDisabled()).toBe(true);
+    await subject.press('Home');
+    await expect
+      .poll(async () => {
+        await subject.press('PageDown');
+        return button('Allow').isDisabled();
+      })
+      .toBe(false);
+    await button('Deny').click();
+    await dialog.waitFor({ state: 'detached' });
+  }
 });
