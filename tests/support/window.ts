@@ -108,6 +108,9 @@ function installBridge() {
       const user = await session();
       return { userId: user?.id ?? null, locale: localStorage.getItem('test-language') ?? 'en' };
     },
+    // Nobody has made a backup here.
+    websiteBackups: () => [],
+    wayBack: () => 'elsewhere',
     providers: () => [
       {
         id: 'claude-code',
