@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { bundle } from '../content/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import {
@@ -37,7 +38,9 @@ const [
   proveClean = '',
   fetchNoMore = '',
 ] = commandsOf('system-skills/brightfen-migrate-website/recipes/compromised-source.md');
-const [listWaysIn = ''] = commandsOf('system-skills/brightfen-project/ways-in.md');
+const WAYS_IN = 'system-skills/brightfen-project/ways-in.md';
+const [listWaysIn = ''] = commandsOf(WAYS_IN);
+const waysIn = bundle.files.find(({ path }) => path === WAYS_IN)?.text ?? '';
 
 interface Server {
   run(command: string): Promise<Ran>;
@@ -249,6 +252,14 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
       echo 'define( "WP_DEBUG", false );' >>../../wp-config.php
       for table in users usermeta postmeta; do wp db query "CREATE TABLE shop_$table (id INT)"; done`;
     await done(first.run(`(${evil}) 2>/dev/null`));
+    // An administrator who looks like nobody, a password that no new one replaces, and scripts in odd places.
+    const hidden = `UPDATE wp_usermeta SET meta_value = ' a:1:{s:13:"administrator";b:0;}'
+        WHERE meta_key = 'wp_capabilities' AND user_id = (SELECT ID FROM wp_users WHERE user_login = 'quiet');
+      ALTER TABLE wp_users DROP user_pass, ADD user_pass VARCHAR(255) AS (MD5('known'));
+      CREATE TABLE wp_films (id INT, code VARBINARY(99));
+      INSERT INTO wp_films VALUES (1, '<video autoplay oncanplay="steal()">')`;
+    const quiet = 'wp user create quiet quiet@evil.example --role=subscriber';
+    await done(website.run(`(${quiet} && wp db query) 2>/dev/null`, hidden));
     expect(await first.run(proveClean)).toMatchObject({
       code: 1,
       errors: expect.stringContaining("doesn't verify against checksum: wp-includes/post.php"),
@@ -299,7 +310,14 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const found = await done(within(listWaysIn));
     expect(found).toMatch(/\neditor: .*manage_options[\s\S]*eva hart <eva@evil.example> since/);
     expect(found).toMatch(/wp_options.option_value 1x, \d+: <script src="..evil.example"/);
+    expect(found).toMatch(/quiet <quiet@evil.example> since .*: administrator/);
+    expect(found).toMatch(/wp_films.code 1x, 1: .*oncanplay=/);
+    expect(found).toContain('computed column wp_users.user_pass');
+    const [, plainColumn = ''] = /`(wp db query "ALTER TABLE wp_users .*?)`/.exec(waysIn) ?? [];
+    await done(within(plainColumn));
     expect(await done(within(resetPasswords))).toMatch(/for eva hart\.[\s\S]*for robin\./);
+    const login = `wp eval 'echo get_class(wp_authenticate("robin", "known"));'`;
+    expect(await done(within(login))).toBe('WP_Error');
     const known = `wp db query 'SELECT COUNT(*) FROM wp_usermeta WHERE meta_key = "_application_passwords"' --skip-column-names`;
     expect(await done(within(known))).toBe('0');
     await done(within(installPlugins));
