@@ -15,10 +15,10 @@ const server = {
   },
 };
 
-/** One journey, and on request all of them, meet a service of several instances, which share a PostgreSQL server. */
-const severalInstances = postgresPrograms() && {
+/** Where there is a PostgreSQL server, journeys take a fraction of the embedded database's time on it. */
+const onServer = postgresPrograms() && {
   globalSetup: server.test.globalSetup,
-  setupFiles: process.env.TRELLANE_TEST_INSTANCES ? server.test.setupFiles : [],
+  setupFiles: server.test.setupFiles,
 };
 
 /** What isn't a file of its own is put together anew in each run: the documents for agents, and lists of files. */
@@ -57,9 +57,9 @@ export default defineConfig({
         test: {
           name: 'journeys',
           include: ['tests/**/*.test.ts'],
-          ...severalInstances,
+          ...onServer,
           testTimeout: 120_000,
-          maxWorkers: 4,
+          maxWorkers: 6,
           // After the unit tests: projects that run together must share one number of workers.
           sequence: { groupOrder: 1 },
         },
