@@ -27,13 +27,17 @@ interface Order {
  * Has a skill or agent look at the website. It changes nothing there; what it finds becomes proposed Actions. Without a
  * worker it waits for one.
  */
-export async function assess(open: Database, order: Order & Partial<Worker>): Promise<string> {
-  const task = await create(open, order, {
+export async function assess(
+  open: Database,
+  { occasion, ...order }: Order & Partial<Worker> & { occasion?: Occasion },
+): Promise<string> {
+  const fields = {
     phase: 'generate',
     waiting: true,
     user_id: order.userId ?? null,
     device_id: order.deviceId ?? null,
-  });
+  };
+  const task = await create(open, order, fields, occasion);
   return task.id;
 }
 
@@ -112,11 +116,14 @@ export async function withdrawRuns(
     await changeTask(open, run, { status: 'declined', waiting: false }, event);
 }
 
-/** Takes back what a schedule has queued by itself and no computer has begun. */
+/**
+ * Takes back what a schedule has queued by itself and no computer has begun. A look at the website is over with that:
+ * nobody could approve it.
+ */
 export async function withdrawScheduled(open: Database, scheduleId: string) {
   const occasion = sql<Occasion>`(
-    select details->>'note' from task_events
-    where task_id = tasks.id and kind in ('queued', 'approve', 'retry')
+    select coalesce(details->>'note', case kind when 'generated' then 'Schedule' end) from task_events
+    where task_id = tasks.id and kind in ('generated', 'queued', 'approve', 'retry')
     order by position desc limit 1
   )`;
   const runs = await open
@@ -130,11 +137,22 @@ export async function withdrawScheduled(open: Database, scheduleId: string) {
     .where(occasion, '=', 'Schedule')
     .forUpdate()
     .execute();
-  const event = { kind: 'backlog', note: 'Its schedule has ended.' };
-  for (const run of runs) await changeTask(open, run, { status: 'backlog', waiting: false }, event);
+  const note = 'Its schedule has ended.';
+  for (const run of runs) {
+    const [status, kind] =
+      run.phase === 'generate'
+        ? (['declined', 'decline'] as const)
+        : (['backlog', 'backlog'] as const);
+    await changeTask(open, run, { status, waiting: false }, { kind, note });
+  }
 }
 
-async function create(open: Database, order: Order & Partial<Worker>, fields: object) {
+async function create(
+  open: Database,
+  order: Order & Partial<Worker>,
+  fields: object,
+  note?: Occasion,
+) {
   const task = await open
     .insertInto('tasks')
     .values({
@@ -150,7 +168,7 @@ async function create(open: Database, order: Order & Partial<Worker>, fields: ob
     })
     .returningAll()
     .executeTakeFirstOrThrow();
-  await recordEvent(open, task, { kind: 'generated' });
+  await recordEvent(open, task, { kind: 'generated', ...(note && { note }) });
   return task;
 }
 

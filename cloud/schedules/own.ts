@@ -21,15 +21,16 @@ export async function ownSchedules(
     )
     .select(['schedules.id', 'schedules.site_id', 'websites.name as site_name', 'agent_id'])
     .select(['schedules.skill_id', 'skill_versions.name', 'cadence', 'interval_hours'])
-    .select(['next_due', 'timezone'])
+    .select(['next_due', 'timezone', 'websites.status as site_status'])
     .where('schedules.site_id', 'in', siteIds)
     .where('schedules.kind', '!=', 'saved')
     .where('schedules.status', '=', 'active')
     .orderBy('next_due')
     .orderBy('schedules.created_at')
     .execute();
-  return rows.map(({ agent_id, name, interval_hours, ...row }) => ({
+  return rows.map(({ agent_id, name, interval_hours, site_status, ...row }) => ({
     ...row,
+    disabled: site_status === 'disabled' ? 'website' : null,
     title: agent_id ? agentById(agent_id).name : (name ?? ''),
     interval_hours: interval_hours ?? 24,
   }));

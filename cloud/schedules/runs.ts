@@ -40,8 +40,9 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, occasion, 
     .select('status')
     .where('id', '=', site_id)
     .executeTakeFirstOrThrow();
-  if (status === 'disabled') throw new Refusal(409, 'This website is disabled.');
-  if (kind === 'agent') return site_agent_id && runAgent(open, site_agent_id);
+  if (status === 'disabled')
+    throw new Refusal(409, 'This run was left out: its website was disabled.');
+  if (kind === 'agent') return site_agent_id && runAgent(open, site_agent_id, occasion);
   const worker = await workerOf(open, schedule);
   if (kind === 'saved') await demandAsApproved(open, schedule);
   if (task_id) {

@@ -157,14 +157,49 @@ test('work that can’t be ordered is told, and its schedule goes on', async () 
   await agent.enable();
   await cloud.database.updateTable('websites').set({ status: 'disabled' }).execute();
   await lookAt('2030-03-01T09:00:00Z');
+  const { schedules, own } = await owner.ask(scheduleRequests.list, { org, query: {} });
+  expect([...schedules, ...own].map(({ disabled }) => disabled)).toEqual(['website', 'website']);
   const restored = { status: 'verified', lifecycle_revision: 2 };
   await cloud.database.updateTable('websites').set(restored).execute();
   expect(await tasks()).toHaveLength(0);
-  expect(await agent.instance()).toMatchObject({ last_error: 'This website is disabled.' });
+  expect(await agent.instance()).toMatchObject({
+    last_error: 'This run was left out: its website was disabled.',
+  });
   expect(await listed()).toMatchObject({
-    last_error: 'This website is disabled.',
+    last_error: 'This run was left out: its website was disabled.',
     next_due: '2030-03-02T09:00:00.000Z',
   });
+});
+
+test('a look at the website that still waits ends with its schedule, unless somebody has asked for it', async () => {
+  await cloud.database.deleteFrom('site_skills').execute();
+  const configure = (revision: number, cadence: 'daily' | 'off') =>
+    owner.ask(skillRequests.configure, {
+      org,
+      site,
+      skill,
+      body: {
+        revision,
+        enabled: true,
+        version: 1,
+        parameters: {},
+        extraContext: '',
+        autoAccept: false,
+        schedule: { cadence, timezone: 'UTC', deviceId: laptop, selection },
+      },
+    });
+  await configure(0, 'daily');
+  const agent = await securityAgent();
+  await agent.enable();
+  await lookAt(new Date(Date.now() + 30 * 86_400_000));
+  const scheduled = await tasks();
+  expect(scheduled.map(({ waiting }) => waiting)).toEqual([true, true]);
+  const { id } = await agent.run();
+
+  await configure(1, 'off');
+  await agent.enable(false, 2);
+  const waiting = (await tasks()).filter((task) => task.waiting);
+  expect(waiting.map((task) => task.id)).toEqual([id]);
 });
 
 test('a disabled skill does not run, whoever asks for it, and its schedules say so', async () => {
@@ -396,8 +431,8 @@ async function securityAgent() {
   await save(0);
   const run = (requestId = randomUUID()) =>
     owner.ask(websiteAgentRequests.run, { ...place, body: { revision: 1, requestId, selection } });
-  const enable = () =>
-    owner.ask(websiteAgentRequests.activate, { ...place, body: { revision: 1, enabled: true } });
+  const enable = (enabled = true, revision = 1) =>
+    owner.ask(websiteAgentRequests.activate, { ...place, body: { revision, enabled } });
   const instance = async () =>
     (await owner.ask(websiteAgentRequests.ofWebsite, place)).instances[0];
   return { wishes, save, run, enable, instance };

@@ -1,4 +1,5 @@
 import { intervalHours, type SkillSchedule } from '../../shared/cloud/index.ts';
+import { withdrawScheduled } from '../actions/index.ts';
 import { afterOneInterval, nextWhenActive } from '../base/recurrence.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -18,18 +19,17 @@ interface Settings {
 export async function setSkillSchedule(open: Database, request: Settings) {
   const { workspaceId, siteId, skillId, userId, enabled, schedule } = request;
   const mine = { site_id: siteId, skill_id: skillId, kind: 'skill' as const };
-  if (schedule.cadence === 'off') {
-    await open
-      .deleteFrom('schedules')
-      .where((row) => row.and(mine))
-      .execute();
-    return;
-  }
   const known = await open
     .selectFrom('schedules')
     .selectAll()
     .where((row) => row.and(mine))
     .executeTakeFirst();
+  if (schedule.cadence === 'off') {
+    if (!known) return;
+    await withdrawScheduled(open, known.id);
+    await open.deleteFrom('schedules').where('id', '=', known.id).execute();
+    return;
+  }
   const device = schedule.deviceId ?? known?.device_id;
   const choice = schedule.selection ?? known?.selection;
   if (!device || !choice)

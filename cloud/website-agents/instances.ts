@@ -6,7 +6,7 @@ import type {
   RunnerPolicy,
   savedAgent,
 } from '../../shared/cloud/index.ts';
-import { type Computer, computersOf, hasModel } from '../actions/index.ts';
+import { type Computer, computersOf, hasModel, withdrawScheduled } from '../actions/index.ts';
 import { afterOneInterval } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
@@ -225,7 +225,7 @@ export async function runAgentOnce(
   const run = await transaction(database, (open) =>
     answeredOnce(open, { requestId, userId: place.userId }, async () => {
       const { schedule } = await scheduledInstance(open, place);
-      const id = await runAgent(open, schedule.site_agent_id ?? '');
+      const id = await runAgent(open, schedule.site_agent_id ?? '', 'Run now');
       await open
         .insertInto('schedule_runs')
         .values({ schedule_id: schedule.id, due_at: new Date(), task_id: id })
@@ -247,6 +247,7 @@ export const activateAgent = (
     const { instance, schedule } = await scheduledInstance(open, place);
     if (instance.revision !== revision) throw changedElsewhere('agent');
     const first = afterOneInterval(schedule, new Date());
+    if (!enabled) await withdrawScheduled(open, schedule.id);
     await open
       .updateTable('schedules')
       .set(

@@ -1,6 +1,13 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { RunnerPolicy } from '../../shared/cloud/index.ts';
-import { assess, type Computer, computersOf, hasModel, isOnline } from '../actions/index.ts';
+import {
+  assess,
+  type Computer,
+  computersOf,
+  hasModel,
+  isOnline,
+  type Occasion,
+} from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
@@ -8,7 +15,11 @@ import { closedWebsites } from '../team/handed-over.ts';
 import { agentById, agentSource } from './definitions.ts';
 
 /** Has a website's agent make its rounds. Who does the work is decided once a computer is there for it. */
-export async function runAgent(open: Database, siteAgentId: string): Promise<string> {
+export async function runAgent(
+  open: Database,
+  siteAgentId: string,
+  occasion: Occasion,
+): Promise<string> {
   const instance = await open
     .selectFrom('site_agents')
     .innerJoin('websites', 'websites.id', 'site_id')
@@ -24,6 +35,7 @@ export async function runAgent(open: Database, siteAgentId: string): Promise<str
     workspaceId: instance.workspace_id,
     siteId,
     title: agent.name,
+    occasion,
     source: agentSource(agent, { siteId, agentId: agent.id, revision, parameters, extraContext }),
   });
 }

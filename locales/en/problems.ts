@@ -203,6 +203,7 @@ export default {
   agentFirst: 'Set up this agent and choose who runs it first.',
   runNotApproved: 'This run was left out: its Action was not approved.',
   runDisabled: 'This run was left out: its skill was disabled for this website.',
+  runSiteDisabled: 'This run was left out: its website was disabled.',
   runPassed: 'The time of this run has passed. Choose a later one.',
   skillDisabled: 'The skill was disabled for this website.',
   tooManyInvitations: 'You have sent 50 invitations within an hour. Send the next one later.',

@@ -72,6 +72,7 @@ const ownSchedule = z.object({
   /** None for an agent. */
   skill_id: id.nullable(),
   ...recurrence,
+  disabled: z.literal('website').nullable(),
 });
 export type OwnSchedule = z.infer<typeof ownSchedule>;
 
