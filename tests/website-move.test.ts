@@ -180,6 +180,17 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     expect(await done(second.run(look))).toMatch(/Harbor Bakery[\s\S]*\n200 /);
 
     expect(await comment('Written+before')).toBe('302');
+    // An update that is under way when the website closes opens it again.
+    const updating = first.run("wp db query 'SELECT SLEEP(20)'; rm .maintenance");
+    await expect
+      .poll(() => done(first.run("wp db query 'SHOW PROCESSLIST'")), { timeout: 15_000 })
+      .toContain('SLEEP(20)');
+    await done(first.run(close));
+    expect(await second.run(withValues(there, { purpose: 'switch' }))).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('The former server is not closed. Nothing was changed.'),
+    });
+    await updating;
     // Somebody is paying when the website closes.
     await done(
       website.run('mkdir -p wp-content/mu-plugins; cat > wp-content/mu-plugins/pay.php', PAYMENT),
