@@ -151,14 +151,38 @@ test('the schedules of somebody who has left say so before they are due', async 
   expect(await problems()).toEqual([left, left]);
 });
 
+/** What a website does with the skill by its own settings. */
+const configure = (revision: number, cadence: 'daily' | 'off') =>
+  owner.ask(skillRequests.configure, {
+    org,
+    site,
+    skill,
+    body: {
+      revision,
+      enabled: true,
+      version: 1,
+      parameters: {},
+      extraContext: '',
+      autoAccept: false,
+      schedule: { cadence, timezone: 'UTC', deviceId: laptop, selection },
+    },
+  });
+
 test('work that can’t be ordered is told, and its schedule goes on', async () => {
   await save({ startAt: '2030-03-01T09:00:00Z' });
+  await cloud.database.deleteFrom('site_skills').execute();
+  await configure(0, 'daily');
   const agent = await securityAgent();
   await agent.enable();
   await cloud.database.updateTable('websites').set({ status: 'disabled' }).execute();
   await lookAt('2030-03-01T09:00:00Z');
   const { schedules, own } = await owner.ask(scheduleRequests.list, { org, query: {} });
-  expect([...schedules, ...own].map(({ disabled }) => disabled)).toEqual(['website', 'website']);
+  const disabled = [...schedules, ...own].map((schedule) => schedule.disabled);
+  expect(disabled).toEqual(['website', 'website', 'website']);
+  const { sites } = await owner.ask(skillRequests.page, { org, skill });
+  expect(sites.find(({ id }) => id === site)).toMatchObject({
+    schedule_error: 'This website is disabled.',
+  });
   const restored = { status: 'verified', lifecycle_revision: 2 };
   await cloud.database.updateTable('websites').set(restored).execute();
   expect(await tasks()).toHaveLength(0);
@@ -173,21 +197,6 @@ test('work that can’t be ordered is told, and its schedule goes on', async () 
 
 test('a look at the website that still waits ends with its schedule, unless somebody has asked for it', async () => {
   await cloud.database.deleteFrom('site_skills').execute();
-  const configure = (revision: number, cadence: 'daily' | 'off') =>
-    owner.ask(skillRequests.configure, {
-      org,
-      site,
-      skill,
-      body: {
-        revision,
-        enabled: true,
-        version: 1,
-        parameters: {},
-        extraContext: '',
-        autoAccept: false,
-        schedule: { cadence, timezone: 'UTC', deviceId: laptop, selection },
-      },
-    });
   await configure(0, 'daily');
   const agent = await securityAgent();
   await agent.enable();

@@ -72,16 +72,19 @@ export async function setSkillSchedule(open: Database, request: Settings) {
 export async function skillSchedulesOf(database: Database, workspaceId: string, skillId: string) {
   const rows = await database
     .selectFrom('schedules')
+    .innerJoin('websites', 'websites.id', 'site_id')
     .select(['site_id', 'cadence', 'interval_hours', 'timezone', 'selection', 'next_due'])
-    .select(['status as schedule_status', 'last_error', 'user_id'])
-    .where('kind', '=', 'skill')
+    .select(['schedules.status as schedule_status', 'last_error', 'user_id'])
+    .select('websites.status as site_status')
+    .where('schedules.kind', '=', 'skill')
     .where('skill_id', '=', skillId)
     .execute();
   const orphaned = await plansWithoutPerson(database, workspaceId, rows);
   return new Map(
     rows.map((row) => {
-      const { site_id, user_id: _, last_error, ...schedule } = row;
-      const schedule_error = orphaned.has(row) ? PERSON_LEFT : last_error;
+      const { site_id, user_id: _, last_error, site_status, ...schedule } = row;
+      const error = orphaned.has(row) ? PERSON_LEFT : last_error;
+      const schedule_error = site_status === 'disabled' ? 'This website is disabled.' : error;
       return [site_id, { ...schedule, schedule_error }];
     }),
   );
