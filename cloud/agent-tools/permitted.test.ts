@@ -169,9 +169,57 @@ test('neighbours on the own server are asked about as far as it would change the
   const yes = pair.questions?.map(({ id }) => id);
   const later = await operate(chat, 'site.create', staging, yes);
   expect(later.error).toContain('access to this hosting');
-  // The yes was for that folder alone.
-  const other = { data: { ...staging.data, sitePath: '/srv/other' } };
-  expect(asked(await operate(chat, 'site.create', other, yes))).toHaveLength(1);
+  // The yes was for that folder alone, on that hosting.
+  const { hosting: hostingId } = siteOf('Orchard Lane');
+  for (const elsewhere of [{ sitePath: '/srv/other' }, { hostingId }]) {
+    const other = { data: { ...staging.data, ...elsewhere } };
+    const allowed = [...(yes ?? []), hostingId];
+    expect(asked(await operate(chat, 'site.create', other, allowed))).toHaveLength(1);
+  }
+});
+
+test('a connected provider account is asked about before any of its websites is in the workspace', async () => {
+  const chat = await newChat('Harbor Bakery');
+  const websites = [
+    { id: '7', accountId: '1', hostname: 'mill.example', url: 'https://mill.example/' },
+  ];
+  const api = { connectedAt: new Date().toISOString(), websites };
+  const { id: hostingId } = await cloud.database
+    .insertInto('hostings')
+    .values({
+      workspace_id: org,
+      name: 'Mill account',
+      provider: 'adm-tools',
+      status: 'not-connected',
+      connection: JSON.stringify({ api }),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const call = { resourceId: hostingId, data: { tool: 'list_websites' } };
+  const listed = { hostingId, discoveredWebsiteId: '7' };
+  const stagingOf = siteOf('Harbor Bakery').id;
+  const server = 'server Mill account';
+  expect(asked(await operate(chat, 'hosting.provider.call', call))).toEqual([server]);
+  expect(asked(await operate(chat, 'site.create', { data: listed }))).toEqual([server]);
+  const staging = { data: { ...listed, stagingOf } };
+  expect(asked(await operate(chat, 'site.create', staging))).toEqual([
+    server,
+    'staging https://mill.example',
+  ]);
+});
+
+test('a former staging website on another server is a website like any other', async () => {
+  const chat = await newChat('Harbor Bakery');
+  const { id: siteId, skill: resourceId } = siteOf('Bakery staging');
+  const { hosting: hosting_id } = siteOf('Orchard Lane');
+  const place = (values: { hosting_id: string; staging_detached_at: Date | null }) =>
+    cloud.database.updateTable('websites').set(values).where('id', '=', siteId).execute();
+  const once = { siteId, resourceId, data: run };
+  await place({ hosting_id, staging_detached_at: null });
+  expect(asked(await operate(chat, 'skill.run-once', once))).toBeUndefined();
+  await place({ hosting_id, staging_detached_at: new Date() });
+  expect(asked(await operate(chat, 'skill.run-once', once))).toEqual(['server Orchard VPS']);
+  await place({ hosting_id: siteOf('Bakery staging').hosting, staging_detached_at: null });
 });
 
 test('a person chooses the staging website, and a live one is none to choose', async () => {

@@ -11,7 +11,10 @@ export interface Touched {
   logins?: readonly string[];
   /** A website that would become the staging website of a live one. A new one has no id yet. */
   staging?:
-    | { live: string; website: { id: string } | { url: string; folder?: string } }
+    | {
+        live: string;
+        website: { id: string } | { hostingId: string; url: string; folder?: string };
+      }
     | undefined;
 }
 /** For an operation that reads what is saved, or changes only what belongs to the person and the conversation. */
@@ -89,7 +92,10 @@ export async function demandPermitted(
   if (open.length) throw new AskFirst(open);
 }
 
-/** Those of these hostings on which something lies. One that is only being connected holds nothing to ask about. */
+/**
+ * Those of these hostings on which something lies. One that is only being connected holds nothing to ask about; a
+ * provider's account holds all its websites as soon as it is connected.
+ */
 const serversInUse = async (database: Database, access: Access, ids: readonly string[]) =>
   ids.length
     ? database
@@ -100,13 +106,17 @@ const serversInUse = async (database: Database, access: Access, ids: readonly st
         .where(({ or, eb, exists, selectFrom }) =>
           or([
             eb('verified_at', 'is not', null),
+            eb(eb.ref('connection', '->').key('api'), 'is not', null),
             exists(selectFrom('websites').select('id').whereRef('hosting_id', '=', 'hostings.id')),
           ]),
         )
         .execute()
     : [];
 
-/** Websites that a person has made the staging website of a live one, or has chosen for that in a setup. */
+/**
+ * Websites that a person has made the staging website of a live one, or has chosen for that in a setup. A former one
+ * is a website of its own again.
+ */
 async function agreedStaging(database: Database, liveId: string): Promise<string[]> {
   const setups = await database
     .selectFrom('workflow_setups')
@@ -118,6 +128,7 @@ async function agreedStaging(database: Database, liveId: string): Promise<string
     .selectFrom('websites')
     .select('id')
     .where('production_site_id', '=', liveId)
+    .where('staging_detached_at', 'is', null)
     .execute();
   return [
     ...setups.map(({ target }) => target.stagingSiteId),

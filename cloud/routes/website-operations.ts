@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { id, providerWebsite, sitePath } from '../../shared/cloud/index.ts';
 import { type AgentRequest, appOperation } from '../agent-tools/index.ts';
 import { linkStaging, stagingOf } from '../delivery/index.ts';
-import { addFoundWebsite, admWebsiteAddress } from '../hostings/index.ts';
+import { addFoundWebsite } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { atLeast, demandWork, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
@@ -31,14 +31,14 @@ export const WEBSITE_OPERATIONS = {
     description:
       'Adds a WordPress to the workspace and connects it in one step. hostingId is a hosting with verified server access, sitePath the website’s whole folder there; for a hosting whose provider lists its websites, discoveredWebsiteId is the websiteId of list_websites instead. stagingOf names the live website whose staging website it is, from the first moment; a live website has one. A connection that fails keeps no record and tells its reason.',
     input: z.strictObject({ data: z.union([providerWebsite, newWebsite]) }),
-    async touches({ services }, { data }) {
+    async touches(asked, { data }) {
       const { hostingId, stagingOf: live } = data;
       if (!live) return { hostings: [hostingId] };
       const website =
         'discoveredWebsiteId' in data
-          ? { url: await admWebsiteAddress(services, hostingId, data.discoveredWebsiteId) }
+          ? { url: await listedAddress(asked, data) }
           : { url: data.url, folder: data.sitePath };
-      return { hostings: [hostingId], staging: { live, website } };
+      return { hostings: [hostingId], staging: { live, website: { hostingId, ...website } } };
     },
     async prepare(asked, { data }) {
       if ('discoveredWebsiteId' in data) return addListed(asked, data);
@@ -71,17 +71,39 @@ async function addListed(asked: AgentRequest, body: z.output<typeof providerWebs
   };
 }
 
-async function demandPlace(
+/** As the account was last read: the provider itself is asked only once the person has allowed it. */
+async function listedAddress(
+  asked: AgentRequest,
+  { hostingId, discoveredWebsiteId }: z.output<typeof providerWebsite>,
+) {
+  const { api } = (await hostingToWorkOn(asked, hostingId)).connection;
+  const found = api?.websites?.find(({ id }) => id === discoveredWebsiteId);
+  if (!found)
+    throw new Refusal(409, 'This account has no such website. Read its list_websites again.');
+  return `https://${found.hostname}`;
+}
+
+async function hostingToWorkOn(
   { services: { database }, access }: AgentRequest,
-  { hostingId, stagingOf: productionId }: z.infer<typeof newWebsite>,
+  hostingId: string,
 ) {
   const hosting = await database
     .selectFrom('hostings')
-    .select('id')
+    .select(['id', 'connection'])
     .where('id', '=', hostingId)
     .where('workspace_id', '=', access.workspaceId)
     .executeTakeFirst();
   if (!hosting || !atLeast(access.toHosting(hosting.id), 'operate')) throw notFound('hosting');
+  return hosting;
+}
+
+async function demandPlace(
+  asked: AgentRequest,
+  { hostingId, stagingOf: productionId }: z.infer<typeof newWebsite>,
+) {
+  await hostingToWorkOn(asked, hostingId);
+  const { access, services } = asked;
+  const { database } = services;
   if (!access.edits)
     throw new Refusal(403, 'Your role in this workspace does not allow adding websites.');
   if (!productionId) return;

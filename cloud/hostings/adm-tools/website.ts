@@ -72,20 +72,6 @@ export async function addAdmWebsite(
   });
 }
 
-/** Where the account's website answers, by the provider's own word. */
-export async function admWebsiteAddress(
-  services: Services,
-  hostingId: string,
-  providerWebsiteId: string,
-): Promise<string> {
-  const api = admToolsApi(await tokenOf(services, hostingId));
-  const found = await orProblem(
-    api.websites().then((all) => exactlyOne(all, { connection: { providerWebsiteId } })),
-  );
-  if ('problem' in found) throw new Refusal(409, found.problem);
-  return `https://${found.host}`;
-}
-
 /** A website that was brought here from another server is known by its address alone. */
 async function recordOf(open: Database, hostingId: string, { id, host }: AdmWebsite) {
   const sites = await open
