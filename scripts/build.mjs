@@ -1,5 +1,6 @@
 // Builds the program into dist/: one folder for each side, all from the same sources.
-// `node scripts/build.mjs main renderer` builds only the sides named.
+// `node scripts/build.mjs main renderer` builds only the sides named. With `--keep-old`, programs that
+// still run go on finding the files of their own build.
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import tailwind from '@tailwindcss/vite';
@@ -105,8 +106,11 @@ export const buildSide = (name, { keepOld = false } = {}) => {
 };
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const wanted = process.argv.slice(2);
+  const keepOld = process.argv.includes('--keep-old');
+  const wanted = process.argv.slice(2).filter((name) => name !== '--keep-old');
   // First: the other sides carry its description.
   await writeExtension(join(root, 'dist/browser-extension'));
-  await Promise.all((wanted.length ? wanted : Object.keys(sides)).map((name) => buildSide(name)));
+  await Promise.all(
+    (wanted.length ? wanted : Object.keys(sides)).map((name) => buildSide(name, { keepOld })),
+  );
 }

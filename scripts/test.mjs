@@ -38,10 +38,18 @@ const run = (command, args) =>
     shell: process.platform === 'win32',
   }).status === 0;
 
-const build = () => run(process.execPath, ['scripts/build.mjs']);
+const build = (...options) => run(process.execPath, ['scripts/build.mjs', ...options]);
 
 const chosen = process.argv.slice(2);
-if (chosen.length) process.exit(build() && run(program('vitest'), ['run', ...chosen]) ? 0 : 1);
+if (chosen.length) {
+  const options = chosen.findIndex((value) => value.startsWith('-'));
+  const files = options < 0 ? chosen : chosen.slice(0, options);
+  const isSource = (file) =>
+    /^(bridge|browser-extension|cloud|content|locales|main|renderer|scripts|shared)\//.test(file);
+  // Only journeys and the stand-ins meet the built program. An app that is open goes on finding its own files.
+  const isReady = (files.length > 0 && files.every(isSource)) || build('--keep-old');
+  process.exit(isReady && run(program('vitest'), ['run', ...chosen]) ? 0 : 1);
+}
 
 const count = { passed: 0, failed: 0 };
 const note = (passed) => count[passed ? 'passed' : 'failed']++;
