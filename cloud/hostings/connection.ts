@@ -1,5 +1,5 @@
-import ssh2 from 'ssh2';
 import type { HostingConnection, ServerAddress, StepOutcome } from '../../shared/cloud/index.ts';
+import { newSshKeyPair } from '../../shared/ssh-key-pair.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -63,7 +63,7 @@ export async function saveAccess(
   services.servers.endLapsed();
 }
 
-export const newKey = () => ssh2.utils.generateKeyPairSync('ed25519', { comment: KEY_NAME });
+export const newKey = () => newSshKeyPair(KEY_NAME);
 
 /** Looks who answers at the saved address. The person decides whether it is the right server. */
 export async function readIdentity(services: Services, hostingId: string): Promise<StepOutcome> {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
-import ssh2 from 'ssh2';
 import type { HostingProvider } from '../../../shared/hosting-providers.ts';
+import { newSshKeyPair } from '../../../shared/ssh-key-pair.ts';
 import { inTurn } from '../../base/one-at-a-time.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
@@ -78,7 +78,7 @@ async function prepared(
     return problem;
   }
   if (known?.login) return { ...known, login: known.login };
-  const key = ssh2.utils.generateKeyPairSync('ed25519', { comment: `trellane-site:${siteId}` });
+  const key = newSshKeyPair(`trellane-site:${siteId}`);
   const login = {
     username: isRoot ? loginName(place.address) : place.signIn.username,
     publicKey: key.public,

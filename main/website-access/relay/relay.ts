@@ -10,6 +10,7 @@ import {
   sshChannelPath,
 } from '../../../shared/cloud/index.ts';
 import { gatherWrites } from '../../../shared/gathered-writes.ts';
+import { newSshKeyPair, type SshKeyPair } from '../../../shared/ssh-key-pair.ts';
 import type { Session as Person } from '../../account/session/index.ts';
 import { runFolder } from '../../base/files/index.ts';
 import type { DesktopPlatform } from '../../platform/index.ts';
@@ -21,7 +22,6 @@ import {
   relayChannel,
 } from './channel.ts';
 import { writeClientFiles } from './client-files.ts';
-import { createLocalSshIdentity, type LocalSshIdentity } from './identity.ts';
 import { PROOF, provesWorkplace } from './proof.ts';
 
 export interface SshRelayOptions {
@@ -66,8 +66,8 @@ const unmasked = (mask: Buffer) => void mask.fill(0);
  */
 export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay> {
   const { cwd, workplace = cwd, signal, localSsh, ephemeralConfig = false } = options;
-  const client = createLocalSshIdentity();
-  const host = createLocalSshIdentity();
+  const client = newSshKeyPair();
+  const host = newSshKeyPair();
   const user = `trellane-${randomUUID()}`;
   const folder = await runFolder(localSsh.temporaryRoot(), 'trellane-ssh');
   const agentPath = join(folder, 'agent');
@@ -173,7 +173,7 @@ const listening = (
   });
 
 /** Whether this is the relay's own client. Without a signature it only asks whether its key would do. */
-function isClient(context: AuthContext, user: string, { key }: LocalSshIdentity): boolean {
+function isClient(context: AuthContext, user: string, { key }: SshKeyPair): boolean {
   if (context.method !== 'publickey' || context.username !== user) return false;
   const own = key.getPublicSSH();
   const offered = context.key.data;
