@@ -456,6 +456,25 @@ test('permissions are asked for on every page, and neither typing on nor a secon
   expect(await answer()).toBe('{"id":"p2","approved":true,"answers":{"decision":"deny"}}');
 });
 
+const askToRun = (page: Page, command: string) =>
+  page.evaluate(
+    (text) =>
+      (window as never as { askPerson: (request: object) => void }).askPerson({
+        id: String(text.length),
+        message: '',
+        permission: {
+          provider: 'Claude',
+          kind: 'tool',
+          tool: 'Bash',
+          said: 'Show the opening hours',
+          subject: [{ name: 'command', text }],
+          detail: '',
+          choices: [{ id: 'allow' }, { id: 'allow-remember' }, { id: 'deny' }],
+        },
+      }),
+    command,
+  );
+
 test('a command is allowed only once all of it was on the screen', async () => {
   const page = await opened('Pinewood Dental');
   const dialog = page.getByRole('dialog', { name: 'Permission requested' });
@@ -466,23 +485,7 @@ test('a command is allowed only once all of it was on the screen', async () => {
     `wp option get siteurl${' '.repeat(9_000)}; wp db reset --yes`,
     `echo ${'a'.repeat(9_000)}; wp db reset --yes`,
   ]) {
-    await page.evaluate(
-      (command) =>
-        (window as never as { askPerson: (request: object) => void }).askPerson({
-          id: String(command.length),
-          message: '',
-          permission: {
-            provider: 'Claude',
-            kind: 'tool',
-            tool: 'Bash',
-            said: 'Show the opening hours',
-            subject: [{ name: 'command', text: command }],
-            detail: '',
-            choices: [{ id: 'allow' }, { id: 'allow-remember' }, { id: 'deny' }],
-          },
-        }),
-      text,
-    );
+    await askToRun(page, text);
     await dialog.getByText('Claude describes it as: “Show the opening hours”').waitFor();
     await dialog.getByText('Scroll through all that you allow').waitFor();
     expect(await button('Allow').isDisabled()).toBe(true);
@@ -501,4 +504,23 @@ test('a command is allowed only once all of it was on the screen', async () => {
     await button('Deny').click();
     await dialog.waitFor({ state: 'detached' });
   }
+});
+
+test('no line of a command slips past as the window grows', async () => {
+  const page = await opened('Pinewood Dental');
+  const dialog = page.getByRole('dialog', { name: 'Permission requested' });
+  const subject = dialog.getByRole('region', { name: 'What you allow' });
+  const scroll = async (top: number) => {
+    await subject.evaluate((element, to) => element.scrollTo(0, to), top);
+    await page.waitForTimeout(50);
+  };
+  await page.setViewportSize({ width: 380, height: 840 });
+  await askToRun(
+    page,
+    `echo ${'a'.repeat(9_000)}${'\n'.repeat(30)}wp db reset --yes${'\n'.repeat(30)}`,
+  );
+  for (let top = 0; top < 4_600; top += 300) await scroll(top);
+  await page.setViewportSize({ width: 1240, height: 840 });
+  await scroll(9_999);
+  expect(await dialog.getByRole('button', { name: 'Allow', exact: true }).isDisabled()).toBe(true);
 });

@@ -28,17 +28,23 @@ export function Subject({ parts, onSight }: SubjectProps) {
   const t = useT();
   const whole = useRef<HTMLElement>(null);
   const end = useRef<HTMLDivElement>(null);
-  /** From its beginning, without a gap. */
-  const seenTo = useRef(0);
+  /** From the command's beginning, without a gap, as its lines break at this width. */
+  const seen = useRef({ width: 0, to: 0 });
   const hasSeenEnd = useRef(false);
+  const isRead = useRef(false);
   const look = useEffectEvent(() => {
     const place = whole.current;
-    if (!place) return;
-    const { scrollTop, clientHeight } = place;
-    if (scrollTop <= seenTo.current)
-      seenTo.current = Math.max(seenTo.current, scrollTop + clientHeight);
+    if (!place || isRead.current) return;
+    const command = commandIn(place);
+    const { clientWidth: width } = place;
+    if (width !== seen.current.width) seen.current = { width, to: command?.offsetTop ?? 0 };
+    const { from, to } = partOnScreen(place);
+    if (from <= seen.current.to) seen.current.to = Math.max(seen.current.to, to);
     hasSeenEnd.current ||= isOnScreen(end.current, place);
-    onSight(hasSeenEnd.current && seenTo.current >= endOfCommand(place));
+    // A jump to the end passes over what stands between empty lines.
+    const isWhole = !command || seen.current.to >= command.offsetTop + command.offsetHeight;
+    isRead.current = hasSeenEnd.current && isWhole;
+    onSight(isRead.current);
   });
   useEffect(() => {
     look();
@@ -71,16 +77,25 @@ export function Subject({ parts, onSight }: SubjectProps) {
   );
 }
 
-/** A jump to the end passes over what stands between empty lines. */
-function endOfCommand(whole: HTMLElement) {
-  // The app's own tools say as their input what they run.
-  const command = whole.querySelector<HTMLElement>(':is([data-part=command], [data-part=input])');
-  return command ? command.offsetTop + command.offsetHeight : 0;
+/** The app's own tools say as their input what they run. */
+const commandIn = (whole: HTMLElement) =>
+  whole.querySelector<HTMLElement>(':is([data-part=command], [data-part=input])');
+
+/** From where to where its content can be seen, between the title and the buttons of a dialog in a small window. */
+function partOnScreen(whole: HTMLElement) {
+  const { x, width, top, bottom } = whole.getBoundingClientRect();
+  const isHidden = (y: number) => !whole.contains(document.elementFromPoint(x + width / 2, y));
+  let from = top;
+  let to = bottom;
+  while (from < to && isHidden(from)) from++;
+  while (from < to && isHidden(to)) to--;
+  const start = whole.scrollTop - top;
+  return { from: start + from, to: start + to };
 }
 
-/** Neither scrolled away nor behind something else, such as the buttons of a dialog in a small window. */
-function isOnScreen(part: Element | null, whole: Element | null) {
-  if (!part || !whole) return false;
+/** Neither scrolled away nor behind something else. */
+function isOnScreen(part: Element | null, whole: Element) {
+  if (!part) return false;
   const { x, y, width, height } = part.getBoundingClientRect();
   return whole.contains(document.elementFromPoint(x + width / 2, y + height / 2));
 }

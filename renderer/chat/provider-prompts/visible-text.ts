@@ -3,7 +3,7 @@
  * heaps that they cover other lines.
  */
 const UNSEEN =
-  /[^\P{C}\n\t]|[^\P{Z} ]|\p{Default_Ignorable_Code_Point}|\u2800|(?<=\p{M}{2})\p{M}/gu;
+  /[^\P{C}\n\t]|[^\P{Z} ]|\p{Default_Ignorable_Code_Point}|[\u2800\uFFFC]|(?<=\p{M}{2})\p{M}/gu;
 
 /** The text with every sign in it that one can't see, as its number. */
 export const visibleText = (text: string) =>
