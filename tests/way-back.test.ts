@@ -31,6 +31,7 @@ import {
   startRealWebsite,
 } from './support/real-website.ts';
 import { startBackups } from './support/website-backups.ts';
+import { environmentOf } from './support/website-server.ts';
 
 type Run = (command: string) => Promise<Ran>;
 
@@ -64,6 +65,7 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('a website with all that it has', 
     await wp(
       'db query',
       `SET NAMES utf8mb4; UPDATE wp_options SET option_value = 'Rye 🥯' WHERE option_name = 'blogname';
+INSERT INTO wp_options (option_name, option_value) VALUES ('media', '${home}/contents/plugins');
 CREATE FUNCTION twice(one INT) RETURNS INT DETERMINISTIC RETURN 2 * one;
 CREATE VIEW doubled AS SELECT twice(ID) AS id FROM wp_posts;
 CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option_name = 'nothing';`,
@@ -126,10 +128,11 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     ])
       mkdirSync(name, { recursive: true });
     copyFileSync(website.relay.config, join(folder, '.trellane/ssh-config'));
+    const env = environmentOf(website.relay.config);
     const run = (commands: string) =>
       new Promise<string>((ended) => {
         const set = withValues(commands, { destination: `"${destination}"` });
-        execFile('bash', ['-c', set], { cwd: folder }, (_, output, errors) =>
+        execFile('bash', ['-c', set], { cwd: folder, env }, (_, output, errors) =>
           ended(`${output}${errors}`.trim()),
         );
       });
@@ -167,9 +170,10 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     const folder = mkdtempSync(join(tmpdir(), 'working folder '));
     mkdirSync(join(folder, '.trellane'));
     copyFileSync(website.relay.config, join(folder, '.trellane/ssh-config'));
+    const env = environmentOf(website.relay.config);
     const set = withValues(commands, { backup: `"${backup}"`, ...values });
     return new Promise<{ code: number; output: string }>((ended) => {
-      execFile('bash', ['-c', set], { cwd: folder }, (error, output, errors) =>
+      execFile('bash', ['-c', set], { cwd: folder, env }, (error, output, errors) =>
         ended({ code: Number(error?.code ?? 0), output: `${output}${errors}`.trim() }),
       );
     });
@@ -177,7 +181,7 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
   const facts = async (at: Run = website.run) =>
     done(
       at(
-        `wp option get blogname; wp db query 'SELECT COUNT(*) FROM doubled; SELECT event_name FROM information_schema.events' --skip-column-names; wp plugin list --status=active --field=name; wp eval 'echo basename( WP_CONTENT_DIR );'`,
+        `wp option get blogname; wp db query 'SELECT COUNT(*) FROM doubled; SELECT event_name FROM information_schema.events' --skip-column-names; wp plugin list --status=active --field=name; wp eval 'echo basename( WP_CONTENT_DIR ), str_replace( WP_CONTENT_DIR, "", get_option( "media" ) );'`,
       ),
     );
 
@@ -189,6 +193,12 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     const { output } = await run(compare);
     expect(output).toContain('then: ./wp-cron.php');
     expect(output).toContain('now:  ./sale.php');
+    expect(output).toContain('then: ./wp-content/plugins/simple-forms/simple-forms.php');
+    expect(output).not.toContain('opening-hours');
+    expect(await run(bring, { only: 'wp-content/plugins/simple-forms/' })).toMatchObject({
+      code: 0,
+    });
+    expect(statSync(join(home, plugin, 'simple-forms.php')).mode & 0o777).toBe(0o644);
     expect(await run(bring, { only: 'wp-login.php' })).toMatchObject({
       code: 0,
       output: expect.stringContaining('wp-login.php is as it was.'),
@@ -198,11 +208,14 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
 
     await wp(
       'db query',
-      "DROP FUNCTION twice; UPDATE wp_options SET option_value = 'x' WHERE option_name = 'blogname'",
+      "CREATE TABLE sale (id INT); DROP FUNCTION twice; UPDATE wp_options SET option_value = 'x' WHERE option_name = 'blogname'",
     );
+    await done(website.run('mkdir locked; chmod 555 locked'));
     expect(await run(bring)).toMatchObject({
       code: 0,
-      output: expect.stringContaining('is as it was. What it replaces lies in'),
+      output: expect.stringMatching(
+        /still in the database: sale\.\n.*\n.* is as it was\. What it replaces lies in/,
+      ),
     });
     expect(await facts()).toBe(before);
     expect(readdirSync(website.siteFolder)).not.toContain('sale.php');
