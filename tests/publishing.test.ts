@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, inject, test } from 'vitest';
+import { setTimeout as pause } from 'node:timers/promises';
+import { sql } from 'kysely';
+import { afterAll, beforeAll, expect, inject, test, vi } from 'vitest';
 import { repositoryIn } from '../cloud/github/repository.ts';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../cloud/seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
@@ -420,6 +422,117 @@ test('what was committed to production before its review leaves it with the firs
   expect(await on('staging')).toBe(textOf({ b: 'waits', own: 'chosen', next: 'ann' }));
   await publish('waits');
   expect(await on('main')).toBe(textOf({ b: 'waits', own: 'chosen', next: 'ann' }));
+});
+
+/** Two Actions wait for their review, each with a file of its own. */
+async function twoInReview() {
+  const world = worlds['with the service'];
+  if (!world) throw new Error('There is no such world.');
+  const { cloud, robin, org, site, staging, repository } = world;
+  const { database } = cloud;
+  await database.deleteFrom('tasks').execute();
+  const author = { id: randomUUID(), name: 'Ann', email: 'ann@users.noreply.localhost' };
+  const parent = await repository.headOf('main');
+  const before = ['x.css', 'y.css'].map((path) => ({ path, content: 'before' }));
+  const prepared = { message: randomUUID(), author };
+  const from = await repository.commit({ ...prepared, branch: 'main', parent, files: before });
+  const former = await repository.headOf('staging');
+  await repository.move(author, [{ branch: 'staging', from: former, to: from }]);
+  const ids: string[] = [];
+  let head = from;
+  for (const { path } of before) {
+    const files = [{ path, content: 'after' }];
+    const to = await repository.commit({ ...prepared, branch: 'staging', parent: head, files });
+    const artifact = { repository: 'robin-vale/harbor-bakery', revision: to, files };
+    const tried = { mode: 'staging', stage: 'staging', targetSiteId: staging, artifact };
+    const { id } = await database
+      .insertInto('tasks')
+      .values({
+        workspace_id: org,
+        site_id: site,
+        title: path,
+        status: 'review_staging',
+        origin: 'agent',
+        source: JSON.stringify({ kind: 'conversation' }),
+        delivery: JSON.stringify(tried),
+        open_changes: JSON.stringify([
+          { from: head, to, at: new Date().toISOString(), on: ['staging'] },
+        ]),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    ids.push(id);
+    head = to;
+  }
+  const [x = '', y = ''] = ids;
+  const decide = (task: string, action: ActionDecision) =>
+    robin.send(actionRequests.decide, { org, task, body: { action, revision: 1 } });
+  const on = async (branch: string) => {
+    const files = await repository.filesAt((await repository.headOf(branch)) ?? '');
+    const own = files.filter(({ path }) => before.some((file) => file.path === path));
+    return (await repository.contentsOf(own)).map(String);
+  };
+  return { database, site, repository, author, from, head, x, y, decide, on };
+}
+
+test('people who decide at the same moment get what they are told', async () => {
+  const { database, site, x, y, decide, on } = await twoInReview();
+  // Somebody else's work on the branches has all of them wait.
+  const key = `branches of website ${site}`;
+  const until = new Date(Date.now() + 60_000);
+  await database.insertInto('running_work').values({ key, holder: randomUUID(), until }).execute();
+  const published = decide(x, 'publish');
+  await vi.waitFor(async () => {
+    const works = await database.selectFrom('running_work').select('key').execute();
+    expect(works.map((work) => work.key)).toContain(`decision about Action ${x}`);
+  });
+  const others = [decide(x, 'decline'), decide(y, 'publish')];
+  // Time enough for a decision that waits for nobody.
+  await pause(1000);
+  await database.deleteFrom('running_work').where('key', '=', key).execute();
+  const answers = await Promise.all([published, ...others]);
+  expect(answers.map(({ status }) => status)).toEqual([200, 409, 200]);
+  expect(await on('main')).toEqual(['after', 'after']);
+});
+
+test('a “Publish” that the database could not note can be declined', async () => {
+  const { database, x, decide, on } = await twoInReview();
+  await sql`alter table task_events add constraint full_disk check (kind <> 'publish') not valid`.execute(
+    database,
+  );
+  const failed = await decide(x, 'publish');
+  await sql`alter table task_events drop constraint full_disk`.execute(database);
+  expect(failed).toMatchObject({ status: 500 });
+  expect(await decide(x, 'decline')).toMatchObject({ status: 200 });
+  expect(await on('main')).toEqual(['before', 'before']);
+  expect(await on('staging')).toEqual(['before', 'after']);
+});
+
+test('staging has what was published, also after somebody has pushed that branch anew', async () => {
+  const { repository, author, from, head, x, decide, on } = await twoInReview();
+  await repository.move(author, [{ branch: 'staging', from: head, to: from }]);
+  expect(await decide(x, 'publish')).toMatchObject({ status: 200 });
+  expect(await on('main')).toEqual(['after', 'before']);
+  expect(await on('staging')).toEqual(['after', 'before']);
+});
+
+test('what another repository holds is prepared anew for the website’s present one', async () => {
+  const { database, site, x, decide } = await twoInReview();
+  const bind = (name: string) =>
+    database
+      .updateTable('website_repositories')
+      .set({ name })
+      .where('site_id', '=', site)
+      .execute();
+  await bind('pinewood-dental');
+  const answer = await decide(x, 'publish').finally(() => bind('harbor-bakery'));
+  expect(answer).toMatchObject({ status: 200 });
+  const { phase } = await database
+    .selectFrom('tasks')
+    .select('phase')
+    .where('id', '=', x)
+    .executeTakeFirstOrThrow();
+  expect(phase).toBe('prepare');
 });
 
 const DEVICE = randomUUID();

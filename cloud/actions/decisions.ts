@@ -7,6 +7,7 @@ import {
   stagingRoute,
 } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
+import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
@@ -37,7 +38,19 @@ const ALLOWED: Record<ActionDecision, readonly ActionStatus[]> = {
   complete: ['ready_for_review'],
 };
 
-export async function decide(store: Store, taskId: string, userId: string, decision: Decision) {
+/**
+ * Nobody decides about an Action while its branches move for somebody else's decision. Actions of one website are published
+ * one after another, each with what the database says about it.
+ */
+export const decide = (store: Store, taskId: string, userId: string, decision: Decision) =>
+  inTurn(store.database, `decision about Action ${taskId}`, async () => {
+    const work = () => decideNow(store, taskId, userId, decision);
+    if (decision.action !== 'publish') return work();
+    const { site_id } = await taskOf(store.database, taskId);
+    return inTurn(store.database, `publishing on website ${site_id}`, work);
+  });
+
+async function decideNow(store: Store, taskId: string, userId: string, decision: Decision) {
   const { action } = decision;
   const before = await taskOf(store.database, taskId);
   demandDecidable(before, decision);

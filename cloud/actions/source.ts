@@ -152,9 +152,8 @@ export async function publishWork(
     const delivery = { ...(tried ?? live), artifact: undefined };
     return { changes: { phase: 'prepare', delivery, open_changes: [] }, note: end.reason };
   }
-  const { repository } = await websiteSource(store, task.site_id, userId);
+  const source = await websiteSource(store, task.site_id, userId);
   const paths = new Set([...artifact.files.map(({ path }) => path), ...end.paths]);
-  const source = { name: artifact.repository, repository };
   const published = await artifactAt(source, end.revision, paths);
   const delivery = { ...live, artifact: published };
   return { changes: { phase: 'execute', delivery, open_changes: [] } };

@@ -1,8 +1,9 @@
 import type { Move, Store } from '../../github/index.ts';
 import { Refusal } from '../../http/refusal.ts';
-import type { Task } from '../tasks.ts';
+import { type Task, taskOf } from '../tasks.ts';
 import {
   type ActionsChange,
+  type BranchRole,
   isDeclined,
   isInReview,
   openChanges,
@@ -37,7 +38,14 @@ export const publish = (
 ): Promise<Published> =>
   onBranches(store, { siteId: task.site_id, userId }, async (branches) => {
     demandTwoBranches(branches);
-    const { repository, names, author } = branches;
+    const { name, repository, names, author } = branches;
+    // As it is called now: its owner may have renamed it.
+    const { delivery } = await taskOf(store.database, task.id);
+    if (delivery?.artifact?.repository !== name)
+      return {
+        kind: 'anew',
+        reason: 'The website has another repository now. It is prepared anew there.',
+      };
     const open = await openChanges(store.database, task.site_id, branches);
     const isOwn = (change: ActionsChange) => change.task.id === task.id;
     const staging = await nextStaging(branches, open, (one) => isDeclined(one) && !isOwn(one));
@@ -68,32 +76,34 @@ export const publish = (
     const moves: Move[] = [];
     if (revision !== production)
       moves.push({ branch: names.production, from: production, to: revision });
-    const head = await joined(branches, staging, revision);
+    const head = await joined(branches, staging, { revision, own: staging.open.filter(isOwn) });
     if (head !== staging.before)
       moves.push({ branch: names.staging, from: staging.before, to: head });
     if (moves.length) await repository.move(author, moves);
 
-    const left = staging.open
-      .filter((one) => !isOwn(one))
-      .map((one) =>
-        early.includes(one) && !kept.includes(one) ? without(one, 'production') : one,
-      );
+    // Its own are on both until the Action says that it is published: whoever declines it instead takes them back.
+    const left = staging.open.map((one) => {
+      if (isOwn(one)) return { ...one, on: ['staging', 'production'] satisfies BranchRole[] };
+      return early.includes(one) && !kept.includes(one) ? without(one, 'production') : one;
+    });
     await saveOpenChanges(store.database, open, left);
     return { kind: 'published', revision, paths: changed };
   });
 
-/** Staging has all of it already, and remembers that production does, too. */
+/** Staging mostly has all of it already, and remembers that production does, too. */
 async function joined(
   { repository, names, author }: WebsiteBranches,
   { head, production }: Staging,
-  published: string,
+  { revision, own }: { revision: string; own: readonly ActionsChange[] },
 ): Promise<string> {
-  if (published === production) return head;
-  const both = { parents: [head, published], author };
+  if (revision === production) return head;
+  const both = { parents: [head, revision], author };
   const message = `Merge ${names.production} into ${names.staging}`;
-  if (await repository.holds(head, production))
+  // Not where the branch has been pushed anew since, or is another one.
+  const held = [production, ...own.map(({ to }) => to)].map((one) => repository.holds(head, one));
+  if ((await Promise.all(held)).every(Boolean))
     return repository.record({ ...both, message, tree: head });
-  const { tree, conflicts } = await repository.join({ ours: head, theirs: published });
+  const { tree, conflicts } = await repository.join({ ours: head, theirs: revision });
   return conflicts.length ? head : repository.record({ ...both, message, tree });
 }
 
