@@ -1,6 +1,7 @@
 import { demandApproved, type Task, taskOf } from '../actions/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { scheduledVersion } from '../skills/index.ts';
 
 type Schedule = Row<'schedules'>;
 type Target = { kind: 'skill' | 'task'; id: string };
@@ -9,6 +10,7 @@ const ORDER = ['title', 'details', 'acceptance', 'risks'] as const;
 const orderOf = (task: Task) => Object.fromEntries(ORDER.map((name) => [name, task[name]]));
 
 interface Saving {
+  siteId: string;
   /** The schedule as it was; none for a new one. */
   known: Schedule | undefined;
   /** Whose computer will do the work. */
@@ -24,30 +26,43 @@ interface Saving {
 export async function approvedBySaving(
   open: Database,
   { kind, id }: Target,
-  { known, worker, userId, byAgent }: Saving,
+  { siteId, known, worker, userId, byAgent }: Saving,
 ): Promise<Schedule['approved']> {
   const isSame = known && (known.task_id ?? known.skill_id) === id;
   if (worker !== userId || (byAgent && isSame)) return known?.approved ?? null;
-  if (kind === 'skill') return { id };
+  if (kind === 'skill') {
+    const skill = await scheduledVersion(open, { siteId, skillId: id });
+    return { id, version: `${skill?.version}` };
+  }
   const task = await taskOf(open, id);
   if (byAgent) await demandApproved(open, task);
   return { id, ...orderOf(task) };
 }
 
 /** Refuses to run what differs from that. */
-export async function demandAsApproved(
-  open: Database,
-  { approved, skill_id, task_id }: Schedule,
-): Promise<void> {
+export async function demandAsApproved(open: Database, schedule: Schedule): Promise<void> {
+  const { approved, skill_id, task_id } = schedule;
   const order = task_id ? orderOf(await taskOf(open, task_id)) : {};
   const isSame =
     approved?.id === (task_id ?? skill_id) &&
-    Object.entries(order).every(([name, text]) => approved?.[name] === text);
+    Object.entries(order).every(([name, text]) => approved?.[name] === text) &&
+    (await isSkillAsApproved(open, schedule));
   if (!isSame)
     throw new Refusal(
       409,
       'This run was left out: what it does was changed since the person whose computer runs it approved it. They can read it, and then save this schedule again.',
     );
+}
+
+/** A later version counts as approved where that person has written it, or we have. */
+async function isSkillAsApproved(
+  open: Database,
+  { approved, skill_id, site_id, user_id }: Schedule,
+): Promise<boolean> {
+  const skill = skill_id && (await scheduledVersion(open, { siteId: site_id, skillId: skill_id }));
+  if (!skill) return true;
+  const { version, author_id } = skill;
+  return approved?.version === `${version}` || author_id === null || author_id === user_id;
 }
 
 /** The same where that person approves an Action, or writes its order, on its page. */

@@ -124,7 +124,7 @@ export const saveSchedule = (
       if (!keepsPace && !next) throw new Refusal(400, PASSED);
       // A computer works for whoever has it: another one comes with its own person.
       const worker = known?.device_id === saved.deviceId ? known.user_id : userId;
-      const saving = { known, worker, userId, byAgent };
+      const saving = { siteId, known, worker, userId, byAgent };
       const approved = await approvedBySaving(open, target, saving);
       const fields = {
         ...recurrence,

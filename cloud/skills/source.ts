@@ -3,16 +3,15 @@ import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 
-/**
- * A skill as an Action is made from it: with everything that it says now, so that a later version or setting changes
- * no work that has begun. A website that uses the skill has its own version and settings for it, and refuses the work
- * while it has disabled the skill. A schedule runs what was last synced with the skill's folder on GitHub, if it has one.
- */
-export async function skillSource(
-  database: Database,
-  { siteId, skillId, isScheduled }: { siteId: string; skillId: string; isScheduled?: boolean },
-): Promise<ActionSource> {
-  const skill = await database
+interface Use {
+  siteId: string;
+  skillId: string;
+  isScheduled?: boolean;
+}
+
+/** The version of a skill that a website works with. */
+const versionInUse = (database: Database, { siteId, skillId, isScheduled }: Use) =>
+  database
     .selectFrom('skills')
     .leftJoin('site_skills', (join) =>
       join.onRef('site_skills.skill_id', '=', 'skills.id').on('site_skills.site_id', '=', siteId),
@@ -33,9 +32,24 @@ export async function skillSource(
           ),
         ),
     )
+    .where('skills.id', '=', skillId);
+
+/** Which version a schedule would run now, and who wrote it: nobody where it came with the service. */
+export const scheduledVersion = (database: Database, use: Omit<Use, 'isScheduled'>) =>
+  versionInUse(database, { ...use, isScheduled: true })
+    .select(['skill_versions.version', 'skill_versions.author_id'])
+    .executeTakeFirst();
+
+/**
+ * A skill as an Action is made from it: with everything that it says now, so that a later version or setting changes
+ * no work that has begun. A website that uses the skill has its own version and settings for it, and refuses the work
+ * while it has disabled the skill. A schedule runs what was last synced with the skill's folder on GitHub, if it has one.
+ */
+export async function skillSource(database: Database, use: Use): Promise<ActionSource> {
+  const { skillId } = use;
+  const skill = await versionInUse(database, use)
     .select(['skill_versions.name', 'skill_versions.version', 'instructions', 'files', 'defaults'])
     .select(['enabled', 'parameters', 'extra_context'])
-    .where('skills.id', '=', skillId)
     .executeTakeFirst();
   if (!skill) throw notFound('skill');
   if (skill.enabled === false)
