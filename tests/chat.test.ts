@@ -447,6 +447,8 @@ test('permissions are asked for on every page, and neither typing on nor a secon
   await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
   await page.mouse.click(5, 300);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
   expect(await answer()).toBeUndefined();
   await dialog.getByRole('button', { name: 'Allow' }).dblclick();
   await dialog.getByText('Codex wants to change files.').waitFor();

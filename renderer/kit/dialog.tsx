@@ -13,7 +13,14 @@ export const DialogTrigger = Primitive.Trigger;
 export const DialogPortal = Primitive.Portal;
 
 export function DialogOverlay({ className, ...props }: ComponentProps<typeof Primitive.Overlay>) {
-  return <Primitive.Overlay {...part('dialog-overlay', className)} {...props} />;
+  return (
+    <Primitive.Overlay
+      {...part('dialog-overlay', className)}
+      // A click beside the dialog leaves the keyboard in it.
+      onMouseDown={(event) => event.preventDefault()}
+      {...props}
+    />
+  );
 }
 
 /** Once something was typed into it, a click beside it closes it no more. */
@@ -140,7 +147,12 @@ export function Modal({
       <DialogContent
         aria-busy={busy}
         onPointerDownCapture={meet}
-        onKeyDownCapture={({ key }) => key === 'Tab' && meet()}
+        onKeyDownCapture={(event) => {
+          if (event.key !== 'Tab') return;
+          // Who completes a command in a terminal presses Enter next, which must not meet a button.
+          if (!isMeant.current) event.preventDefault();
+          meet();
+        }}
         onEscapeKeyDown={(event) => isMeant.current || event.preventDefault()}
         {...(opensByItself && {
           onInteractOutside: (event: Event) => event.preventDefault(),
