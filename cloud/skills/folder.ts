@@ -11,6 +11,8 @@ import { readHead, withHead } from './head.ts';
 
 const MOST_INSTRUCTIONS = 20_000;
 const MOST_BYTES = 500_000;
+/** Some editors on Windows begin a text with it. */
+const BYTE_ORDER_MARK = /^\uFEFF/;
 
 const folderHead = z.object({
   name: z.string(),
@@ -66,7 +68,7 @@ export async function readFolder(
   const contents = await repository.contentsOf(entries);
   const files = Object.fromEntries(
     entries.map((entry, index) => {
-      const text = readableText(contents[index] ?? Buffer.alloc(0));
+      const text = readableText(contents[index] ?? Buffer.alloc(0))?.replace(BYTE_ORDER_MARK, '');
       return [
         inside(entry),
         text ?? refuse(`${inside(entry)} is not a text. A skill’s folder holds texts only.`),

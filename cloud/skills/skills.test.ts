@@ -414,10 +414,10 @@ test('a skill that was changed here and on GitHub comes together again', async (
   expect(await keep('github')).toContain('# There again');
   version += 1;
 
-  // How lines end is no change.
+  // How lines end is no change, nor is a byte order mark.
   const same = await changeBoth('# Same\n', '# Same');
   expect(same).toMatchObject({ error: null, synced_version: version });
-  write('SKILL.md', skillText('# Same').replaceAll('\n', '\r\n'));
+  write('SKILL.md', `\uFEFF${skillText('# Same').replaceAll('\n', '\r\n')}`);
   push();
   await publish({ instructions: skillText('# Same\n'), description: 'Finds hours.' });
   expect(await sync()).toMatchObject({ error: null, synced_version: version });
