@@ -389,7 +389,7 @@ test('a conversation in Ukrainian has no English words of ours', async () => {
       const notes = [...element.querySelectorAll('[lang=en]')].map((note) => note.textContent);
       const names = [...element.querySelectorAll('[aria-label]')].map((named) => named.ariaLabel);
       const shown = notes.reduce((text, note) => text.replace(note, ''), element.textContent);
-      const words = [shown, ...names].join(' ').replaceAll(/Pinewood Dental|ChatGPT|Codex/g, '');
+      const words = [shown, ...names].join(' ').replaceAll('Pinewood Dental', '');
       return words.match(/Balanced|[a-z]{2,}/gi);
     });
   expect(new Set(await english())).toEqual(new Set(['Trellane', 'Balanced', 'Codex']));
