@@ -363,6 +363,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     if (hasSshServer) expect(await accesses()).toHaveLength(1);
     await page.getByRole('button', { name: 'Choose workspace' }).click();
     await page.getByRole('menuitem', { name: 'Sign out' }).click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).click();
     await page.getByRole('button', { name: 'Continue in browser' }).waitFor({ timeout: 30_000 });
     expect((await savedReply(message)).status).toBe('canceled');
     await nothingRuns();
