@@ -359,6 +359,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     await page.getByRole('button', { name: 'General workspace', exact: true }).click();
     const message = `#tool trellane_website_attach ${JSON.stringify({ workspaceId, siteId })}\n#slow`;
     await say(message);
+    await page.getByRole('button', { name: 'Allow', exact: true }).click();
     await page.getByText('slow word 2').waitFor();
     if (hasSshServer) expect(await accesses()).toHaveLength(1);
     await page.getByRole('button', { name: 'Choose workspace' }).click();
