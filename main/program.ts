@@ -3,6 +3,7 @@ import { loadTexts } from '../shared/texts/index.ts';
 import { InterfaceLanguages } from './account/languages/index.ts';
 import { createQuitSequence } from './account/personal-services/index.ts';
 import { registrationIntent } from './account/sign-in/index.ts';
+import { createQuitQuestion, watchSystemEnd } from './app/closing/index.ts';
 import type { LinkReceivers } from './app/links/index.ts';
 import { stepAsideForUpdate, writeHandoff } from './app/updates/index.ts';
 import type { Opening } from './opening.ts';
@@ -44,9 +45,21 @@ export async function createProgram(place: Place, opening: Opening) {
     },
   });
 
+  const isEndedBySystem = watchSystemEnd();
+  const staysForPerson = createQuitQuestion({
+    running: services.runningHere,
+    locale: services.locale,
+    // Where the app ends with its window, that has asked.
+    isDecided: () =>
+      isEndedBySystem() ||
+      updates.isRestarting ||
+      state.quitting ||
+      (!state.window && !place.windowChrome.keepRunningWithoutWindows),
+  });
+
   return {
     links,
-    quit,
+    quit: (event: { preventDefault(): void }) => staysForPerson(event) || quit(event),
     /** False where the app ends without a window. */
     mayOpen: await readProfile(place, platform, services),
     /** What has time until the window's page is there. */

@@ -26,7 +26,7 @@ import { createTaskTick, runNextTask } from './actions/runner/index.ts';
 import { createOpenQuestions } from './ai/open-questions/index.ts';
 import { createAiTools, isolatedCodexConfig } from './ai/providers/index.ts';
 import { push, signal } from './app/bridge/index.ts';
-import { createCloseQuestion } from './app/closing/index.ts';
+import { createCloseQuestion, repliesAtWork } from './app/closing/index.ts';
 import { loadAutoUpdater, UpdateController } from './app/updates/index.ts';
 import { createChatRuns } from './chat/index.ts';
 import { ask, createCloudCall, tell } from './cloud/call/index.ts';
@@ -283,7 +283,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     updater: platform.updater,
     feedBase: place.updateFeed,
     readRing: async () => (await ask(cloudCall, accountRequests.updateRing, {})).ring,
-    isBusy: () => state.runs.size > state.pollingRuns.size || aiTools.backgroundWork() > 0,
+    isBusy: () => runningHere().replies > 0,
     autoInstall: deviceSettings.autoInstallUpdates,
     saveAutoInstall: async (enabled) =>
       (await deviceSettings.saveDeviceSettings({ autoInstallUpdates: enabled })).autoInstallUpdates,
@@ -360,12 +360,18 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     conversationWhole: chatRuns.conversationWhole,
   });
 
+  const runningHere = (): RunningHere => ({
+    replies: repliesAtWork(state, aiTools.backgroundWork()),
+    commands: accesses.runningCommands(),
+    terminals: terminals.runningPrograms,
+  });
+  const locale = () => profile.languages?.get(signedInPerson()) ?? defaultLocale;
   closing.ask = createCloseQuestion({
     runs: state.runs,
-    pollingRuns: state.pollingRuns,
-    backgroundWork: aiTools.backgroundWork,
+    running: runningHere,
     endBackgroundWork: () => aiTools.clearProviderSessions(),
-    locale: () => profile.languages?.get(signedInPerson()) ?? defaultLocale,
+    staysOpen: place.windowChrome.keepRunningWithoutWindows,
+    locale,
   });
   /** Also of a reply that was started from a window that has been closed since. */
   const tellWindow = (event: RunEvent) => push(state.window?.webContents, 'onRunEvent', event);
@@ -440,11 +446,8 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     personalServices,
     identity,
     cloudGate,
-    runningHere: (): RunningHere => ({
-      replies: state.runs.size - state.pollingRuns.size + aiTools.backgroundWork(),
-      commands: accesses.runningCommands(),
-      terminals: terminals.runningPrograms,
-    }),
+    locale,
+    runningHere,
     tabStripWindowDrag,
     hostingConnectors,
     serviceConnectors,

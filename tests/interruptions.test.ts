@@ -83,12 +83,32 @@ test('closing the window asks, and stops the reply only when told to', async () 
   expect(await newestReply()).toMatchObject({ role: 'assistant', status: 'canceled' });
 });
 
-test('quitting waits until the stopped reply is saved', async () => {
+test('quitting asks the person, and waits until the stopped reply is saved', async () => {
   const { app, cloud } = started;
   started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
   await conversation().getByText('Stopped', { exact: true }).waitFor();
   await say('#slow\n#silent');
+  const reply = conversation().getByRole('article').last();
+  await reply.getByText('slow word 3').waitFor();
+  const { page } = started.app;
+  await page.keyboard.press('Meta+q');
+  await page.getByText('Replies and Actions at work: 1.').waitFor();
+  await button('Keep open').click();
+  await reply.getByText('slow word 5').waitFor();
+  await page.keyboard.press('Meta+q');
+  await button('Stop and close').click();
+  await ended();
+  expect(await newestReply()).toMatchObject({ role: 'assistant', status: 'canceled' });
+});
+
+test('a system that ends the app waits for no answer', async () => {
+  const { app, cloud } = started;
+  started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+  await conversation().getByText('Stopped', { exact: true }).last().waitFor();
+  await say('#slow\n#silent');
   await conversation().getByRole('article').last().getByText('slow word 3').waitFor();
+  await started.app.page.keyboard.press('Meta+q');
+  await button('Keep open').waitFor();
   started.app.process.kill('SIGTERM');
   await ended();
   const reply = await newestReply();

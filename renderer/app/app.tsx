@@ -1,13 +1,13 @@
 import { LoaderCircle } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import type { RunningHere } from '../../shared/bridge/index.ts';
+import { runningHereTexts } from '../../shared/texts/index.ts';
 import { BackgroundChatScope, forgetConversations, ProviderInteraction } from '../chat/index.tsx';
 import { outdatedEvent } from '../cloud/index.ts';
 import { AccountHome } from '../console/index.tsx';
 import { AccountConnectionsProvider } from '../github/index.tsx';
 import { HostingRunsProvider } from '../guided-connections/index.ts';
 import { ConfirmDialog } from '../kit/index.ts';
-import { applyLanguage, useT } from '../language/index.ts';
+import { applyLanguage, getLocale, useT } from '../language/index.ts';
 import { LinkTarget } from '../markdown/index.tsx';
 import {
   AuthPage,
@@ -133,9 +133,8 @@ export function App() {
     );
 
   async function askToSignOut({ id }: { id: string }) {
-    const running = Object.entries((await window.trellane?.runningHere().catch(() => {})) ?? {})
-      .filter(([, count]) => count > 0)
-      .map(([name, count]) => t(RUNNING[name as keyof RunningHere], { count: `${count}` }));
+    const here = await window.trellane?.runningHere().catch(() => {});
+    const running = runningHereTexts(getLocale(), here ?? {});
     const hasWords = await hasUnsavedWords(id);
     if (hasWords || running.length) setAskingToLeave({ hasWords, running });
     else await signOut();
@@ -219,12 +218,6 @@ export function App() {
     </WindowContexts>
   );
 }
-
-const RUNNING = {
-  replies: 'common.signOutReplies',
-  commands: 'common.signOutCommands',
-  terminals: 'common.signOutTerminals',
-} as const satisfies Record<keyof RunningHere, string>;
 
 const workspaceInAddress = () =>
   new URLSearchParams(window.location.search).get('workspace') ?? undefined;

@@ -81,6 +81,7 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
         subFrames: nodeIntegrationInSubFrames,
         onWindowState: (state) => this.#observe(state),
         onCloseRequest: () => this.close(),
+        onQuitRequest: () => app.quit(),
       },
     );
     this.webContents.once('first-paint', () => this.emit('ready-to-show'));

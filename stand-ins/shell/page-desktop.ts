@@ -22,6 +22,7 @@ export type DesktopMessage =
   | { kind: 'window'; state: PageWindowState }
   | { kind: 'title'; title: string }
   | { kind: 'open-window'; address: string }
+  | { kind: 'quit' }
   | { kind: 'pointer-menu'; menu: PointerMenu };
 
 export function runDesktop(post: (message: DesktopMessage) => void) {
@@ -75,6 +76,8 @@ export function runDesktop(post: (message: DesktopMessage) => void) {
       const control = event.ctrlKey || event.metaKey;
       const name = control ? `Ctrl+${shiftKey ? 'Shift+' : ''}${key.toLowerCase()}` : key;
       if (refused.test(name)) event.preventDefault();
+      // The key of the application menu's last row.
+      if (event.metaKey && name === 'Ctrl+q') post({ kind: 'quit' });
     });
   }
 

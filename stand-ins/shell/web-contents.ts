@@ -28,6 +28,8 @@ interface PageOptions {
   onWindowState(state: PageWindowState): void;
   /** The person asked to close the window. */
   onCloseRequest(): void;
+  /** The person asked to quit the app. */
+  onQuitRequest(): void;
 }
 
 type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
@@ -248,6 +250,9 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
         break;
       case 'title':
         this.emit('page-title-updated', {}, message.title, true);
+        break;
+      case 'quit':
+        this.#options.onQuitRequest();
         break;
       case 'open-window':
         this.#refuseWindow(message.address);

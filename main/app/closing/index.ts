@@ -1,39 +1,99 @@
-import { type BrowserWindow, dialog } from 'electron';
-import { type Locale, translate } from '../../../shared/texts/index.ts';
+import { app, type BrowserWindow, dialog, type MessageBoxOptions, powerMonitor } from 'electron';
+import type { RunningHere } from '../../../shared/bridge/index.ts';
+import { type Locale, runningHereTexts, translate } from '../../../shared/texts/index.ts';
 import type { RegisteredRun } from '../../base/state.ts';
-import { asksBeforeClosing } from './running-work.ts';
+
+export { repliesAtWork } from './running-work.ts';
 
 interface CloseQuestionOptions {
   runs: ReadonlyMap<string, RegisteredRun>;
-  pollingRuns: ReadonlySet<string>;
-  /** What replies have left running, by the number of their conversations. */
-  backgroundWork: () => number;
+  running: () => RunningHere;
   endBackgroundWork: () => void;
+  /** Whether the app stays without a window, and its terminals with it. */
+  staysOpen: boolean;
   locale: () => Locale;
 }
 
 export type CloseQuestion = ReturnType<typeof createCloseQuestion>;
 
 /** Closing the window stops whatever runs, so the person is asked first. */
-export const createCloseQuestion =
-  ({ runs, pollingRuns, backgroundWork, endBackgroundWork, locale }: CloseQuestionOptions) =>
-  (window: BrowserWindow, event: { preventDefault(): void }) => {
-    if (!asksBeforeClosing(runs.keys(), pollingRuns, backgroundWork())) return;
-    event.preventDefault();
+export function createCloseQuestion(options: CloseQuestionOptions) {
+  const { runs, running, endBackgroundWork, staysOpen, locale } = options;
+  const ask = createQuestion(locale);
+  return (window: BrowserWindow, event: { preventDefault(): void }) => {
+    const { replies, ...others } = running();
+    const stop = () => {
+      for (const run of runs.values()) run.cancel();
+      endBackgroundWork();
+      if (!window.isDestroyed()) window.destroy();
+    };
+    ask(event, { replies, ...(!staysOpen && others) }, stop, window);
+  };
+}
+
+interface QuitQuestionOptions {
+  running: () => RunningHere;
+  locale: () => Locale;
+  /** Whether the person has decided already, or somebody else has. */
+  isDecided: () => boolean;
+}
+
+/** The same where the person quits the app. Answers whether it has to stay until they have said so. */
+export function createQuitQuestion({ running, locale, isDecided }: QuitQuestionOptions) {
+  const ask = createQuestion(locale);
+  let mayQuit = false;
+  return (event: { preventDefault(): void }): boolean =>
+    !mayQuit &&
+    !isDecided() &&
+    ask(event, running(), () => {
+      mayQuit = true;
+      app.quit();
+    });
+}
+
+/** Pressed again while it is open, it is not asked twice. */
+function createQuestion(locale: () => Locale) {
+  let isOpen = false;
+  return (
+    event: { preventDefault(): void },
+    running: Partial<RunningHere>,
+    stop: () => void,
+    window?: BrowserWindow,
+  ): boolean => {
     const text = (key: 'closeActivity' | 'keepOpen' | 'stopAndClose') =>
       translate(locale(), `native.${key}`);
-    void dialog
-      .showMessageBox(window, {
-        type: 'question',
-        message: text('closeActivity'),
-        buttons: [text('keepOpen'), text('stopAndClose')],
-        defaultId: 0,
-        cancelId: 0,
+    const work = runningHereTexts(locale(), running);
+    if (!work.length) return false;
+    event.preventDefault();
+    if (isOpen) return true;
+    isOpen = true;
+    const question: MessageBoxOptions = {
+      type: 'question',
+      message: text('closeActivity'),
+      detail: work.join('\n'),
+      buttons: [text('keepOpen'), text('stopAndClose')],
+      defaultId: 0,
+      cancelId: 0,
+    };
+    void (window ? dialog.showMessageBox(window, question) : dialog.showMessageBox(question))
+      .finally(() => {
+        isOpen = false;
       })
-      .then(({ response }) => {
-        if (response !== 1) return;
-        for (const run of runs.values()) run.cancel();
-        endBackgroundWork();
-        if (!window.isDestroyed()) window.destroy();
-      });
+      .then(({ response }) => response === 1 && stop());
+    return true;
   };
+}
+
+/** Tells whether the system ends the app: it shuts down or sends a signal, which no question may hold up. */
+export function watchSystemEnd(): () => boolean {
+  let ends = false;
+  powerMonitor.on('shutdown', () => {
+    ends = true;
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+    process.prependListener(signal, () => {
+      ends = true;
+      app.quit();
+    });
+  return () => ends;
+}

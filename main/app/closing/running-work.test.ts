@@ -1,14 +1,15 @@
 import { expect, test } from 'vitest';
-import { asksBeforeClosing } from './running-work.ts';
+import { repliesAtWork } from './running-work.ts';
 
 test.each([
-  [[], [], 0, false],
-  [[], [], 1, true],
-  [['tick'], ['tick'], 0, false],
-  [['tick', 'reply'], ['tick'], 0, true],
+  [[], [], 0, 0],
+  [[], [], 1, 1],
+  [['tick'], ['tick'], 0, 0],
+  [['tick', 'reply'], ['tick'], 1, 2],
 ])(
-  'with the runs %j, of which %j only look for work, and %i left in the background, closing asks: %s',
-  (runs, polling, background, asks) => {
-    expect(asksBeforeClosing(runs, new Set(polling), background)).toBe(asks);
+  'with the runs %j, of which %j only look for work, and %i left in the background, %i are at work',
+  (runs, polling, background, count) => {
+    const state = { runs: new Set(runs), pollingRuns: new Set(polling) };
+    expect(repliesAtWork(state, background)).toBe(count);
   },
 );

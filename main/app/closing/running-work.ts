@@ -1,6 +1,7 @@
-/** Whether something runs that the person would miss. A background tick without a task is not asked about. */
-export const asksBeforeClosing = (
-  runs: Iterable<string>,
-  polling: ReadonlySet<string>,
-  backgroundWork = 0,
-) => backgroundWork > 0 || [...runs].some((run) => !polling.has(run));
+import type { AppState } from '../../base/state.ts';
+
+/** How many replies and Actions the person would miss. A background tick without a task is none. */
+export const repliesAtWork = (
+  { runs, pollingRuns }: { runs: Pick<AppState['runs'], 'keys'>; pollingRuns: ReadonlySet<string> },
+  backgroundWork: number,
+) => [...runs.keys()].filter((run) => !pollingRuns.has(run)).length + backgroundWork;

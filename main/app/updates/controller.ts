@@ -128,6 +128,11 @@ export class UpdateController {
     clearTimeout(this.#preparation);
   }
 
+  /** Whether the person has chosen to start the next version now. */
+  get isRestarting(): boolean {
+    return this.#installRequested;
+  }
+
   /** The version that this quit hands to the system for installation. */
   pendingInstall(): string | undefined {
     return this.#installRequested ? this.#release.version : this.#installsOnQuit();
