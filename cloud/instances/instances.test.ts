@@ -88,7 +88,8 @@ async function startSshServer(hostKey: string) {
     client.on('session', (accept) =>
       accept().on('exec', (begin, _refuse, { command }) => {
         const channel = begin();
-        const child = spawn('sh', ['-c', command]);
+        // As every real one does, whatever this computer has.
+        const child = spawn('sh', ['-c', command], { env: { ...process.env, SHELL: '/bin/sh' } });
         channel.pipe(child.stdin);
         child.stdout.pipe(channel, { end: false });
         child.once('close', (code) => {

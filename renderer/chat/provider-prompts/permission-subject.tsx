@@ -17,6 +17,9 @@ const NAMES: Readonly<Record<string, LabelKey>> = {
   scope: 'chat.PermissionScope',
 };
 
+/** Of what is on the screen: the last lines stay in sight, to read on from. */
+const PAGE = 0.8;
+
 type SubjectProps = {
   parts: readonly PermissionSubject[];
   /** Tells whether its end was on the screen, and of a command every line. */
@@ -46,12 +49,27 @@ export function Subject({ parts, onSight }: SubjectProps) {
     isRead.current = hasSeenEnd.current && isWhole;
     onSight(isRead.current);
   });
+  /** Keys move it at once: sliding to its end, lines would flash by and count as read, or be skipped where it jerks. */
+  const turn = useEffectEvent((event: KeyboardEvent) => {
+    const place = whole.current;
+    if (!place || event.target !== place) return;
+    const isJump = event.key === 'End' || (event.key === 'ArrowDown' && event.metaKey);
+    const isPage = event.key === 'PageDown' || (event.key === ' ' && !event.shiftKey);
+    if (!isJump && !isPage) return;
+    event.preventDefault();
+    look();
+    const { from, to } = partOnScreen(place);
+    const top = isJump ? place.scrollHeight : place.scrollTop + (to - from) * PAGE;
+    place.scrollTo({ top, behavior: 'instant' });
+  });
   useEffect(() => {
     look();
     const events = ['scroll', 'resize', 'animationend'];
     for (const event of events) window.addEventListener(event, look, true);
+    window.addEventListener('keydown', turn);
     return () => {
       for (const event of events) window.removeEventListener(event, look, true);
+      window.removeEventListener('keydown', turn);
     };
   }, []);
   return (
