@@ -414,6 +414,41 @@ test('what changed elsewhere meanwhile shows when the person comes back', async 
   expect(beginningShows).toBe(true);
 });
 
+test('whoever takes a shared access away reads what is under way with it', async () => {
+  const { cloud } = example;
+  const { user } = await cloud.person('ann@partner.example');
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  const theirs = { workspace_id: site.workspace_id, user_id: user.id, site_id: site.id };
+  const grants = cloud.database.selectFrom('resource_grants').select('id');
+  const left = () => grants.where('user_id', '=', user.id).execute();
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: site.workspace_id, user_id: user.id, role: 'reviewer' })
+    .execute();
+  await cloud.database
+    .insertInto('resource_grants')
+    .values({ ...theirs, access: 'operate' })
+    .execute();
+  await cloud.database.insertInto('project_runs').values(theirs).execute();
+
+  const { page } = await opened();
+  await page.getByRole('button', { name: 'Settings for Harbor Bakery' }).click();
+  await page.getByRole('tab', { name: 'People and access' }).click();
+  await choose(page, 'Remove access');
+  const question = page.getByRole('alertdialog').or(page.getByRole('dialog'));
+  await question.getByText('A terminal on Harbor Bakery (ann)').waitFor();
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  expect(await left()).toHaveLength(1);
+  await choose(page, 'Remove access');
+  await question.getByRole('button', { name: 'Remove access' }).click();
+  await page.getByText('Access removed').waitFor();
+  expect(await left()).toEqual([]);
+});
+
 test('whoever has been signed out elsewhere is led back to the sign-in', async () => {
   const { page, context } = await opened();
   const { origin } = example.cloud;

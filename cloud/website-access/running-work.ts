@@ -17,6 +17,7 @@ export async function runningWork(database: Database, workspaceId: string): Prom
       'websites.name as place',
       'project_runs.user_id as userId',
       'users.name as person',
+      'users.email',
       'chats.title',
       'task_attempts.id as attempt',
     ])
@@ -35,6 +36,7 @@ export async function runningWork(database: Database, workspaceId: string): Prom
       fn.coalesce('websites.name', 'hostings.name').as('place'),
       'server_commands.user_id as userId',
       'users.name as person',
+      'users.email',
       'chats.title',
       'attempt_id as attempt',
     ])
@@ -43,7 +45,10 @@ export async function runningWork(database: Database, workspaceId: string): Prom
     .execute();
 
   const all = new Map<string, RunningWork>();
-  for (const { id, attempt, title, person, userId, ...place } of [...accesses, ...commands]) {
+  for (const { id, attempt, title, person, email, userId, ...place } of [
+    ...accesses,
+    ...commands,
+  ]) {
     const command = 'command' in place ? [place.command] : [];
     const known = all.get(id ?? '');
     if (known) known.commands.push(...command);
@@ -52,7 +57,7 @@ export async function runningWork(database: Database, workspaceId: string): Prom
         kind: attempt ? 'action' : title === null ? 'terminal' : 'conversation',
         // A conversation is its person's own.
         title: attempt ? (title ?? '') : '',
-        person: { id: userId, name: person },
+        person: { id: userId, name: person, email },
         siteId: place.siteId,
         hostingId: place.hostingId ?? '',
         place: place.place,

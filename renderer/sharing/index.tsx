@@ -4,6 +4,7 @@ import { ask } from '../cloud/index.ts';
 import {
   BusyText,
   Button,
+  ConfirmDialog,
   Failure,
   formatDate,
   Loading,
@@ -11,8 +12,10 @@ import {
   TextField,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useRunningWork } from '../running-work/index.tsx';
 import { useDraft, useLoad, useOperation, useWorkspace } from '../window/index.ts';
 
+type Grant = SharingList['grants'][number];
 type Resource = { kind: 'site' | 'hosting'; id: string; name: string };
 
 /** The same four requests for a website and for a hosting. */
@@ -61,6 +64,9 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
   const draft = useDraft(`sharing:${kind}:${id}`, () => ({ email: '' }));
   const { email } = draft.fields;
   const [notice, setNotice] = useState('');
+  /** Waits for a yes, as its end concerns work that is under way. */
+  const [ending, setEnding] = useState<Grant>();
+  const running = useRunningWork();
   const { isBusy, failure, setFailure, operate } = useOperation();
 
   useLoad(async (isWanted) => {
@@ -86,14 +92,29 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
     }, t('common.ResourceSharingCouldNotShareAccess'));
   }
 
-  function remove(work: () => Promise<unknown>) {
+  const remove = (work: () => Promise<unknown>) => {
     setNotice('');
-    operate(async () => {
+    return operate(async () => {
       await work();
       setList(await requests.list());
       setNotice(t('common.ResourceSharingAccessRemoved'));
     }, t('common.ResourceSharingCouldNotRemoveAccess'));
+  };
+
+  async function askToEnd(grant: Grant) {
+    const work = await running.read(
+      ({ person, siteId, hostingId }) =>
+        person.email === grant.email && (kind === 'site' ? siteId : hostingId) === id,
+    );
+    if (work.length) setEnding(grant);
+    else await end(grant);
   }
+
+  const end = (grant: Grant) =>
+    remove(async () => {
+      await requests.removeGrant(grant.id);
+      await running.stopIfChosen();
+    }).then(() => setEnding(undefined));
 
   const isAlone = kind === 'site' && !nativeSupported;
   return (
@@ -149,7 +170,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
               state={t('common.ResourceSharingShared')}
               action={t('common.ResourceSharingRemoveAccess')}
               disabled={isBusy}
-              onRemove={() => remove(() => requests.removeGrant(grant.id))}
+              onRemove={() => askToEnd(grant)}
             />
           ))}
           {list.invitations.map((invitation) => (
@@ -173,12 +194,25 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
           )}
         </p>
       )}
+      {ending && (
+        <ConfirmDialog
+          title={t('common.lowerAccessTitle')}
+          description={t('common.lowerAccessDescription', { email: ending.email })}
+          keep={t('common.TeamAccessCancel')}
+          confirm={t('common.ResourceSharingRemoveAccess')}
+          isBusy={isBusy}
+          onKeep={() => setEnding(undefined)}
+          onConfirm={() => end(ending)}
+        >
+          {running.shown}
+        </ConfirmDialog>
+      )}
     </Section>
   );
 }
 
 type SharingRowProps = {
-  entry: SharingList['grants'][number];
+  entry: Grant;
   state: string;
   action: string;
   disabled: boolean;

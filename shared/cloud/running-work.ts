@@ -5,7 +5,7 @@ const runningWork = z.object({
   kind: z.enum(['action', 'conversation', 'terminal']),
   /** Of the Action or the conversation. */
   title: z.string(),
-  person: z.object({ id: z.string(), name: z.string() }),
+  person: z.object({ id: z.string(), name: z.string(), email: z.string() }),
   /** Nothing where it works by the login of a hosting. */
   siteId: id.nullable(),
   hostingId: id,
