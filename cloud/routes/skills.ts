@@ -198,10 +198,12 @@ const authorIn = ({ user, access }: Member) => ({
   userId: user.id,
 });
 
-const placeIn = ({ parts, ...asked }: Member & { parts: { site: string; skill: string } }) => ({
+type Placed = Member & { parts: { site: string; skill: string }; byAgent?: boolean };
+const placeIn = ({ parts, byAgent, ...asked }: Placed) => ({
   ...authorIn(asked),
   siteId: parts.site,
   skillId: parts.skill,
+  byAgent,
 });
 
 const visitOf = ({ parts, user }: { parts: { org: string; skill: string } } & Visitor) => ({

@@ -1,7 +1,8 @@
+import { isDeepStrictEqual } from 'node:util';
 import { demandApproved, type Task, taskOf } from '../actions/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { scheduledVersion } from '../skills/index.ts';
+import { scheduledSkill } from '../skills/index.ts';
 
 type Schedule = Row<'schedules'>;
 type Target = { kind: 'skill' | 'task'; id: string };
@@ -30,10 +31,7 @@ export async function approvedBySaving(
 ): Promise<Schedule['approved']> {
   const isSame = known && (known.task_id ?? known.skill_id) === id;
   if (worker !== userId || (byAgent && isSame)) return known?.approved ?? null;
-  if (kind === 'skill') {
-    const skill = await scheduledVersion(open, { siteId, skillId: id });
-    return { id, version: `${skill?.version}` };
-  }
+  if (kind === 'skill') return (await scheduledSkill(open, { siteId, skillId: id }))?.order ?? null;
   const task = await taskOf(open, id);
   if (byAgent) await demandApproved(open, task);
   return { id, ...orderOf(task) };
@@ -41,12 +39,10 @@ export async function approvedBySaving(
 
 /** Refuses to run what differs from that. */
 export async function demandAsApproved(open: Database, schedule: Schedule): Promise<void> {
-  const { approved, skill_id, task_id } = schedule;
-  const order = task_id ? orderOf(await taskOf(open, task_id)) : {};
-  const isSame =
-    approved?.id === (task_id ?? skill_id) &&
-    Object.entries(order).every(([name, text]) => approved?.[name] === text) &&
-    (await isSkillAsApproved(open, schedule));
+  const order = await orderOfRun(open, schedule);
+  const isSame = Object.entries(order).every(([name, value]) =>
+    isDeepStrictEqual(schedule.approved?.[name], value),
+  );
   if (!isSame)
     throw new Refusal(
       409,
@@ -55,14 +51,12 @@ export async function demandAsApproved(open: Database, schedule: Schedule): Prom
 }
 
 /** A later version counts as approved where that person has written it, or we have. */
-async function isSkillAsApproved(
-  open: Database,
-  { approved, skill_id, site_id, user_id }: Schedule,
-): Promise<boolean> {
-  const skill = skill_id && (await scheduledVersion(open, { siteId: site_id, skillId: skill_id }));
-  if (!skill) return true;
-  const { version, author_id } = skill;
-  return approved?.version === `${version}` || author_id === null || author_id === user_id;
+async function orderOfRun(open: Database, { skill_id, task_id, site_id, user_id }: Schedule) {
+  if (task_id) return { id: task_id, ...orderOf(await taskOf(open, task_id)) };
+  const skill = skill_id && (await scheduledSkill(open, { siteId: site_id, skillId: skill_id }));
+  if (!skill) return {};
+  const { version, ...settings } = skill.order;
+  return skill.isOurs || skill.authorId === user_id ? settings : skill.order;
 }
 
 /** The same where that person approves an Action, or writes its order, on its page. */

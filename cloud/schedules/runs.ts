@@ -44,7 +44,7 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, occasion, 
     throw new Refusal(409, 'This run was left out: its website was disabled.');
   if (kind === 'agent') return site_agent_id && runAgent(open, site_agent_id, occasion);
   const worker = await workerOf(open, schedule);
-  if (kind === 'saved') await demandAsApproved(open, schedule);
+  await demandAsApproved(open, schedule);
   if (task_id) {
     const order = { ...worker, taskId: task_id, dueAt, occasion, sourcePaths: paths };
     const begun = await repeat(open, order);

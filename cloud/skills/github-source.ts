@@ -282,7 +282,7 @@ async function importFolder(
     skill,
     content,
     changeNote: `GitHub commit ${head?.slice(0, 12)}`,
-    userId: visit.user.id,
+    userId: null,
     following: use ? [use] : [],
   });
   const synced = { ...source, head: head ?? null, synced_version: skill.version + 1 };

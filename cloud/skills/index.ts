@@ -19,6 +19,6 @@ export {
   visibleSkills,
 } from './records.ts';
 export { saveSkillFiles } from './saved-files.ts';
-export { scheduledVersion, skillSource } from './source.ts';
+export { scheduledSkill, skillSource } from './source.ts';
 export { configureSkill, enableSkill } from './uses.ts';
 export { createSkill, publishSkill } from './versions.ts';

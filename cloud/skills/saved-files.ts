@@ -59,7 +59,7 @@ export async function saveSkillFiles(
         skill,
         content: withOneDescription(before, withFiles(before, edited)),
         changeNote: message.slice(0, 1000),
-        userId,
+        userId: null,
         following: use ? [use] : [],
       }),
     );

@@ -4,6 +4,7 @@ import { afterOneInterval, nextWhenActive } from '../base/recurrence.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { PERSON_LEFT, plansWithoutPerson } from '../rights/index.ts';
+import { scheduledSkill } from './source.ts';
 
 interface Settings {
   workspaceId: string;
@@ -66,6 +67,25 @@ export async function setSkillSchedule(open: Database, request: Settings) {
       .insertInto('schedules')
       .values({ workspace_id: workspaceId, ...mine, starts_at: first, ...saved })
       .execute();
+}
+
+/**
+ * Whoever saves all that a website tells a skill approves by that what it does there on their computer. Their agent does
+ * so only for a schedule that begins with it.
+ */
+export async function approveSkillRuns(
+  open: Database,
+  place: Pick<Settings, 'siteId' | 'skillId' | 'userId'> & { byAgent?: boolean | undefined },
+) {
+  const skill = await scheduledSkill(open, place);
+  await open
+    .updateTable('schedules')
+    .set({ approved: JSON.stringify(skill?.order ?? null) })
+    .where('site_id', '=', place.siteId)
+    .where('skill_id', '=', place.skillId)
+    .where('user_id', '=', place.userId)
+    .$if(place.byAgent === true, (begun) => begun.where('approved', 'is', null))
+    .execute();
 }
 
 /** What the settings of a website's skill show of its schedule, by website. */

@@ -34,11 +34,28 @@ const versionInUse = (database: Database, { siteId, skillId, isScheduled }: Use)
     )
     .where('skills.id', '=', skillId);
 
-/** Which version a schedule would run now, and who wrote it: nobody where it came with the service. */
-export const scheduledVersion = (database: Database, use: Omit<Use, 'isScheduled'>) =>
-  versionInUse(database, { ...use, isScheduled: true })
-    .select(['skill_versions.version', 'skill_versions.author_id'])
+/**
+ * What a schedule would run now: the version, and what the website adds to it. Nobody is known to have written a version
+ * that came from files, which agents and people at GitHub edit; those of a skill from the catalogue are ours.
+ */
+export async function scheduledSkill(database: Database, use: Omit<Use, 'isScheduled'>) {
+  const skill = await versionInUse(database, { ...use, isScheduled: true })
+    .select(['skill_versions.version', 'skill_versions.author_id', 'catalog_key'])
+    .select(['parameters', 'extra_context'])
     .executeTakeFirst();
+  if (!skill) return;
+  const { version, author_id, catalog_key, parameters, extra_context } = skill;
+  return {
+    order: {
+      id: use.skillId,
+      version: `${version}`,
+      parameters: parameters ?? {},
+      extra_context: extra_context ?? '',
+    },
+    authorId: author_id,
+    isOurs: catalog_key !== null,
+  };
+}
 
 /**
  * A skill as an Action is made from it: with everything that it says now, so that a later version or setting changes

@@ -7,7 +7,7 @@ import type { RepositoryStore } from '../repositories/index.ts';
 import { readParameters, type SkillContent } from './content.ts';
 import { changeSkills, type SkillUse } from './packages.ts';
 import { type CurrentSkill, skillForSite } from './records.ts';
-import { setSkillSchedule, skillSchedulesOf } from './skill-schedules.ts';
+import { approveSkillRuns, setSkillSchedule, skillSchedulesOf } from './skill-schedules.ts';
 import { authorOf, replaceUse } from './versions.ts';
 
 interface WebsiteSkill {
@@ -15,6 +15,7 @@ interface WebsiteSkill {
   userId: string;
   siteId: string;
   skillId: string;
+  byAgent?: boolean | undefined;
 }
 
 /** Saves how a website uses a skill, and answers the new revision. */
@@ -95,6 +96,7 @@ async function save(
       const { enabled } = next;
       if (schedule)
         await setSkillSchedule(open, { workspaceId, siteId, skillId, userId, enabled, schedule });
+      if (settings.parameters) await approveSkillRuns(open, place);
       if (!enabled) await withdrawRuns(open, place);
     },
   });
