@@ -134,6 +134,8 @@ test('a website’s own skill stands beside its conversations, with its folder o
   await button('Configure / Run once').click();
   await page.getByLabel('days', { exact: true }).press('ControlOrMeta+a');
   await page.keyboard.type('-3');
+  // It runs with the model that the person has connected.
+  await button('Daily').click();
   await button('Save settings').click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
   const days = example.cloud.database
@@ -197,16 +199,6 @@ test('a website agent is set up, enabled and run once', async () => {
   await page.getByText('Scheduled', { exact: true }).waitFor();
 
   // Whoever looks for it among the schedules finds the way there, and to a skill's.
-  const ownSkill = database.selectFrom('skills').select(['id', 'site_id']);
-  const { id: skill_id, site_id } = await ownSkill
-    .where('site_id', 'is not', null)
-    .executeTakeFirstOrThrow();
-  const daily = { kind: 'skill', cadence: 'daily', timezone: 'UTC', selection: 'null' } as const;
-  const at = { starts_at: new Date(), next_due: new Date(Date.now() + 3_600_000) };
-  await database
-    .insertInto('schedules')
-    .values({ workspace_id, site_id: site_id ?? '', skill_id, ...daily, ...at })
-    .execute();
   await button('Schedules').click();
   const others = page.getByRole('listitem').filter({ hasText: 'Next run' });
   await others.filter({ hasText: 'Harbor Bakery · Agent' }).getByRole('button').click();

@@ -118,12 +118,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
 
   if (showsSkill && task?.source.skill)
     return (
-      <SkillPage
-        orgId={orgId}
-        skillId={task.source.skill.id}
-        selection={selection ?? null}
-        onBack={() => setShowsSkill(false)}
-      />
+      <SkillPage orgId={orgId} skillId={task.source.skill.id} onBack={() => setShowsSkill(false)} />
     );
   return (
     <div className="task-page">

@@ -24,7 +24,6 @@ import { ownedCopy, useT } from '../language/index.ts';
 import {
   openChat,
   tellSkillsChanged,
-  useAi,
   useNavigation,
   useOperation,
   useWorkspace,
@@ -43,7 +42,6 @@ const matches = ({ name, description }: { name: string; description: string }, q
 export function SkillLibrary() {
   const t = useT();
   const { orgId } = useWorkspace();
-  const { selection = null } = useAi();
   const { value, error, reload } = useRemote(skillRequests.library, { org: orgId, query: {} });
   const [tab, setTab] = useState<Tab>('active');
   const [query, setQuery] = useState('');
@@ -77,7 +75,6 @@ export function SkillLibrary() {
         key={skillId}
         orgId={orgId}
         skillId={skillId}
-        selection={selection}
         onBack={() => {
           setSkillId('');
           if (route.section) navigate('library');

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import type { AiSelection } from '../../shared/bridge/index.ts';
 import {
   type SiteSkillBinding,
   type SkillPageView,
@@ -12,6 +11,7 @@ import { useT } from '../language/index.ts';
 import {
   skillsChangedEvent,
   tellSkillsChanged,
+  useAi,
   useOperation,
   useWindowEvent,
 } from '../window/index.ts';
@@ -26,15 +26,14 @@ type SkillPageProps = {
   skillId: string;
   /** Shows this website's settings alone. */
   siteId?: string;
-  /** The AI model that new settings start with. */
-  selection?: AiSelection | null;
   onBack?: () => void;
 };
 
 /** What a skill says in each version, and how the websites use it. */
 export function SkillPage(props: SkillPageProps) {
-  const { orgId, skillId, siteId, selection = null, onBack } = props;
+  const { orgId, skillId, siteId, onBack } = props;
   const t = useT();
+  const { selection = null } = useAi();
   const place = { org: orgId, skill: skillId };
   const { value, error, reload } = useRemote(
     siteId ? skillRequests.pageOfWebsite : skillRequests.page,
