@@ -1,8 +1,9 @@
 import { sql } from 'kysely';
 import type { Database } from '../database/index.ts';
 import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
+import { artifactAt, pathsOf } from './artifact.ts';
 import type { Attempt } from './attempts.ts';
-import { artifactAt, isTriedFirst } from './source.ts';
+import { isTriedFirst } from './source.ts';
 import { type Task, taskOf } from './tasks.ts';
 
 type Delivery = Task['delivery'];
@@ -61,19 +62,28 @@ async function asItStandsThere(database: Database, { site_id }: Step, task: Task
     .where(sql<boolean>`tasks.delivery ->> 'stage' = ${delivery.stage}`)
     .orderBy('other.ended_at')
     .execute();
-  const newer = new Map(
-    later.flatMap(({ delivery }) =>
-      (delivery?.artifact?.files ?? []).map(({ path, content }) => [path, content] as const),
-    ),
+  const stands = new Map(contentsOf(delivery));
+  for (const newer of later.flatMap((other) => contentsOf(other.delivery)))
+    if (stands.has(newer[0])) stands.set(...newer);
+  const files = [...stands].flatMap(([path, content]) =>
+    content === undefined ? [] : [{ path, content }],
   );
-  const files = delivery.artifact.files.map(({ path, content }) => ({
-    path,
-    content: newer.get(path) ?? content,
-  }));
-  return { ...delivery, artifact: { ...delivery.artifact, files } };
+  const removed = [...stands.keys()].filter((path) => stands.get(path) === undefined);
+  const { removed: _, ...artifact } = delivery.artifact;
+  return {
+    ...delivery,
+    artifact: { ...artifact, files, ...(removed.length > 0 && { removed }) },
+  };
 }
 
-const pathsOf = (delivery: Delivery) => delivery?.artifact?.files.map(({ path }) => path) ?? [];
+/** By the paths; nothing of a file that was removed. */
+const contentsOf = (delivery: Delivery): [string, string | undefined][] => {
+  const { files = [], removed = [] } = delivery?.artifact ?? {};
+  return [
+    ...files.map(({ path, content }): [string, string] => [path, content]),
+    ...removed.map((path): [string, undefined] => [path, undefined]),
+  ];
+};
 
 /** What a staging website still shows of declined Actions. */
 async function declinedOn(database: Database, siteId: string): Promise<Delivery[]> {

@@ -4,6 +4,7 @@ import { branchesOf, type Repository, sourceOfWebsite } from '../github/index.ts
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { quoted, serverOf } from '../website-server/index.ts';
+import { pathsOf } from './artifact.ts';
 import type { Attempt } from './attempts.ts';
 import type { Task } from './tasks.ts';
 
@@ -46,7 +47,7 @@ export async function demandNoForeignEdits(services: Services, attempt: Attempt,
     await repository.headOf(branch, 'history'),
     await repository.headOf(staging, 'history'),
   ].filter((head) => head !== undefined);
-  const paths = delivery.artifact.files.map(({ path }) => path);
+  const paths = pathsOf(delivery);
   const asked = [...new Set([...paths, ...(await others(repository, heads))])];
   const known = await repository.versionsIn({ of: heads, paths: asked });
   const isKnown = (path: string, ids: readonly string[]) =>

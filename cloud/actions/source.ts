@@ -1,7 +1,8 @@
-import { isSafeSourcePath, readableText } from '../../shared/cloud/index.ts';
+import { isSafeSourcePath } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
-import { type Repository, type Store, type StoredFile, websiteSource } from '../github/index.ts';
+import { type Store, websiteSource } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { artifactAt, pathsOf, textsOf } from './artifact.ts';
 import { type Attempt, endAttempt } from './attempts.ts';
 import {
   commitForReview,
@@ -52,14 +53,6 @@ async function liveHead(store: Store, { site_id }: Task, userId: string) {
   return { name, repository, revision, former: undefined };
 }
 
-async function textsOf(repository: Repository, files: readonly StoredFile[]) {
-  const contents = await repository.contentsOf(files);
-  return files.flatMap(({ path }, index) => {
-    const content = readableText(contents[index] ?? Buffer.alloc(0));
-    return content === undefined ? [] : [{ path, content }];
-  });
-}
-
 /**
  * Commits the prepared files on top of what was reviewed, and sends the Action on its way to the website. What it has
  * prepared before goes there too: a change that was mended is delivered whole.
@@ -84,10 +77,8 @@ export async function acceptPrepared(
     place,
     change,
   );
-  const earlier = task.delivery?.artifact;
-  const changed = new Set(
-    [...files, ...(earlier?.repository === name ? earlier.files : [])].map(({ path }) => path),
-  );
+  const earlier = task.delivery?.artifact?.repository === name ? pathsOf(task.delivery) : [];
+  const changed = new Set([...files.map(({ path }) => path), ...earlier]);
   const artifact = await artifactAt({ name, repository }, commit, changed);
   const made: OpenChange = {
     from: source.revision,
@@ -127,16 +118,6 @@ async function commitLive(
   return { name, repository, commit };
 }
 
-/** The prepared files as a commit holds them. */
-export async function artifactAt(
-  { name, repository }: { name: string; repository: Repository },
-  revision: string,
-  paths: ReadonlySet<string>,
-) {
-  const files = (await repository.filesAt(revision)).filter(({ path }) => paths.has(path));
-  return { repository: name, revision, files: await textsOf(repository, files) };
-}
-
 /** Publishes what an Action has changed on the staging branch, and answers how it goes on. */
 export async function publishWork(
   store: Store,
@@ -152,9 +133,6 @@ export async function publishWork(
     const delivery = { ...(tried ?? live), artifact: undefined };
     return { changes: { phase: 'prepare', delivery, open_changes: [] }, note: end.reason };
   }
-  const source = await websiteSource(store, task.site_id, userId);
-  const paths = new Set([...artifact.files.map(({ path }) => path), ...end.paths]);
-  const published = await artifactAt(source, end.revision, paths);
-  const delivery = { ...live, artifact: published };
+  const delivery = { ...live, artifact: end.artifact };
   return { changes: { phase: 'execute', delivery, open_changes: [] } };
 }

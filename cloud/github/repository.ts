@@ -77,6 +77,8 @@ export interface Repository {
   }): Promise<string>;
   /** Moves branches, all of them or none. Refused when one of them has moved on. */
   move(author: Change['author'], moves: readonly Move[]): Promise<void>;
+  /** Whether a commit is there, also one that no branch holds. */
+  has(commit: string): Promise<boolean>;
   /** Whether a commit is a part of what has led to another one. */
   holds(commit: string, earlier: string): Promise<boolean>;
   /** The files that differ between two commits. */
@@ -232,6 +234,14 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
 
     record: async ({ author, ...change }) =>
       recordTree(folder, { ...change, name: (await origin?.nameOf(author)) ?? author }),
+
+    has: async (commit) =>
+      origin
+        ? origin.bringCommit(commit)
+        : git(folder, 'cat-file', '-e', `${commit}^{commit}`).then(
+            () => true,
+            () => false,
+          ),
 
     holds: (commit, earlier) =>
       git(folder, 'merge-base', '--is-ancestor', earlier, commit).then(

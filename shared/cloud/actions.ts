@@ -150,7 +150,13 @@ export const workflowTask = z.object({
       sourcePlace: z.string().optional(),
       /** The prepared files as they were committed. */
       artifact: z
-        .object({ repository: z.string(), revision: objectId, files: z.array(preparedFile) })
+        .object({
+          repository: z.string(),
+          revision: objectId,
+          files: z.array(preparedFile),
+          /** What the commit does not have any more, and the website is not to have either. */
+          removed: z.array(z.string()).optional(),
+        })
         .optional(),
       /** What somebody has made of such files on the website itself, as Git's ids, since the person has read of it. */
       replaces: z.array(objectId).optional(),

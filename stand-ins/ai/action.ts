@@ -9,6 +9,7 @@ import { type Instruction, instructionsOf } from './words.ts';
 const reviewedSource = z.object({
   revision: z.string(),
   files: z.array(z.object({ path: z.string(), content: z.string() })),
+  removed: z.array(z.string()).default([]),
 });
 type ReviewedSource = z.infer<typeof reviewedSource>;
 
@@ -104,13 +105,17 @@ async function reviewedIn(folder: string): Promise<ReviewedSource | undefined> {
   return reviewedSource.safeParse(parsedJson(text)).data;
 }
 
-async function deploy(turn: Turn, { files }: ReviewedSource, target: string) {
+async function deploy(turn: Turn, { files, removed }: ReviewedSource, target: string) {
   const folder = join(turn.folder, '.trellane/to-deploy');
+  await mkdir(folder, { recursive: true });
   for (const { path, content } of files) {
     await mkdir(dirname(join(folder, path)), { recursive: true });
     await writeFile(join(folder, path), content);
   }
-  const unpack = quoted(`tar -xf - -C ${quoted(target || '.')}`);
+  const place = `cd -- ${quoted(target || '.')}`;
+  const unpack = quoted(
+    [place, 'tar -xf -', `rm -f -- ${removed.map(quoted).join(' ')}`].join(' && '),
+  );
   const command = `tar -C .trellane/to-deploy -cf - . | ${SSH} ${unpack}`;
   const output = await turn.step({ kind: 'command', command }, false);
   await rm(folder, { recursive: true });

@@ -13,6 +13,10 @@ export interface OpenChange {
   at: string;
   /** The branches that hold it. */
   on: BranchRole[];
+  /** The same once a branch holds this commit: nobody may be left to note it when it has moved. */
+  next?: { branch: string; commit: string; on: BranchRole[] };
+  /** Nobody has its commits any more, as after a forced push: no branch holds it. */
+  isLost?: boolean;
 }
 
 /** The same beside others'. */
@@ -44,9 +48,21 @@ export async function openChanges(
     if (task.delivery?.artifact?.repository !== name) continue;
     const changes = open_changes ?? (await formerChanges(database, task.id, repository));
     if (!open_changes) await save(database, task.id, changes);
-    all.push(...changes.map((change) => ({ ...change, task })));
+    for (const change of changes) all.push({ ...(await asItIs(repository, change)), task });
   }
   return all.sort((one, other) => (one.at < other.at ? -1 : 1));
+}
+
+async function asItIs(
+  repository: Repository,
+  { next, ...change }: OpenChange,
+): Promise<OpenChange> {
+  const { from, to } = change;
+  if (!(await repository.has(from)) || !(await repository.has(to)))
+    return { ...change, on: [], isLost: true };
+  const head = next && (await repository.headOf(next.branch, 'history'));
+  const hasMoved = head && (await repository.holds(head, next.commit));
+  return hasMoved ? { ...change, on: next.on } : change;
 }
 
 /** Before changes waited on the staging branch, they were committed to production. Their history names the commits. */
@@ -77,18 +93,19 @@ async function formerChanges(
   return changes;
 }
 
-/** Notes on which branches the changes are now. */
+/** Notes on which branches the changes are now. Whoever publishes a lost one has to hear of that. */
 export async function saveOpenChanges(
   open: Database,
   before: readonly ActionsChange[],
   after: readonly ActionsChange[],
 ): Promise<void> {
   for (const id of new Set(before.map(({ task }) => task.id))) {
-    const own = after.filter(({ task, on }) => task.id === id && on.length > 0);
+    const own = after.filter(({ task }) => task.id === id);
+    const left = own.filter((one) => one.on.length > 0 || (one.isLost && !isDeclined(one)));
     await save(
       open,
       id,
-      own.map(({ task: _, ...change }) => change),
+      left.map(({ task: _, ...change }) => change),
     );
   }
 }

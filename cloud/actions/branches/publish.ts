@@ -1,5 +1,6 @@
 import type { Move, Store } from '../../github/index.ts';
 import { Refusal } from '../../http/refusal.ts';
+import { type Artifact, artifactAt, pathsOf } from '../artifact.ts';
 import { type Task, taskOf } from '../tasks.ts';
 import {
   type ActionsChange,
@@ -7,10 +8,10 @@ import {
   isDeclined,
   isInReview,
   openChanges,
-  saveOpenChanges,
 } from './changes.ts';
 import {
   demandTwoBranches,
+  moveBranches,
   nextStaging,
   onBranches,
   type Staging,
@@ -22,8 +23,8 @@ import {
 } from './website-branches.ts';
 
 export type Published =
-  /** Production holds it now, in this commit. These files have changed there. */
-  | { kind: 'published'; revision: string; paths: string[] }
+  /** Production holds it now. These files go to the website. */
+  | { kind: 'published'; artifact: Artifact }
   /** It left the staging branch, and is to be made once more on what production holds now. */
   | { kind: 'anew'; reason: string };
 
@@ -62,6 +63,8 @@ export const publish = (
     let state = bare;
     for (const change of staging.open.filter(isOwn)) {
       if (change.on.includes('production')) continue;
+      if (change.isLost)
+        return makeAnew(store, branches, { open, before: staging.before, change, isOwn });
       const own = { ours: state, theirs: change.to, base: change.from };
       const { tree, conflicts } = await repository.join(own);
       if (conflicts.length)
@@ -79,15 +82,22 @@ export const publish = (
     const head = await joined(branches, staging, { revision, own: staging.open.filter(isOwn) });
     if (head !== staging.before)
       moves.push({ branch: names.staging, from: staging.before, to: head });
-    if (moves.length) await repository.move(author, moves);
 
     // Its own are on both until the Action says that it is published: whoever declines it instead takes them back.
     const left = staging.open.map((one) => {
       if (isOwn(one)) return { ...one, on: ['staging', 'production'] satisfies BranchRole[] };
       return early.includes(one) && !kept.includes(one) ? without(one, 'production') : one;
     });
-    await saveOpenChanges(store.database, open, left);
-    return { kind: 'published', revision, paths: changed };
+    const paths = new Set([...pathsOf(delivery), ...changed]);
+    const artifact = await artifactAt(branches, revision, paths);
+    // Whoever has to publish it once more delivers all of that.
+    await store.database
+      .updateTable('tasks')
+      .set({ delivery: JSON.stringify({ ...delivery, artifact }) })
+      .where('id', '=', task.id)
+      .execute();
+    await moveBranches(store, branches, { moves, open, left });
+    return { kind: 'published', artifact };
   });
 
 /** Staging mostly has all of it already, and remembers that production does, too. */
@@ -121,11 +131,11 @@ interface Conflict extends Pick<Staging, 'before' | 'open'> {
 
 /** Production lacks the lines that the change stands on, or has changed them since. */
 async function makeAnew(
-  { database }: Store,
+  store: Store,
   branches: WebsiteBranches,
   { open, before, change, isOwn }: Conflict,
 ): Promise<Published> {
-  const { repository, names, author } = branches;
+  const { names } = branches;
   const others = open.filter((one) => !isOwn(one) && one.on.includes('staging'));
   const below = [];
   for (const other of others) if (await standsOn(branches, change, other)) below.push(other);
@@ -141,13 +151,18 @@ async function makeAnew(
       for (const own of stuck) if (await standsOn(branches, other, own)) above.push(other);
     if (above.length) throw waitsFor(above);
   }
-  if (stuck.length || (!below.length && (await standsOnForeign(branches, { change, next }))))
+  const isKnown = below.length > 0 || change.isLost;
+  if (stuck.length || (!isKnown && (await standsOnForeign(branches, { change, next }))))
     throw new Refusal(
       409,
       `Commits of the branch ${names.staging} that ${names.production} lacks have changed the same lines. Bring them to ${names.production} in the repository, then publish this Action.`,
     );
-  await repository.move(author, [{ branch: names.staging, from: before, to: next.head }]);
-  await saveOpenChanges(database, open, next.open);
+  const moves = [{ branch: names.staging, from: before, to: next.head }];
+  await moveBranches(store, branches, { moves, open, left: next.open });
+  if (change.isLost) {
+    const reason = `${names.staging} was pushed anew without it. It is prepared anew.`;
+    return { kind: 'anew', reason };
+  }
   return {
     kind: 'anew',
     reason: below.length
@@ -184,7 +199,7 @@ async function standsOnForeign(
 /** Takes what a declined Action has changed off the branches. */
 export const takeBack = (store: Store, task: Pick<Task, 'id' | 'site_id'>, userId: string) =>
   onBranches(store, { siteId: task.site_id, userId }, async (branches) => {
-    const { repository, names, author } = branches;
+    const { repository, names } = branches;
     const open = await openChanges(store.database, task.site_id, branches);
     const moves: Move[] = [];
     let left = open;
@@ -197,6 +212,5 @@ export const takeBack = (store: Store, task: Pick<Task, 'id' | 'site_id'>, userI
       left = left.map((one) => (isGone(one) ? without(one, role) : one));
       if (head !== from) moves.push({ branch: names[role], from, to: head });
     }
-    if (moves.length) await repository.move(author, moves);
-    await saveOpenChanges(store.database, open, left);
+    await moveBranches(store, branches, { moves, open, left });
   });

@@ -2,19 +2,19 @@ import type { Change, Store } from '../../github/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Attempt } from '../attempts.ts';
 import type { Task } from '../tasks.ts';
-import { openChanges, saveOpenChanges } from './changes.ts';
-import { demandTwoBranches, nextStaging, onBranches } from './website-branches.ts';
+import { openChanges } from './changes.ts';
+import { demandTwoBranches, moveBranches, nextStaging, onBranches } from './website-branches.ts';
 
 /** The staging branch as the next change is made on it. A missing one begins with what production holds. */
 export const reviewedHead = (store: Store, { site_id }: Pick<Task, 'site_id'>, userId: string) =>
   onBranches(store, { siteId: site_id, userId }, async (branches) => {
     demandTwoBranches(branches);
-    const { name, repository, author, names } = branches;
+    const { name, repository, names } = branches;
     const open = await openChanges(store.database, site_id, branches);
     const { before, head, production, open: left } = await nextStaging(branches, open);
     if (head !== before) {
-      await repository.move(author, [{ branch: names.staging, from: before, to: head }]);
-      await saveOpenChanges(store.database, open, left);
+      const moves = [{ branch: names.staging, from: before, to: head }];
+      await moveBranches(store, branches, { moves, open, left });
     }
     return {
       name,

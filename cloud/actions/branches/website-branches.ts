@@ -2,12 +2,13 @@ import { inTurn } from '../../base/one-at-a-time.ts';
 import {
   branchesOf,
   isMovedOn,
+  type Move,
   type Repository,
   type Store,
   websiteSource,
 } from '../../github/index.ts';
 import { Refusal } from '../../http/refusal.ts';
-import { type ActionsChange, type BranchRole, isDeclined } from './changes.ts';
+import { type ActionsChange, type BranchRole, isDeclined, saveOpenChanges } from './changes.ts';
 
 /** The repository of a website, as one person changes its two branches. */
 export interface WebsiteBranches {
@@ -42,6 +43,35 @@ export const onBranches = <Result>(
         if (tries === TRIES || !isMovedOn(error)) throw error;
       }
   });
+
+interface Moving {
+  moves: readonly Move[];
+  /** The open changes as they lie before and after that, in the same order. */
+  open: readonly ActionsChange[];
+  left: readonly ActionsChange[];
+}
+
+/**
+ * Moves the branches, and notes where the open changes lie then. They were noted before, too: this may be ended in the
+ * middle, and the answer of a push may get lost.
+ */
+export async function moveBranches(
+  { database }: Pick<Store, 'database'>,
+  { repository, author }: WebsiteBranches,
+  { moves, open, left }: Moving,
+) {
+  const [first] = moves;
+  if (first) {
+    const { branch, to: commit } = first;
+    const moving = open.map((change, at) => {
+      const { on } = left[at] ?? change;
+      return { ...change, next: { branch, commit, on } };
+    });
+    await saveOpenChanges(database, open, moving);
+    await repository.move(author, moves);
+  }
+  await saveOpenChanges(database, open, left);
+}
 
 /** Refuses to try changes on the branch that is live. */
 export function demandTwoBranches({ names }: Pick<WebsiteBranches, 'names'>) {

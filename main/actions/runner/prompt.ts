@@ -105,7 +105,7 @@ function policyOf({ task, localSource, localRuntime }: PromptFacts): string {
     case 'qa':
       return 'Independently verify the completed task against acceptance criteria using current read-only evidence. Failed or unverified criteria must have passed:false.';
     case 'execute':
-      return `${leavesSource(task) ? NO_SOURCE : ''}${task.delivery?.artifact ? ON_ITS_BRANCH : ''}Execute only the approved task revision and acceptance criteria. The source skill is context, not permission to perform additional work. Use ssh -F .trellane/ssh-config trellane-site -- '<command>' for the selected website. When reviewed-source.json exists, deploy precisely its files and commit using the configured release instructions; verify their deployed hashes and preserve the rollback checkpoint. Do not edit their content. Report the actual changes; a separate QA phase follows.`;
+      return `${leavesSource(task) ? NO_SOURCE : ''}${task.delivery?.artifact ? ON_ITS_BRANCH : ''}Execute only the approved task revision and acceptance criteria. The source skill is context, not permission to perform additional work. Use ssh -F .trellane/ssh-config trellane-site -- '<command>' for the selected website. When reviewed-source.json exists, deploy precisely its files and commit using the configured release instructions, and remove from the website the files that it names in removed; verify their deployed hashes and preserve the rollback checkpoint. Do not edit their content. Report the actual changes; a separate QA phase follows.`;
     case 'prepare':
       return [
         localSource

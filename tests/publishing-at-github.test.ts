@@ -1,0 +1,68 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { git } from '../cloud/github/git.ts';
+import { actionRequests, type DeliveryMode } from '../shared/cloud/index.ts';
+import { freePort } from '../stand-ins/free-port.ts';
+import { startGitHub } from '../stand-ins/services/index.ts';
+import { ANN, followDecisions, startPublishing, twoInReview } from './support/publishing.ts';
+
+let gitHub: Awaited<ReturnType<typeof startGitHub>>;
+let world: Awaited<ReturnType<typeof startPublishing>>;
+beforeAll(async () => {
+  const port = await freePort();
+  gitHub = await startGitHub({
+    folder: mkdtempSync(join(tmpdir(), 'github-')),
+    returnsTo: `http://localhost:${port}/github/connected`,
+  });
+  world = await startPublishing({ port, gitHub });
+});
+afterAll(async () => {
+  await world?.cloud.close();
+  await gitHub?.close();
+});
+
+test.each(['local-first', 'local-production'] satisfies DeliveryMode[])(
+  'on the route “%s” exactly what was published is live, in whatever order people decide',
+  (mode) => followDecisions(world, mode),
+  600_000,
+);
+
+const statusOf = async (task: string) =>
+  (await world.robin.ask(actionRequests.read, { org: world.org, task })).task;
+
+test('a repository that takes no pushes to a branch is told of by that branch’s name', async () => {
+  const { x, decide, on } = await twoInReview(world);
+  const stored = gitHub.world.find('robin-vale', 'harbor-bakery').repository;
+  if (!stored) throw new Error('There is no such repository.');
+  for (const branch of ['main', 'staging']) {
+    stored.protectedBranches = [branch];
+    const refused = { status: 403, error: expect.stringContaining(`refs/heads/${branch}`) };
+    expect(await decide(x, 'publish')).toMatchObject(refused);
+    expect(await on('main')).toEqual(['before', 'before']);
+    expect((await statusOf(x)).status).toBe('review_staging');
+  }
+  stored.protectedBranches = [];
+  expect(await decide(x, 'publish')).toMatchObject({ status: 200 });
+  expect(await on('main')).toEqual(['after', 'before']);
+});
+
+test.each([
+  { left: 'at GitHub', isKept: true },
+  { left: 'nowhere', isKept: false },
+])(
+  'what a forced push took from the staging branch, and is left $left, can be published',
+  async ({ isKept }) => {
+    const { commits, x, y, decide, on } = await twoInReview(world);
+    const [to = '', , from] = commits;
+    await world.repository.move(ANN, [{ branch: 'staging', from, to }]);
+    // The service's own copy may be deleted at any time.
+    rmSync(join(world.gitHubFolder, '.cache'), { recursive: true, force: true });
+    if (!isKept) await git(world.folder, 'gc', '--prune=now', '--quiet');
+    expect(await decide(x, 'publish')).toMatchObject({ status: 200 });
+    expect(await on('main')).toEqual([isKept ? 'after' : 'before', 'before']);
+    expect(await statusOf(x)).toMatchObject({ phase: isKept ? 'execute' : 'prepare' });
+    expect(await decide(y, 'decline')).toMatchObject({ status: 200 });
+  },
+);

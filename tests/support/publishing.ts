@@ -1,0 +1,391 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, inject } from 'vitest';
+import type { Database } from '../../cloud/database/index.ts';
+import type { Repository } from '../../cloud/github/index.ts';
+import { repositoryIn } from '../../cloud/github/repository.ts';
+import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../../cloud/seed/index.ts';
+import { type Caller, PASSWORD, signInCookie, startTestCloud } from '../../cloud/test-cloud.ts';
+import {
+  type ActionDecision,
+  type ActionStatus,
+  actionRequests,
+  attemptRequests,
+  type DeliveryMode,
+} from '../../shared/cloud/index.ts';
+import type { startGitHub } from '../../stand-ins/services/index.ts';
+import { connectGitHub } from './github.ts';
+
+// Several Actions change the same lines of the same files, and people decide about them in any order.
+
+const STEPS = Number(process.env.TRELLANE_TEST_STEPS || 12);
+const FILES = ['one.css', 'two.css', 'three.css'];
+/** Two changes of neighbouring lines can't be told apart, so each line has one that stays between it and the next. */
+const LINES = ['a', 'b', 'own', 'next'];
+export const textOf = (values: Record<string, string>) =>
+  LINES.map((name) => `${name}: ${values[name] ?? 0}\n-\n`).join('');
+const lineOf = (text: string, name: string) => new RegExp(`^${name}: (.*)$`, 'm').exec(text)?.[1];
+const changed = (text: string, name: string, value: string) =>
+  text.replace(new RegExp(`^${name}: .*$`, 'm'), `${name}: ${value}`);
+
+/** Pushes to the repository herself. */
+export const ANN = { id: randomUUID(), name: 'Ann', email: 'ann@users.noreply.localhost' };
+const DEVICE = randomUUID();
+
+interface Change {
+  id: string;
+  title: string;
+  file: string;
+  line: string;
+  /** Its place among all that came to the branches. */
+  made?: number;
+}
+
+/** A website, its staging website, and its repository as people's pushes reach it. */
+export interface PublishingWorld {
+  cloud: { database: Database };
+  robin: Caller;
+  org: string;
+  site: string;
+  staging: string;
+  repository: Repository;
+}
+
+type GitHub = Awaited<ReturnType<typeof startGitHub>>;
+
+/** Its code is with the service itself, or at GitHub. */
+export async function startPublishing(at?: { port: number; gitHub: GitHub }) {
+  // An embedded database would take most of the time.
+  const server = inject('databaseServer');
+  if (server) process.env.DATABASE_URL = server;
+  const gitHubFolder = mkdtempSync(join(tmpdir(), 'service-'));
+  const cloud = await startTestCloud({
+    gitHubFolder,
+    ...(at && { port: at.port, gitHubApp: at.gitHub.settings }),
+  });
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  const robin = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  if (at) await connectGitHub(robin, 'robin-vale');
+  await placeExampleRepositories(cloud);
+  const stored = at?.gitHub.world.find('robin-vale', 'harbor-bakery').repository;
+  const folder =
+    at && stored
+      ? at.gitHub.world.folderOf(stored)
+      : join(gitHubFolder, 'robin-vale/harbor-bakery.git');
+  const site = (name: string) =>
+    cloud.database
+      .selectFrom('websites')
+      .select(['id', 'workspace_id as org'])
+      .where('name', '=', name)
+      .executeTakeFirstOrThrow();
+  const { id, org } = await site('Harbor Bakery');
+  const staging = (await site('Pinewood Dental')).id;
+  return {
+    cloud,
+    robin,
+    org,
+    site: id,
+    staging,
+    folder,
+    repository: repositoryIn(folder),
+    gitHubFolder,
+  };
+}
+
+/** An Action as it stands at that moment. */
+export async function insertAction(
+  { cloud, org, site }: Pick<PublishingWorld, 'cloud' | 'org' | 'site'>,
+  values: { title: string; status: ActionStatus } & Record<string, string | null>,
+): Promise<string> {
+  const { id } = await cloud.database
+    .insertInto('tasks')
+    .values({
+      workspace_id: org,
+      site_id: site,
+      origin: 'agent',
+      source: JSON.stringify({ kind: 'conversation' }),
+      ...values,
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  return id;
+}
+
+/** Follows people through a dozen decisions. What the websites and branches hold is looked at after each. */
+export async function followDecisions(world: PublishingWorld, mode: DeliveryMode) {
+  const seed = Number(process.env.TRELLANE_TEST_SEED || Date.now() % 1_000_000);
+  const log: string[] = [];
+  await decideAtRandom(world, { mode, seed, log }).catch((error) => {
+    throw new Error(`TRELLANE_TEST_SEED=${seed}\n${log.join('\n')}\n${error.message}`, {
+      cause: error,
+    });
+  });
+}
+
+async function decideAtRandom(
+  world: PublishingWorld,
+  { mode, seed, log }: { mode: DeliveryMode; seed: number; log: string[] },
+) {
+  const { cloud, robin, org, site, staging, repository } = world;
+  const random = randomFrom(seed);
+  const one = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)] as Item;
+  const isTried = mode === 'staging' || mode === 'local-first';
+  const { database } = cloud;
+  await database.deleteFrom('tasks').execute();
+  const delivery = JSON.stringify({ mode, stagingSiteId: staging, instructions: '' });
+  await database
+    .insertInto('workflow_settings')
+    .values({ site_id: site, revision: 1, delivery })
+    .onConflict((conflict) => conflict.column('site_id').doUpdateSet({ delivery }))
+    .execute();
+
+  async function push(branch: string, message: string, texts: Record<string, string>) {
+    const parent = await repository.headOf(branch);
+    const files = Object.entries(texts).map(([path, content]) => ({ path, content }));
+    await repository.commit({ branch, parent, message, author: ANN, files });
+  }
+  /** Some Actions make a file of their own. */
+  const isNew = (path: string) => path.startsWith(`${seed}-`);
+  async function held(branch: string): Promise<Record<string, string>> {
+    const head = await repository.headOf(branch);
+    const files = head ? await repository.filesAt(head) : [];
+    const own = files.filter(({ path }) => FILES.includes(path) || isNew(path));
+    const contents = await repository.contentsOf(own);
+    return Object.fromEntries(own.map(({ path }, at) => [path, String(contents[at])]));
+  }
+  const first = Object.fromEntries(FILES.map((file) => [file, textOf({ own: `${seed}` })]));
+  await push('main', 'Begin', first);
+  if (await repository.headOf('staging')) await push('staging', 'Begin', first);
+
+  /** What the two websites show, and what production is to hold. */
+  const websites = { production: { ...first }, staging: { ...first } };
+  const published = { ...first };
+  const inReview: Change[] = [];
+  const stopped: Change[] = [];
+  const declined: Change[] = [];
+  let breaksNext = false;
+  let commits = 0;
+
+  const read = (id: string) => robin.ask(actionRequests.read, { org, task: id });
+  async function decide(id: string, action: ActionDecision) {
+    const { revision } = (await read(id)).task;
+    return robin.send(actionRequests.decide, { org, task: id, body: { action, revision } });
+  }
+
+  const note = ({ file, line, title }: Change) => {
+    published[file] = changed(published[file] ?? textOf({}), line, title);
+  };
+
+  /** Does what waits for a worker. */
+  async function work(changes: readonly Change[]) {
+    const body = { deviceId: DEVICE, deviceName: '', capabilities: [] };
+    for (;;) {
+      const { task } = await robin.ask(attemptRequests.claim, { org, body });
+      if (!task) return;
+      const attempt = { org, task: task.id };
+      const own = changes.find(({ id }) => id === task.id);
+      if (!own) throw new Error(`Nobody wants ${task.title}.`);
+      const say = (report: object) =>
+        robin.ask(attemptRequests.report, {
+          ...attempt,
+          body: { attempt: task.attempt, report: { summary: 'Done', ...report } },
+        });
+      if (task.phase === 'prepare') {
+        const source = await robin.ask(attemptRequests.readSource, {
+          ...attempt,
+          body: { attempt: task.attempt },
+        });
+        const before = source.files.find(({ path }) => path === own.file)?.content ?? textOf({});
+        const files = [{ path: own.file, content: changed(before, own.line, own.title) }];
+        await robin.ask(attemptRequests.deliverPrepared, {
+          ...attempt,
+          body: { attempt: task.attempt, files },
+        });
+        own.made = ++commits;
+        if (!isTried) note(own);
+      } else if (task.phase === 'execute' && breaksNext) {
+        breaksNext = false;
+        await robin.ask(attemptRequests.fail, {
+          ...attempt,
+          body: { attempt: task.attempt, error: 'Cut off.', canceled: false },
+        });
+      } else if (task.phase === 'execute') {
+        const { stage = 'production', artifact } = task.delivery ?? {};
+        for (const { path, content } of artifact?.files ?? []) websites[stage][path] = content;
+        for (const path of artifact?.removed ?? []) delete websites[stage][path];
+        await say({});
+      } else {
+        const { stage = 'production', artifact } = task.delivery ?? {};
+        for (const { path, content } of artifact?.files ?? [])
+          expect(websites[stage][path], `${path} as it is checked`).toBe(content);
+        for (const path of artifact?.removed ?? [])
+          expect(websites[stage]).not.toHaveProperty(path);
+        await say({ checks: [{ name: 'Line', passed: true, evidence: '' }] });
+      }
+    }
+  }
+
+  /** Where an Action stands after its worker has done what it could. */
+  async function follow(change: Change) {
+    await work([change]);
+    const { task } = await read(change.id);
+    for (const list of [inReview, stopped])
+      if (list.includes(change)) list.splice(list.indexOf(change), 1);
+    if (task.error) stopped.push(change);
+    else if (task.status === 'review_staging') inReview.push(change);
+    else expect(task.status).toBe('ready_for_review');
+    log.push(`  ${task.status} ${task.delivery?.stage} ${task.error ?? ''}`);
+  }
+
+  async function approve(number: number, makesFile = random() < 0.2) {
+    const title = `v${number}`;
+    const line = one(LINES.slice(0, 2));
+    const file = makesFile ? `${seed}-${title}.css` : one(FILES);
+    const id = await insertAction(world, {
+      title,
+      target: isNew(file) ? one(FILES) : file,
+      status: 'needs_approval',
+      selection: JSON.stringify({ provider: 'codex', model: 'm' }),
+    });
+    breaksNext = !isTried && random() < 0.4;
+    log.push(`approve ${title} (${file} ${line})${breaksNext ? ', cut off' : ''}`);
+    await decide(id, 'approve');
+    await follow({ id, title, file, line });
+    // What was declined leaves the staging website with these files.
+    for (const { id, file, line, title } of isTried ? declined : [])
+      if (lineOf(websites.staging[file] ?? '', line) === title)
+        expect((await read(id)).heldBy, `${title} on staging`).toBe('staging');
+  }
+
+  async function publish(change: Change) {
+    breaksNext = random() < 0.3;
+    log.push(`publish ${change.title}${breaksNext ? ', cut off' : ''}`);
+    const answer = await decide(change.id, 'publish');
+    if (answer.status === 200) {
+      if ((await read(change.id)).task.delivery?.stage === 'production') note(change);
+      return follow(change);
+    }
+    breaksNext = false;
+    log.push(`  ${answer.error}`);
+    // Somebody else has to be decided about first, and it is said who.
+    const named = inReview.filter(({ title }) => answer.error?.includes(`“${title}”`));
+    expect(named.map(({ file, line }) => [file, line])).toContainEqual([change.file, change.line]);
+  }
+
+  async function decline(change: Change) {
+    log.push(`decline ${change.title}`);
+    expect(await decide(change.id, 'decline')).toMatchObject({ status: 200 });
+    inReview.splice(inReview.indexOf(change), 1);
+    declined.push(change);
+  }
+
+  async function commit(number: number) {
+    const branch = isTried && random() < 0.4 ? 'staging' : 'main';
+    const file = one(FILES);
+    const line = branch === 'main' ? one(LINES.slice(0, 3)) : 'next';
+    const before = (await held(branch))[file];
+    if (!before) return;
+    const text = changed(before, line, `ann${number}`);
+    log.push(`Ann pushes ${file} ${line} to ${branch}`);
+    await push(branch, 'By hand', { [file]: text });
+    if (branch === 'staging') return;
+    // She brings it to the website, too.
+    published[file] = text;
+    websites.production[file] = text;
+  }
+
+  async function check() {
+    const [main, tried] = [await held('main'), await held('staging')];
+    expect(main, 'what production holds').toEqual(published);
+    if (!stopped.length) expect(websites.production, 'what is live').toEqual(published);
+    if (!isTried) return;
+    const waiting = [...inReview, ...stopped];
+    for (const { file, line, title, made = 0 } of inReview) {
+      const isCovered = waiting.some(
+        (other) => other.file === file && other.line === line && (other.made ?? 0) > made,
+      );
+      if (isCovered) continue;
+      expect(lineOf(tried[file] ?? '', line), `${title} on the staging branch`).toBe(title);
+      const shown = lineOf(websites.staging[file] ?? '', line);
+      const isLeft = declined.some((other) => other.title === shown);
+      expect(isLeft || shown, `${title} on staging`).toBe(isLeft || title);
+    }
+    for (const { id, file, line, title } of declined) {
+      const { heldBy, task } = await read(id);
+      if (lineOf(tried[file] ?? '', line) === title) expect(heldBy).toBe('staging');
+      if (lineOf(websites.staging[file] ?? '', line) === title)
+        expect(heldBy ?? task.live?.siteId).toBe(heldBy ?? staging);
+    }
+  }
+
+  if (isTried) {
+    await approve(STEPS, true);
+    for (const change of [...inReview]) await decline(change);
+    await approve(STEPS + 1);
+    await check();
+  }
+  for (let step = 0; step < STEPS; step++) {
+    const chance = random();
+    const [waiting, broken] = [one(inReview), one(stopped)];
+    if (chance < 0.2) await commit(step);
+    else if (broken && chance < 0.5) {
+      log.push(`retry ${broken.title}`);
+      await decide(broken.id, 'retry');
+      await follow(broken);
+    } else if (waiting && chance < 0.55) await publish(waiting);
+    else if (waiting && chance < 0.65) await decline(waiting);
+    else await approve(step);
+    await check();
+  }
+}
+
+/** Two Actions wait for their review, each with a file of its own. */
+export async function twoInReview(world: PublishingWorld) {
+  const { cloud, robin, org, staging, repository } = world;
+  const { database } = cloud;
+  await database.deleteFrom('tasks').execute();
+  const parent = await repository.headOf('main');
+  const before = ['x.css', 'y.css'].map((path) => ({ path, content: 'before' }));
+  const prepared = { message: randomUUID(), author: ANN };
+  const from = await repository.commit({ ...prepared, branch: 'main', parent, files: before });
+  const former = await repository.headOf('staging');
+  await repository.move(ANN, [{ branch: 'staging', from: former, to: from }]);
+  const ids: string[] = [];
+  const commits = [from];
+  for (const { path } of before) {
+    const [parent = ''] = commits.slice(-1);
+    const files = [{ path, content: 'after' }];
+    const to = await repository.commit({ ...prepared, branch: 'staging', parent, files });
+    commits.push(to);
+    const artifact = { repository: 'robin-vale/harbor-bakery', revision: to, files };
+    const tried = { mode: 'staging', stage: 'staging', targetSiteId: staging, artifact };
+    const change = { from: parent, to, at: new Date().toISOString(), on: ['staging'] };
+    const id = await insertAction(world, {
+      title: path,
+      status: 'review_staging',
+      delivery: JSON.stringify(tried),
+      open_changes: JSON.stringify([change]),
+    });
+    ids.push(id);
+  }
+  const [x = '', y = ''] = ids;
+  const decide = (task: string, action: ActionDecision) =>
+    robin.send(actionRequests.decide, { org, task, body: { action, revision: 1 } });
+  const on = async (branch: string) => {
+    const files = await repository.filesAt((await repository.headOf(branch)) ?? '');
+    const own = files.filter(({ path }) => before.some((file) => file.path === path));
+    return (await repository.contentsOf(own)).map(String);
+  };
+  return { commits, x, y, decide, on };
+}
+
+/** The same numbers for the same seed. */
+function randomFrom(seed: number) {
+  let state = seed;
+  return () => {
+    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648;
+    return state / 2_147_483_648;
+  };
+}
