@@ -24,6 +24,10 @@ beforeAll(async () => {
   });
   await placeExampleRepositories(example.cloud);
   await placeExampleSkill({ ...example.cloud, gitFolder });
+  const { database } = example.cloud;
+  const sites = await database.selectFrom('websites').select('id').execute();
+  const withoutAutoRun = sites.map(({ id }) => ({ site_id: id, execute: false }));
+  await database.insertInto('workflow_settings').values(withoutAutoRun).execute();
   ({ page } = await example.open());
   await page.getByRole('tab').first().waitFor();
 });
@@ -152,6 +156,11 @@ test('a website’s own skill stands beside its conversations, with its folder o
 
 test('an Action is scheduled, run at once, paused and resumed', async () => {
   await button('Schedules').click();
+  // A scheduled skill asks nobody, and says so.
+  await button('Schedule skill').click();
+  await choose('Project', 'Harbor Bakery');
+  await page.getByText(/^Each run is carried out on the live website at once/).waitFor();
+  await button('Cancel').click();
   await button('Schedule task').click();
   await choose('Project', 'Harbor Bakery');
   await choose('Task', 'Write the opening hours for the holidays');

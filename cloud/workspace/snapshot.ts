@@ -104,6 +104,7 @@ export async function readSnapshot(
       .map(({ execute, delivery, ...environment }) => ({
         ...environment,
         runs_live: runsLive({ execute, delivery }),
+        orders_live: runsLive({ execute: true, delivery }),
       })),
     website_grants: lists.grants.filter(ofSeenSite),
     website_keys: lists.keys.filter(ofSeenSite).map(({ reaches, reason, checked_at, ...key }) => ({

@@ -527,6 +527,8 @@ export default {
   waitsOtherUnknown: 'Waits until {person} opens Trellane on a computer.',
   waitsTakeOver: 'To have it done on yours, choose “Add to backlog”, then “Queue”.',
   skillRunsLive: 'What this finds is carried out on the live website at once.',
+  scheduledSkillRunsLive:
+    'Each run is carried out on the live website at once, also where Auto-run is off.',
   agentModelNowhere:
     'None of the chosen computers has the AI model {model}. Choose another model or computer in Settings.',
 } as const;

@@ -171,7 +171,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           />
           {t('actions.projectSchedules31')}
         </Label>
-        {kind === 'skill' && <RunsLive siteId={site} />}
+        {kind === 'skill' && <RunsLive siteId={site} isOrder />}
         <Failure text={failure} />
         <DialogFooter>
           <Button

@@ -1,12 +1,18 @@
 import { useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 
-/** Beside whatever lets an agent or a skill look at a website: what it finds may reach visitors without a word. */
-export function RunsLive({ siteId }: { siteId: string }) {
+/**
+ * Beside whatever reaches visitors without a word: an agent or a skill that looks at a website, as far as what it finds
+ * is not approved first, and with `isOrder` a skill that is itself carried out.
+ */
+export function RunsLive({ siteId, isOrder = false }: { siteId: string; isOrder?: boolean }) {
   const t = useT();
-  const { data } = useWorkspace();
-  const isLive = data.site_environments.some(
-    ({ site_id, runs_live }) => site_id === siteId && runs_live,
+  const site = useWorkspace().data.site_environments.find(({ site_id }) => site_id === siteId);
+  return (
+    (isOrder ? site?.orders_live : site?.runs_live) && (
+      <p className="text-small text-warn">
+        {t(isOrder ? 'actions.scheduledSkillRunsLive' : 'actions.skillRunsLive')}
+      </p>
+    )
   );
-  return isLive && <p className="text-small text-warn">{t('actions.skillRunsLive')}</p>;
 }

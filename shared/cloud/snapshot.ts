@@ -39,6 +39,8 @@ export const workspaceSnapshot = z.object({
       site_path: z.string().nullable(),
       /** What agents and skills find there is carried out on the live website without a word. */
       runs_live: z.boolean().optional(),
+      /** What people order there is, too: no staging website comes before it. */
+      orders_live: z.boolean().optional(),
     }),
   ),
   /** A website without a row stands on its own verification. */
