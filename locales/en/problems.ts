@@ -146,6 +146,11 @@ export default {
   attemptUnverified: 'Verification did not pass: {names}.',
   attemptInterrupted: 'Task interrupted.',
   attemptStopped: 'Stopped at your request. This task is preserved in Backlog.',
+  attemptPutBack:
+    'What this attempt had changed in the website’s files was put back. It is kept on the computer {computer} in {folder}.',
+  attemptLeftFiles: 'These files could not be put back and stay changed: {names}.',
+  attemptNotPutBack:
+    'The website’s files in {folder} could not be put back. Look at them before the next attempt.',
   workerFull:
     'The worker takes no more messages for this attempt. Your words are still in the field.',
   stagingHarms:

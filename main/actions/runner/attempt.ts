@@ -5,6 +5,7 @@ import type { WebsiteCommands } from '../../website-access/commands/index.ts';
 import type { FinishedWork } from './finished-work.ts';
 import type { Lease } from './lease.ts';
 import type { LiveView } from './live-view.ts';
+import type { OpenEdits } from './open-edits.ts';
 import type { TaskRunnerOptions } from './options.ts';
 
 export type ClaimedTask = NonNullable<AnswerOf<typeof attemptRequests.claim>['task']>;
@@ -36,6 +37,8 @@ export interface Attempt {
   access: Pick<ActionAccess, 'close'> | undefined;
   /** The folder of the website's source in the WordPress on this computer, once it is worked in. */
   sourcePlace: string | undefined;
+  /** What it changes in the person's working copy. */
+  edits: OpenEdits | undefined;
   finished: FinishedWork;
 }
 
@@ -45,3 +48,5 @@ export const targetOf = ({ site_id, delivery }: ClaimedTask) => delivery?.target
 /** In milliseconds. The cloud looks at a website's server or at a whole repository meanwhile. */
 export const LONG_REQUEST = 165_000;
 export const INTERRUPTED = 'Task interrupted.';
+export const LEASE_LOST =
+  'The connection to the task worker was interrupted. Inspect the conversation before retrying.';

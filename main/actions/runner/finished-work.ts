@@ -3,10 +3,12 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import { attemptRequests, type InputOf } from '../../../shared/cloud/index.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
+import type { Session } from '../../account/session/index.ts';
 import { isFinalRefusal } from '../../base/errors/index.ts';
-import { atomicFile } from '../../base/files/index.ts';
+import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { type CloudCall, tell } from '../../cloud/call/index.ts';
 import { LONG_REQUEST } from './attempt.ts';
+import { closeEdits } from './open-edits.ts';
 
 /** What an attempt hands over at its end. */
 type Result =
@@ -14,6 +16,8 @@ type Result =
   | { kind: 'prepared'; input: InputOf<typeof attemptRequests.deliverPrepared> };
 
 const keptResult = z.object({
+  /** Whose it is: somebody else may sign in meanwhile. */
+  userId: z.string(),
   /** Later the cloud has given the attempt up. */
   until: z.number(),
   result: z.custom<Result>((value) => ['report', 'prepared'].includes(Object(value).kind)),
@@ -21,12 +25,19 @@ const keptResult = z.object({
 const LASTS = 15 * 60_000;
 
 const folderIn = (root: string) => join(root, 'task-results');
+const fileOf = (root: string, attempt: string) => join(folderIn(root), `${attempt}.json`);
 
 /** The second time it changes nothing. */
-const deliver = (api: CloudCall, { kind, input }: Result, timeout = LONG_REQUEST): Promise<void> =>
-  kind === 'report'
-    ? tell(api, attemptRequests.report, input, { timeout })
-    : tell(api, attemptRequests.deliverPrepared, input, { timeout });
+async function deliver(
+  root: string,
+  api: CloudCall,
+  { kind, input }: Result,
+  timeout = LONG_REQUEST,
+): Promise<void> {
+  if (kind === 'report') return tell(api, attemptRequests.report, input, { timeout });
+  await tell(api, attemptRequests.deliverPrepared, input, { timeout });
+  await closeEdits(root, { task: input.task, attempt: input.body.attempt });
+}
 
 export type FinishedWork = ReturnType<typeof createFinishedWork>;
 
@@ -34,20 +45,23 @@ export type FinishedWork = ReturnType<typeof createFinishedWork>;
  * What an attempt has finished lies on this computer until the cloud has it. It counts as done from then on, whatever
  * becomes of the app or of the way to the cloud.
  */
-export function createFinishedWork(root: string) {
+export function createFinishedWork(root: string, userId: string) {
   let kept: Result | undefined;
-  const fileOf = ({ input }: Result) => join(folderIn(root), `${input.body.attempt}.json`);
 
   async function forget() {
-    if (kept) await rm(fileOf(kept), { force: true });
+    if (kept) await rm(fileOf(root, kept.input.body.attempt), { force: true });
     kept = undefined;
   }
 
   return {
     isKept: () => kept !== undefined,
+    /** Of the website's source. */
+    holdsFiles: () => kept?.kind === 'prepared',
     async keep(result: Result) {
       await mkdir(folderIn(root), { recursive: true, mode: 0o700 });
-      await atomicFile(fileOf(result), JSON.stringify({ until: Date.now() + LASTS, result }));
+      const until = Date.now() + LASTS;
+      const file = fileOf(root, result.input.body.attempt);
+      await atomicFile(file, JSON.stringify({ userId, until, result }));
       kept = result;
     },
     /** There is more to do. */
@@ -55,7 +69,7 @@ export function createFinishedWork(root: string) {
     /** In so many milliseconds, if need be. */
     async handOver(api: CloudCall, limit?: number) {
       if (!kept) return;
-      await deliver(api, kept, limit).catch(async (error) => {
+      await deliver(root, api, kept, limit).catch(async (error) => {
         if (isFinalRefusal(error)) await forget();
         throw error;
       });
@@ -65,18 +79,23 @@ export function createFinishedWork(root: string) {
 }
 
 /** Hands over what the app was ended with. Comes before the next question for work, which gives up all that went before. */
-export async function handOverKept(root: string, api: CloudCall) {
+export async function handOverKept(root: string, { userId, lastingApi }: Session) {
   for (const name of await readdir(folderIn(root)).catch(() => [])) {
     const file = join(folderIn(root), name);
     const kept = keptResult.safeParse(parsedJson(await readFile(file, 'utf8'))).data;
-    const isSettled = kept && (await settled(api, kept.result));
+    if (kept && kept.userId !== userId) continue;
+    const isSettled = kept && (await settled(root, lastingApi, kept.result));
     if (isSettled || !kept || kept.until < Date.now()) await rm(file, { force: true });
   }
 }
 
+/** Whether an attempt's result has yet to be handed over. */
+export const isStillKept = async (root: string, attempt: string) =>
+  (await standingAt(fileOf(root, attempt))) !== undefined;
+
 /** Whether the cloud has taken it, or has refused it for good. Then the Action says why. */
-const settled = (api: CloudCall, result: Result): Promise<boolean> =>
-  deliver(api, result).then(
+const settled = (root: string, api: CloudCall, result: Result): Promise<boolean> =>
+  deliver(root, api, result).then(
     () => true,
     async (error) => {
       if (!isFinalRefusal(error)) return false;

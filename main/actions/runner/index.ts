@@ -2,7 +2,8 @@ import { hostname } from 'node:os';
 import { attemptRequests } from '../../../shared/cloud/index.ts';
 import { studyDevice } from '../../account/device-id/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
-import { handOverKept } from './finished-work.ts';
+import { handOverKept, isStillKept } from './finished-work.ts';
+import { putBackLeftEdits } from './open-edits.ts';
 import type { TaskRunnerOptions } from './options.ts';
 import { runAttempt } from './run-attempt.ts';
 
@@ -19,7 +20,8 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
   const deviceId = await studyDevice(root);
   if (!assessmentId) {
     pollSkillSources(api, orgId, siteId);
-    await handOverKept(root, api);
+    await handOverKept(root, person);
+    await putBackLeftEdits(root, person, (attempt) => isStillKept(root, attempt));
   }
   // Not bound to the signal: an Action that is handed out late has to be given back.
   const { task } = await ask(api, attemptRequests.claim, {

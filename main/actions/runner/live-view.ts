@@ -82,6 +82,10 @@ export function createLiveView(options: {
       state = 'complete';
       return this.show(shown);
     },
+    /** Below what is shown. */
+    add(shown: string) {
+      return this.show(`${text}\n\n${shown}`);
+    },
     /** The last update, which the caller tells: what was still on its way doesn't matter any more. */
     end(reason: string, outcome: 'complete' | 'failed'): TaskActivityUpdate {
       over = true;

@@ -9,7 +9,7 @@ import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { boundTo, tell } from '../../cloud/call/index.ts';
 import { createWebsiteCommands } from '../../website-access/commands/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
-import { type Attempt, type ClaimedTask, INTERRUPTED } from './attempt.ts';
+import { type Attempt, type ClaimedTask, INTERRUPTED, LEASE_LOST } from './attempt.ts';
 import { createFinishedWork } from './finished-work.ts';
 import { keepLease } from './lease.ts';
 import { createLiveView } from './live-view.ts';
@@ -21,9 +21,6 @@ const HEARTBEAT = 45_000;
 /** Quitting waits for a stopped attempt, but not long. */
 const LIMIT_AFTER_STOP = 2500;
 const LAST_WORDS_LIMIT = 2 * 60_000;
-
-const LEASE_LOST =
-  'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
 
 const STOPPED = 'Stopped at your request. This task is preserved in Backlog.';
 const NO_SOURCE_NEEDED =
@@ -64,7 +61,8 @@ export async function runAttempt(
     api: boundTo(lasting, signal),
     access: undefined,
     sourcePlace: undefined,
-    finished: createFinishedWork(options.root),
+    edits: undefined,
+    finished: createFinishedWork(options.root, person.userId),
     lease: keepLease({
       interval: options.heartbeatInterval ?? HEARTBEAT,
       renew: () => tell(api, attemptRequests.heartbeat, { ...place, body }, { signal }),
@@ -104,16 +102,21 @@ export async function runAttempt(
   for (const close of owned) close();
   options.aiTools.forgetProviderSession(attempt.sessionKey);
 
-  if (attempt.finished.isKept()) {
+  const { edits, finished } = attempt;
+  const isWaiting = finished.holdsFiles();
+  // Comes first: whoever quits leaves little time.
+  const note = isWaiting ? edits?.leave() : await edits?.putBack();
+  if (finished.isKept()) {
     // Whoever quits may only come back after the cloud has given the attempt up.
-    if (stopped) await attempt.finished.handOver(api, LIMIT_AFTER_STOP).catch(() => {});
+    if (stopped) await finished.handOver(api, LIMIT_AFTER_STOP).catch(() => {});
   } else if (failure !== undefined) {
+    const withNote = (text: string) => [text, note].filter(Boolean).join(' ');
     const goesOn = !stopped && failure === UNCHANGED_SOURCE && needsNoSource(task.delivery);
     const shown = goesOn
       ? view.end(NO_SOURCE_NEEDED, 'complete')
-      : view.end(stopped ? STOPPED : `Recovery needed: ${failure}`, 'failed');
+      : view.end(withNote(stopped ? STOPPED : `Recovery needed: ${failure}`), 'failed');
     await lastly(attemptRequests.tell, { ...place, body: { ...body, ...shown } });
-    const error = failure.slice(0, 1000);
+    const error = withNote(failure).slice(0, 1000);
     const { sourcePlace } = attempt;
     await lastly(attemptRequests.fail, {
       ...place,
@@ -126,5 +129,6 @@ export async function runAttempt(
     });
   }
   await attempt.access?.close();
+  if (!isWaiting) await edits?.finish();
   return failure;
 }

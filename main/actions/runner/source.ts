@@ -3,6 +3,7 @@ import { join, relative, sep } from 'node:path';
 import { type AnswerOf, attemptRequests } from '../../../shared/cloud/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import { ask } from '../../cloud/call/index.ts';
+import { noteActionsFiles } from '../../repositories/website-source/index.ts';
 import {
   type BoundSource,
   collectBoundTaskSource,
@@ -13,11 +14,14 @@ import {
   showReviewed,
 } from '../source/index.ts';
 import { type Attempt, LONG_REQUEST } from './attempt.ts';
+import { noteOpenEdits, unfinishedEdits } from './open-edits.ts';
 import type { LocalActionRuntime } from './prompt.ts';
 
 interface PreparedSource {
   localSource?: BoundSource;
   localRuntime?: LocalActionRuntime;
+  /** The folder with what an earlier attempt had to leave unfinished. */
+  unfinished?: string | undefined;
   /** What the agent has changed. */
   collect(): Promise<SourceFile[]>;
 }
@@ -53,13 +57,8 @@ async function inWorkingCopy(
     throw new Error('Connect this website’s local working copy before preparing changes.');
   const binding = await source(siteId, signal);
   signal.throwIfAborted();
-  if (binding.bound && binding.repository === reviewed.repository && reviewed.former)
-    await showReviewed(
-      binding.path,
-      binding.revision,
-      { ...reviewed, former: reviewed.former },
-      signal,
-    );
+  if (binding.bound && binding.repository === reviewed.repository)
+    await showReviewed(binding.path, binding.revision, reviewed, signal);
   const localSource = await prepareBoundTaskSource(folder, binding, reviewed, signal);
   if (!local)
     throw new Error(
@@ -78,16 +77,26 @@ async function inWorkingCopy(
     throw new Error(
       'The Action source and verified Local website differ. Existing files were preserved.',
     );
+  attempt.edits = await noteOpenEdits(options.root, {
+    userId: options.person.userId,
+    org: options.orgId,
+    task: task.id,
+    attempt: task.attempt,
+    folder,
+    source: localSource.root,
+  });
   attempt.sourcePlace = relative(localRuntime.wordpressPath, localSource.root).split(sep).join('/');
   return {
     localSource,
     localRuntime,
+    unfinished: await unfinishedEdits(folder),
     async collect() {
       const changes = await collectBoundTaskSource(
         localSource,
         await source(siteId, signal),
         signal,
       );
+      await noteActionsFiles(localSource.root, changes);
       await localRuntime.recheck();
       signal.throwIfAborted();
       await local.open(localRuntime, signal);

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -11,7 +12,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
@@ -244,7 +245,8 @@ test('reviewed files lie in the folder of the checks, and of them only the paths
   expect(JSON.parse(readFileSync(join(folder, 'reviewed-source.json'), 'utf8'))).toEqual(artifact);
 });
 
-test('tells where the source lies in its WordPress when it found nothing to change there', async () => {
+/** The working copy of an Action on a local route, in its WordPress, with a file of the person's own. */
+function workingCopy() {
   const wordpressPath = realpathSync(mkdtempSync(join(tmpdir(), 'wordpress-')));
   const sourcePath = join(wordpressPath, 'wp-content/themes/shop');
   const git = (...args: string[]) =>
@@ -252,7 +254,10 @@ test('tells where the source lies in its WordPress when it found nothing to chan
       encoding: 'utf8',
     }).trim();
   git('init', '-q', '-b', 'main', sourcePath);
-  git('-C', sourcePath, 'commit', '-q', '--allow-empty', '-m', 'First');
+  writeFileSync(join(sourcePath, 'style.css'), 'live');
+  git('-C', sourcePath, 'add', '.');
+  git('-C', sourcePath, 'commit', '-q', '-m', 'First');
+  writeFileSync(join(sourcePath, 'mine.css'), 'mine');
   const revision = git('-C', sourcePath, 'rev-parse', 'HEAD');
   const copy = { repository: 'robin/shop', revision, branch: 'main' };
   const mode = 'local-production';
@@ -265,12 +270,106 @@ test('tells where the source lies in its WordPress when it found nothing to chan
     sourceBranch: copy.branch,
     recheck: async () => {},
   };
-  const { sent } = await attempt({
-    task: { phase: 'prepare', delivery: { mode, stage: 'production' } },
-    answers: { source: () => ({ files: [], ...copy }) },
-    source: async () => ({ bound: true, path: sourcePath, ...copy }) as WebsiteSourceStatus,
-    local: { prepare: async () => runtime } as unknown as NonNullable<TaskRunnerOptions['local']>,
+  const read = (name: string) => {
+    const file = join(sourcePath, name);
+    return existsSync(file) ? readFileSync(file, 'utf8') : undefined;
+  };
+  return {
+    style: join(sourcePath, 'style.css'),
+    texts: () => ['style.css', 'new.css', 'mine.css'].map(read),
+    edit(text: string) {
+      writeFileSync(join(sourcePath, 'style.css'), text);
+      writeFileSync(join(sourcePath, 'new.css'), text);
+    },
+    source: { files: [{ path: 'style.css', content: 'live' }], ...copy },
+    options: {
+      task: { phase: 'prepare', delivery: { mode, stage: 'production' } },
+      source: async () => ({ bound: true, path: sourcePath, ...copy }) as WebsiteSourceStatus,
+      local: {
+        prepare: async () => runtime,
+        open: async () => {},
+      } as unknown as NonNullable<TaskRunnerOptions['local']>,
+    },
+  };
+}
+
+const UNTOUCHED = ['live', undefined, 'mine'];
+const PUT_BACK = 'What this attempt had changed in the website’s files was put back.';
+
+test.each<[string, string, (end: () => void) => string]>([
+  [
+    'stopped',
+    'failure',
+    (stop) => {
+      stop();
+      return REPORT;
+    },
+  ],
+  ['without a report', 'failure', () => 'You have reached your limit.'],
+  ['refused by the cloud', 'failure', () => REPORT],
+  [
+    'with a question',
+    'activity',
+    () => '{"summary":"Stuck","disposition":"waiting_for_user","question":"Which menu?"}',
+  ],
+])('leaves the working copy as it found it when it ends %s', async (_, told, end) => {
+  const copy = workingCopy();
+  const owner = new AbortController();
+  const { sent, folder, root } = await attempt({
+    ...copy.options,
+    signal: owner.signal,
+    answers: {
+      source: () => copy.source,
+      prepared: () => {
+        throw new CloudRequestError('The repository was changed meanwhile.', 409);
+      },
+    },
+    says: [
+      async () => {
+        copy.edit('half');
+        return end(() => owner.abort());
+      },
+    ],
   });
+  expect(copy.texts()).toEqual(UNTOUCHED);
+  expect(JSON.stringify(sent(told).at(-1))).toContain(PUT_BACK);
+  expect(readFileSync(join(folder, 'unfinished/style.css'), 'utf8')).toBe('half');
+
+  const { turns } = await attempt({
+    ...copy.options,
+    root,
+    task: { ...copy.options.task, id: basename(dirname(folder)), attempt: 'two' },
+    answers: { source: () => copy.source },
+  });
+  const { localSource } = JSON.parse(turns[0]?.prompt ?? '');
+  expect(localSource).toMatchObject({ unfinished: join(folder, 'unfinished') });
+});
+
+test('after a crash the next start puts the working copy back, and leaves what the cloud has taken', async () => {
+  const copy = workingCopy();
+  const root = mkdtempSync(join(tmpdir(), 'runner-'));
+  const crashed = mkdtempSync(join(tmpdir(), 'crashed-'));
+  const crash = async () => {
+    copy.edit('new');
+    cpSync(root, crashed, { recursive: true, preserveTimestamps: true });
+    return REPORT;
+  };
+  const answers = { source: () => copy.source };
+  const { sent } = await attempt({ ...copy.options, root, answers, says: [crash] });
+  expect(sent('prepared')).toHaveLength(1);
+  expect(copy.texts()).toEqual(['new', 'new', 'mine']);
+
+  const idle = { claim: () => ({ task: null }) };
+  await attempt({ root, answers: idle });
+  expect(copy.texts()).toEqual(['new', 'new', 'mine']);
+  const { sent: after } = await attempt({ root: crashed, answers: idle });
+  expect(copy.texts()).toEqual(UNTOUCHED);
+  expect(after('failure')).toMatchObject([{ error: expect.stringContaining(PUT_BACK) }]);
+});
+
+test('tells where the source lies in its WordPress when it found nothing to change there', async () => {
+  const copy = workingCopy();
+  const { sent } = await attempt({ ...copy.options, answers: { source: () => copy.source } });
   expect(sent('failure')).toMatchObject([
     { error: UNCHANGED_SOURCE, sourcePlace: 'wp-content/themes/shop' },
   ]);

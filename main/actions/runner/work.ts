@@ -1,3 +1,4 @@
+import { hostname } from 'node:os';
 import { attemptRequests, MODEL_UNAVAILABLE } from '../../../shared/cloud/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
 import { ask } from '../../cloud/call/index.ts';
@@ -70,16 +71,19 @@ export async function carryOut(attempt: Attempt) {
     },
     chatId: session.chatId,
     asker: { website: websiteName, title: task.title },
-    note,
+    note: [note, source?.unfinished && earlierNote(source.unfinished)].filter(Boolean).join(' '),
     facts: {
       task,
       website: session.context,
       pinnedProcedures,
       localSource: source?.localSource,
       localRuntime: source?.localRuntime,
+      unfinished: source?.unfinished,
       backupWarning: warning,
     },
   });
+  const putBack = isUnfinished(report) && (await attempt.edits?.putBack());
+  if (putBack) await view.add(putBack);
   // What can't be saved now arrives later. The work on the website is done all the same.
   await saveContext?.().catch(() => signal.throwIfAborted());
   const files = isUnfinished(report) ? undefined : await source?.collect();
@@ -88,6 +92,9 @@ export async function carryOut(attempt: Attempt) {
   await lease.finish();
   await finished.handOver(attempt.api);
 }
+
+const earlierNote = (folder: string) =>
+  `What an earlier attempt had changed is kept on the computer ${hostname()} in ${folder}.`;
 
 async function usableTool({ options, task, signal }: Attempt): Promise<AiSelection> {
   const { selection } = task;

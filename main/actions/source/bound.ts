@@ -1,11 +1,12 @@
 import fs from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { copyFile, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import { UNCHANGED_SOURCE } from '../../../shared/cloud/index.ts';
 import { gitLibrary } from '../../repositories/context/index.ts';
 import { gitIndexFingerprint } from '../../repositories/git-formats/index.ts';
 import { boundFiles } from './inventory.ts';
+import { type PutBack, putBackSource } from './put-back.ts';
 import {
   DELETED,
   MOST_CHANGED_CHARACTERS,
@@ -48,10 +49,6 @@ export async function prepareBoundTaskSource(
   const local = contents(files);
   const reviewed = contents(snapshot.files);
   const differs = (path: string) => !local.has(path) || local.get(path) !== reviewed.get(path);
-  if (revision !== snapshot.revision && [...reviewed.keys()].some(differs))
-    throw new Error(
-      'Reconcile the local working copy with the reviewed source before preparing this Action. Existing files were preserved.',
-    );
   const before: BoundSource = {
     root,
     repository,
@@ -62,9 +59,28 @@ export async function prepareBoundTaskSource(
     fingerprints,
     index: await gitIndexFingerprint(root),
   };
-  const file = join(folder, 'source-before.json');
+  await copyFile(join(root, '.git/index'), join(folder, INDEX_BEFORE));
+  const file = join(folder, SOURCE_BEFORE);
   await writeFile(file, JSON.stringify(before), { flag: 'wx', mode: 0o600 });
   return before;
+}
+
+const SOURCE_BEFORE = 'source-before.json';
+const INDEX_BEFORE = 'index-before';
+
+/**
+ * Puts a working copy back to how it was when this was written down in an attempt's folder, as far as nothing was touched
+ * after that time. What had changed is kept below the folder `keep`.
+ */
+export async function putBackBoundTaskSource(
+  folder: string,
+  keep: string,
+  until: number,
+): Promise<PutBack> {
+  const file = join(folder, SOURCE_BEFORE);
+  const before: BoundSource = JSON.parse(await readFile(file, 'utf8'));
+  const { mtimeMs: since } = await stat(file);
+  return putBackSource({ before, index: join(folder, INDEX_BEFORE), keep, since, until });
 }
 
 /** What the Action itself has changed, without the local work that was there before. */

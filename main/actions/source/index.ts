@@ -2,6 +2,7 @@ export {
   type BoundSource,
   collectBoundTaskSource,
   prepareBoundTaskSource,
+  putBackBoundTaskSource,
 } from './bound.ts';
 export { boundFiles } from './inventory.ts';
 export { collectTaskSource, prepareTaskSource } from './plain.ts';

@@ -49,16 +49,31 @@ export async function boundFiles(root: string, signal: AbortSignal): Promise<Inv
   return { files, fingerprints: Object.fromEntries(fingerprints) };
 }
 
-async function presentFiles(root: string): Promise<string[]> {
+/** The digest of every such file however it stands, "other" for links and whatever else can't be published. */
+export async function standingFiles(root: string): Promise<Map<string, string>> {
+  const found = new Map<string, string>();
+  const { signal } = new AbortController();
+  for (const path of await presentFiles(root, Number.POSITIVE_INFINITY))
+    found.set(
+      path,
+      await readUnchanged(root, path, signal).then(
+        ({ digest }) => digest,
+        () => 'other',
+      ),
+    );
+  return found;
+}
+
+async function presentFiles(root: string, most = MOST_ENTRIES): Promise<string[]> {
   const tracked = await (await gitLibrary()).listFiles({ fs: gitFiles, dir: root });
   const entries = new Set(tracked);
   const present: string[] = [];
   for await (const path of walkFiles(root, await ownFiles(root, tracked))) {
     present.push(path);
     entries.add(path);
-    if (entries.size > MOST_ENTRIES) break;
+    if (entries.size > most) break;
   }
-  if (entries.size > MOST_ENTRIES)
+  if (entries.size > most)
     throw new Error('The bound repository exceeds the source inventory limit.');
   return present.sort();
 }

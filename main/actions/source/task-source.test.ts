@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, linkSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import {
+  appendFileSync,
+  linkSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+} from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -10,9 +18,11 @@ import {
   collectTaskSource,
   prepareBoundTaskSource,
   prepareTaskSource,
+  putBackBoundTaskSource,
   showReviewed,
 } from './index.ts';
 
+const LOGO = Buffer.from([0xff, 0, 1]);
 const { signal } = new AbortController();
 const reviewed = [
   { path: 'style.css', content: 'body {}\n' },
@@ -89,10 +99,11 @@ describe('a bound working copy', () => {
       encoding: 'utf8',
     }).trim();
 
-  /** An Action's work in a copy that holds local work of its own. */
-  async function change(work: () => unknown) {
+  /** A copy that holds local work of its own, as an Action begins in it. */
+  async function begun() {
     for (const { path, content } of reviewed) await put(`copy/${path}`, content);
     await put('copy/menu.php', 'menu');
+    await put('copy/logo.png', LOGO);
     await put('copy/.gitignore', 'node_modules/\n');
     git('init', '-q', '-b', 'main');
     git('add', '.');
@@ -115,7 +126,11 @@ describe('a bound working copy', () => {
     const snapshot = { repository: 'robin/bakery', revision, files };
     const before = await prepareBoundTaskSource(folder, binding, snapshot, signal);
     expect(JSON.parse(await readFile(join(folder, 'source-before.json'), 'utf8'))).toEqual(before);
-    expect(before.protected.sort()).toEqual(['.gitignore', 'menu.php']);
+    expect(before.protected.sort()).toEqual(['.gitignore', 'logo.png', 'menu.php']);
+    return { before, binding };
+  }
+  async function change(work: () => unknown) {
+    const { before, binding } = await begun();
     await work();
     return collectBoundTaskSource(before, binding, signal);
   }
@@ -177,12 +192,108 @@ describe('a bound working copy', () => {
     ]);
   });
 
+  /** Everything in the copy, and what Git says of it. */
+  const state = () => {
+    const files = execFileSync('find', ['.', '-path', './.git', '-prune', '-o', '-print'], {
+      cwd: join(folder, 'copy'),
+      encoding: 'utf8',
+    });
+    return [files.split('\n').sort(), git('status', '-sb'), git('diff'), git('log', '--oneline')];
+  };
+  const putBack = (until = Number.POSITIVE_INFINITY) =>
+    putBackBoundTaskSource(folder, join(folder, 'unfinished'), until);
+
+  test.each<[string, () => unknown]>([
+    [
+      'new, changed and missing files',
+      () => {
+        appendFileSync(join(folder, 'copy/style.css'), 'half');
+        rmSync(join(folder, 'copy/parts'), { recursive: true });
+        return put('copy/blocks/new/a.css', 'a');
+      },
+    ],
+    [
+      'files that no Action publishes',
+      async () => {
+        await put('copy/logo.png', Buffer.from([0, 1]));
+        await put('copy/.gitignore', 'style.css\n');
+        linkSync(join(folder, 'copy/style.css'), join(folder, 'copy/again.css'));
+      },
+    ],
+    [
+      'a link in the place of a folder',
+      () => {
+        rmSync(join(folder, 'copy/parts'), { recursive: true });
+        symlinkSync(tmpdir(), join(folder, 'copy/parts'));
+      },
+    ],
+    [
+      'a folder in the place of a file',
+      async () => {
+        rmSync(join(folder, 'copy/style.css'));
+        await put('copy/style.css/a.css', 'a');
+      },
+    ],
+    [
+      'a commit, with the person’s own work in it',
+      async () => {
+        await put('copy/new.css', 'a');
+        git('add', '.');
+        git('commit', '-qm', 'Second');
+      },
+    ],
+    [
+      'another branch',
+      () => {
+        git('checkout', '-qb', 'other');
+        appendFileSync(join(folder, 'copy/style.css'), 'half');
+        git('add', 'style.css');
+      },
+    ],
+    ['the person’s own file, gone', () => rmSync(join(folder, 'copy/menu.php'))],
+  ])('stands as before after a failed Action: %s', async (_, work) => {
+    await begun();
+    const before = state();
+    await work();
+    expect(await putBack()).toMatchObject({ left: [] });
+    expect(state()).toEqual(before);
+    expect(await putBack()).toEqual({ files: [], left: [] });
+  });
+
+  test('keeps what a failed Action had made, and leaves alone what the person works on', async () => {
+    await begun();
+    await put('copy/style.css', 'half');
+    await put('copy/menu.php', 'a longer menu of mine');
+    const file = join(folder, 'copy/parts/header.php');
+    await put('copy/parts/header.php', 'mine, after the computer had crashed');
+    const crash = Date.now() + 1000;
+    utimesSync(file, new Date(), new Date(crash + 1000));
+    expect(await putBack(crash)).toEqual({
+      files: ['style.css'],
+      left: ['menu.php', 'parts/header.php'],
+    });
+    expect(await readFile(join(folder, 'unfinished/style.css'), 'utf8')).toBe('half');
+    expect(await readFile(join(folder, 'copy/style.css'), 'utf8')).toBe('body {}\n');
+    expect(await readFile(join(folder, 'copy/menu.php'), 'utf8')).toBe('a longer menu of mine');
+  });
+
+  test('a commit of the person’s own stays while an Action fails', async () => {
+    await begun();
+    git('commit', '-qm', 'My menu', 'menu.php');
+    await put('copy/style.css', 'half');
+    expect(await putBack()).toEqual({ files: ['style.css'], left: [] });
+    expect([git('log', '-1', '--format=%s'), git('status', '--porcelain')]).toEqual([
+      'My menu',
+      '',
+    ]);
+  });
+
   test.each<[string, () => unknown]>([
     ['produced no source changes', () => {}],
     ['already contained local work', () => appendFileSync(join(folder, 'copy/menu.php'), 'x')],
     ['already contained local work', () => rmSync(join(folder, 'copy/menu.php'))],
     ['Source deletion requires', () => rmSync(join(folder, 'copy/style.css'))],
-    ['Binary, large or sensitive', () => put('copy/logo.png', Buffer.from([0xff, 0, 1]))],
+    ['Binary, large or sensitive', () => put('copy/new.png', Buffer.from([0xff, 0, 1]))],
     ['Binary, large or sensitive', () => put('copy/wp-config.php', 'a')],
     ['Linked or replaced', () => symlinkSync('/etc/passwd', join(folder, 'copy/users'))],
     [

@@ -8,6 +8,7 @@ import { createGetting } from './getting.ts';
 import { searchSource, sourceFile, sourceTree } from './reading.ts';
 import { createRepositoryAccess } from './repository-access.ts';
 
+export { broughtFiles, noteActionsFiles } from './brought-files.ts';
 export { checkoutGitHubSource } from './checkout.ts';
 export { isInside } from './existing-copy.ts';
 export { sourceFingerprint } from './fingerprint.ts';
