@@ -24,6 +24,7 @@ import {
   checkoutGitHubSource,
   createWebsiteSources,
   importThemeSource,
+  noteActionsFiles,
 } from '../main/repositories/website-source/index.ts';
 import { signedInAt } from '../main/test-session.ts';
 import type { SourceTree, WebsiteSourceStatus } from '../shared/bridge/index.ts';
@@ -179,7 +180,25 @@ test('an update takes what waits for its review on staging for no work of its ow
   expect(await get(true)).toMatchObject({ upToDate: true });
 });
 
-test('in a website on this computer, an update leaves the files in their place', async () => {
+test('an update follows a history that was rewritten, and never asks to publish what was removed there', async () => {
+  await publish('removed soon');
+  const first = await get();
+  if (!first.bound) throw new Error('There is no copy.');
+  const style = join(first.path, 'style.css');
+  const before = readFileSync(style, 'utf8');
+  appendFileSync(style, '/* mine */');
+  gitIn(repository)('update-ref', 'refs/heads/main', 'main~1');
+  await publish('in its place');
+  await expect(get(true)).rejects.toThrow('changes of its own');
+  writeFileSync(style, before);
+  const second = await get(true);
+  if (!second.bound) throw new Error('There is no copy.');
+  expect(second.upToDate).toBe(true);
+  expect(gitIn(second.path)('log', '--format=%s%b', '-p')).not.toContain('removed soon');
+});
+
+/** A copy that stands in a WordPress on this computer. */
+async function themeInWordPress() {
   const first = await get();
   if (!first.bound) throw new Error('There is no copy.');
   const wordpress = join(realpathSync(root), 'wordpress');
@@ -188,6 +207,21 @@ test('in a website on this computer, an update leaves the files in their place',
   writeFileSync(join(wordpress, 'wp-load.php'), '<?php');
   const { orgId, siteId } = example;
   await sources.rebind({ orgId, siteId }, theme, new AbortController().signal, () => {});
+  return theme;
+}
+
+test('an update takes what a declined Action has left for no work of the person’s own', async () => {
+  const theme = await themeInWordPress();
+  const declined = ['style.css', 'added.css'].map((path) => ({ path, content: 'declined' }));
+  await noteActionsFiles(theme, declined);
+  for (const { path, content } of declined) writeFileSync(join(theme, path), content);
+  await publish(`${Date.now()}`);
+  expect(await get(true)).toMatchObject({ path: theme, upToDate: true });
+  expect(gitIn(theme)('status', '--porcelain')).toBe('');
+});
+
+test('in a website on this computer, an update leaves the files in their place', async () => {
+  const theme = await themeInWordPress();
   const content = `${Date.now()}`;
   await publish(content);
   expect(await get(true)).toMatchObject({ path: theme, upToDate: true, branch: 'main' });

@@ -6,7 +6,7 @@ export { describeLeftFile, leftFilesMessage, nameLeftFiles } from './left-files.
 export { type DocumentChange, editedFiles, type LeftFile, leftFiles } from './local-changes.ts';
 export { localFile, ownPath, walkFiles } from './local-files.ts';
 export { leadsAway, linksOf, plainContextTree } from './plain-tree.ts';
-export { formerVersion, listCommit, readBlob, sameFile } from './repository.ts';
+export { formerVersion, listCommit, newestKnown, readBlob, sameFile } from './repository.ts';
 export { canPublishContext, retainContextLocally, saveContextRepository } from './save.ts';
 export type { OnSetAside, SetAsideEdits } from './set-aside.ts';
 export { syncContextRepository } from './sync.ts';

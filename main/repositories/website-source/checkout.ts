@@ -13,6 +13,7 @@ import { withTimeLimit } from '../../base/time-limit/index.ts';
 import { gitLibrary, plainContextTree } from '../context/index.ts';
 import { entriesOnDisk, incomplete, TransferFailed } from '../git-formats/index.ts';
 import { cloneBranch } from './clone-branch.ts';
+import { noteDownloaded } from './downloaded-states.ts';
 import { existingCopy, headOf, sourceHistory } from './existing-copy.ts';
 import { safeSourcePath } from './paths.ts';
 import { verifyDownload } from './verify-download.ts';
@@ -109,6 +110,7 @@ export async function fetchNewest(
   { signal, ...options }: Omit<CheckoutOptions, 'cwd'>,
 ): Promise<string> {
   const git = await gitLibrary();
+  await noteDownloaded(dir, branch);
   return withTimeLimit(HISTORY_MILLISECONDS, signal, async (limited) => {
     const { fetchHead } = await git
       .fetch({

@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { bringFiles, gitLibrary, listCommit } from '../context/index.ts';
+import { broughtFiles } from './brought-files.ts';
 import { headOf } from './existing-copy.ts';
 
 /** The WordPress installation in which a folder lies, if there is one. */
@@ -17,8 +18,8 @@ export async function wordPressAround(path: string): Promise<string | undefined>
 export async function updateInPlace(dir: string, branch: string, newest: string): Promise<void> {
   const git = await gitLibrary();
   const { revision = newest } = await headOf(dir);
-  const [from, to] = [await listCommit(dir, revision), await listCommit(dir, newest)];
-  const inTheWay = await bringFiles(dir, from.files, to.files);
+  const { files } = await listCommit(dir, newest);
+  const inTheWay = await bringFiles(dir, await broughtFiles(dir, revision), files);
   if (inTheWay.length)
     throw new Error(
       `This copy has files of its own where new ones come: ${inTheWay.slice(0, 3).join(', ')}. Move them away, then update.`,

@@ -1,6 +1,8 @@
 import fs from 'node:fs';
 import { join } from 'node:path';
-import { gitLibrary, listCommit, localFile, sameFile } from '../context/index.ts';
+import { gitLibrary, listCommit, localFile, newestKnown, sameFile } from '../context/index.ts';
+import { broughtFiles } from './brought-files.ts';
+import { downloadedStates } from './downloaded-states.ts';
 import { changedFiles, existingCopy, headOf, installedFolders } from './existing-copy.ts';
 
 interface Fetched {
@@ -21,30 +23,43 @@ export async function refuseOwnWork(
   const { revision = '' } = await headOf(dir);
   // What can't be examined may hold work as well.
   const found = await existingCopy(dir, revision, signal);
-  if (!found || (found.localChanges && (await hasOwnFiles(dir, { newest, inReview }))))
+  if (!found || (found.localChanges && (await hasOwnFiles(dir, revision, { newest, inReview }))))
     throw new Error(
       'This copy has changes of its own. Publish or undo them, then update; nothing was changed.',
     );
   const tips = await ownTips(dir);
   for (const tip of tips)
-    if (!(await isPublished(dir, tip, await newest())))
+    if (!(await isPublished(dir, tip, await newest())) && !(await wasDownloaded(dir, tip)))
       throw new Error(
         'This copy has commits of its own. Publish them, then update; nothing was changed.',
       );
 }
 
-async function hasOwnFiles(dir: string, { newest, inReview }: Fetched): Promise<boolean> {
+async function hasOwnFiles(
+  dir: string,
+  revision: string,
+  { newest, inReview }: Fetched,
+): Promise<boolean> {
   const { files } = await listCommit(dir, await newest());
+  const brought = await broughtFiles(dir, revision);
   let reviewed: typeof files | undefined;
   for (const [path, , , index] of await changedFiles(dir, await installedFolders(dir))) {
     const published = files.get(path);
     const local = await localFile(join(dir, path), published);
     // Git's index may hold a third version.
     if (index === 3 || local === 'other') return true;
-    if (sameFile(local, published)) continue;
+    if (sameFile(local, published) || (local && sameFile(local, brought.get(path)))) continue;
     reviewed ??= (await listCommit(dir, (await inReview()) ?? null)).files;
     if (!local || !sameFile(local, reviewed.get(path))) return true;
   }
+  return false;
+}
+
+/** Whether it once was GitHub's, in a history that has been rewritten there since. */
+async function wasDownloaded(dir: string, tip: string): Promise<boolean> {
+  for (const state of await downloadedStates(dir))
+    if ((await newestKnown(dir, state, (commit) => commit === tip).catch(() => null)) !== null)
+      return true;
   return false;
 }
 
