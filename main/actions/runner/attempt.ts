@@ -39,6 +39,8 @@ export interface Attempt {
   sourcePlace: string | undefined;
   /** What it changes in the person's working copy. */
   edits: OpenEdits | undefined;
+  /** Where the backup from before the work is, or why there is none: however it ends, people read that at its end. */
+  backupNote: string;
   finished: FinishedWork;
 }
 

@@ -62,6 +62,7 @@ export async function runAttempt(
     access: undefined,
     sourcePlace: undefined,
     edits: undefined,
+    backupNote: '',
     finished: createFinishedWork(options.root, person.userId),
     lease: keepLease({
       interval: options.heartbeatInterval ?? HEARTBEAT,
@@ -112,9 +113,10 @@ export async function runAttempt(
   } else if (failure !== undefined) {
     const withNote = (text: string) => [text, note].filter(Boolean).join(' ');
     const goesOn = !stopped && failure === UNCHANGED_SOURCE && needsNoSource(task.delivery);
+    const reason = stopped ? STOPPED : `Recovery needed: ${failure}`;
     const shown = goesOn
       ? view.end(NO_SOURCE_NEEDED, 'complete')
-      : view.end(withNote(stopped ? STOPPED : `Recovery needed: ${failure}`), 'failed');
+      : view.end([withNote(reason), attempt.backupNote].filter(Boolean).join('\n\n'), 'failed');
     await lastly(attemptRequests.tell, { ...place, body: { ...body, ...shown } });
     const error = withNote(failure).slice(0, 1000);
     const { sourcePlace } = attempt;

@@ -433,6 +433,16 @@ test('a lost lease ends the work, and is told once', async () => {
   });
 });
 
+test('work that ends early says that there is no backup from before it, and why', async () => {
+  const refuse = () => {
+    throw new CloudRequestError('There is no source.', 409);
+  };
+  const { sent } = await attempt({ task: { phase: 'prepare' }, answers: { source: refuse } });
+  expect(sent('activity').at(-1)?.text).toMatch(
+    /Recovery needed: There is no source\.\n\nNo backup of the website was made before this work\. Automatic backup is unavailable/,
+  );
+});
+
 test('finished work is told until the cloud has heard it, and is no failure meanwhile', async () => {
   const away = (times: number) => () => {
     if (times-- > 0) throw new TypeError('fetch failed');

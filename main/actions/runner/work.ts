@@ -26,6 +26,7 @@ export async function carryOut(attempt: Attempt) {
   const selection = await usableTool(attempt);
   const { backup, warning, note } =
     executes || phase === 'prepare' ? await backUp(attempt) : NO_BACKUP;
+  attempt.backupNote = note;
 
   await stage('Opening the task workspace.');
   const access = await lease.during(() =>
