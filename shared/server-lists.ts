@@ -30,12 +30,14 @@ interface FoundLinks {
   /** Folders and files elsewhere in the account, by the paths that lead to them. */
   folders: string[];
   files: string[];
+  /** Where these are. */
+  held: string[];
   leftOut: CopyLink[];
 }
 
 /** What those commands have printed; nothing where a name in it can't be read. */
 export function linksIn(output: string): FoundLinks | undefined {
-  const found: FoundLinks = { folders: [], files: [], leftOut: [] };
+  const found: FoundLinks = { folders: [], files: [], held: [], leftOut: [] };
   for (const line of output.split('\n').filter(Boolean)) {
     const [, kind, path, place] =
       /^(folder|file|inside|outside)\t\.\/([^\t]+)\t(.*)$/.exec(line) ?? [];
@@ -43,6 +45,7 @@ export function linksIn(output: string): FoundLinks | undefined {
     if (kind === 'folder') found.folders.push(path);
     else if (kind === 'file') found.files.push(path);
     else found.leftOut.push({ path, place, isInside: kind === 'inside' });
+    if (kind === 'folder' || kind === 'file') found.held.push(place);
   }
   return found;
 }
@@ -50,6 +53,7 @@ export function linksIn(output: string): FoundLinks | undefined {
 /**
  * Run in a website's folder, it has WordPress say where its settings, contents, plugins and uploads lie. Those that the
  * folder does not hold are "elsewhere", and a copy has them at their usual paths; "missing" is what nobody could copy there.
+ * "beside" is each further file that its settings run, and an .env above the folder, which such files read.
  */
 export const PLACE_COMMANDS = `wp eval-file - --skip-plugins --skip-themes <<"PHP"
 <?php
@@ -84,18 +88,55 @@ foreach ( array_filter( array_map( "realpath", $places ) ) as $path => $place ) 
 if ( ! $within( realpath( ABSPATH ), $here ) ) {
 	echo "\\nmissing\\twp-load.php\\t", ABSPATH, "wp-load.php";
 }
+$ran     = array_filter( array_map( "realpath", get_included_files() ) );
+$program = $within( $here, dirname( $ran[0] ) ) ? $ran[0] : dirname( $ran[0] );
+$held    = array_merge( array( $here, realpath( ABSPATH ), $program ), array_values( $found ) );
+foreach ( array_merge( $ran, array_filter( array( dirname( $here ) . "/.env" ), "is_file" ) ) as $file ) {
+	if ( ! array_filter( $held, function ( $place ) use ( $within, $file ) { return $within( $file, $place ); } ) ) {
+		echo "\\nbeside\\t\\t$file";
+	}
+}
 echo "\\nwebsite\\t\\t$here\\n";
 PHP`;
 
 /** What WordPress has said; nothing where it could not. */
 export function placesIn(output: string) {
-  const said = [...output.matchAll(/^(elsewhere|missing|website)\t([^\t\n]*)\t([^\t\n]+)$/gm)].map(
-    ([, kind, path = '', place = '']) => ({ kind, path, place }),
-  );
+  const said = [
+    ...output.matchAll(/^(elsewhere|missing|beside|website)\t([^\t\n]*)\t([^\t\n]+)$/gm),
+  ].map(([, kind, path = '', place = '']) => ({ kind, path, place }));
   const of = (wanted: string) =>
     said.filter(({ kind }) => kind === wanted).map(({ path, place }) => ({ path, place }));
   const [website] = of('website');
-  return website && { folder: website.place, elsewhere: of('elsewhere'), missing: of('missing') };
+  return (
+    website && {
+      folder: website.place,
+      elsewhere: of('elsewhere'),
+      missing: of('missing'),
+      beside: of('beside').map(({ place }) => place),
+    }
+  );
+}
+
+/**
+ * Of the files that a website's settings run outside of its folder, those that no link brought into the copy: each by the
+ * file or folder beside the website's in which it lies, such as a "vendor". The server's own and people's tools are no part
+ * of a website.
+ */
+export function leftBeside(
+  { folder, beside }: { folder: string; beside: readonly string[] },
+  held: readonly string[],
+): string[] {
+  const own = folder.split('/');
+  const parts = beside
+    .filter((file) => !held.some((place) => `${file}/`.startsWith(`${place}/`)))
+    .flatMap((file) => {
+      const steps = file.split('/');
+      const apart = steps.findIndex((step, at) => step !== own[at]);
+      const isTool = apart < steps.length - 1 && steps[apart]?.startsWith('.');
+      if (isTool || /^\/(usr|opt)\//.test(file)) return [];
+      return apart === 1 ? file : steps.slice(0, apart + 1).join('/');
+    });
+  return [...new Set(parts)];
 }
 
 /**

@@ -76,7 +76,7 @@ export async function exportWebsite(
     capturedAt,
     ...(await saveInventory(folder, tree)),
     links: tree.links,
-    places: places ? { folder: places.folder, elsewhere: places.elsewhere } : null,
+    places: tree.places,
     database: { bytes: database.bytes, sha256: database.sha256 },
     tables,
     ...(unreadRoutines.length && { unreadRoutines }),

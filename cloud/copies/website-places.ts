@@ -1,6 +1,7 @@
 import { posix } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { PLACE_COMMANDS, placesIn } from '../../shared/server-lists.ts';
+import type { CopyNotes } from '../../shared/cloud/index.ts';
+import { leftBeside, PLACE_COMMANDS, placesIn } from '../../shared/server-lists.ts';
 import { quoted } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { readLinks } from './links.ts';
@@ -58,7 +59,7 @@ export async function readWebsite(
   run: Run,
   places: Places,
   { onMeasured, store, onSecondName }: Taking,
-): Promise<WebsiteTree> {
+): Promise<WebsiteTree & Pick<CopyNotes, 'places'>> {
   const parts = await partsOf(run, places);
   const measured = await Promise.all(parts.map(measureFiles));
   if (measured.every((size) => size !== undefined))
@@ -73,6 +74,9 @@ export async function readWebsite(
     await readFiles(tree, part, store, onSecondName);
   }
   if (!tree.files.size) throw new ExportFault('The website’s folder holds no files.');
-  tree.links.push(...(places?.missing ?? []).map((link) => ({ ...link, isInside: false })));
-  return tree;
+  if (!places) return { ...tree, places: null };
+  const { folder, elsewhere, missing } = places;
+  tree.links.push(...missing.map((link) => ({ ...link, isInside: false })));
+  const held = parts.flatMap(({ content }) => ('links' in content ? content.links.held : []));
+  return { ...tree, places: { folder, elsewhere, beside: leftBeside(places, held) } };
 }

@@ -402,6 +402,7 @@ export default {
   copyRoomMade: 'Finish or decline them to make room.',
   copyNoPlaces:
     'WordPress could not say where its settings, contents, plugins and uploads lie: the backup holds what is in the website’s folder.',
+  copyNoBeside: 'The backup lacks what the website needs outside of its folder: {names}.',
   copyNoRoutines:
     'The backup lacks the functions and procedures of the database, which its account may not read: {names}.',
   cloneUnread: 'The clone status could not be read. Nothing was changed; it will be checked again.',

@@ -58,6 +58,8 @@ const copyPlaces = z.object({
   folder: z.string().max(4096),
   /** What WordPress has outside of that folder, by the usual path at which a copy has it. */
   elsewhere: z.array(z.object({ path: copyPath, place: z.string().max(4096) })),
+  /** What its settings need outside of that folder, of which a copy holds nothing. */
+  beside: z.array(z.string().max(4096)).optional(),
 });
 
 /** What a copy tells of its website beside the files and the tables. */

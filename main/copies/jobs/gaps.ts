@@ -7,6 +7,10 @@ export function gapsOf({ places, unreadRoutines = [] }: CopyNotes): string[] {
     gaps.push(
       'WordPress could not say where its settings, contents, plugins and uploads lie: the backup holds what is in the website’s folder.',
     );
+  if (places?.beside?.length)
+    gaps.push(
+      `The backup lacks what the website needs outside of its folder: ${places.beside.join(', ')}.`,
+    );
   if (unreadRoutines.length)
     gaps.push(
       `The backup lacks the functions and procedures of the database, which its account may not read: ${unreadRoutines.join(', ')}.`,

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CopyLink, CopyNotes } from '../../../shared/cloud/index.ts';
-import { linksIn, placesIn, tablesIn } from '../../../shared/server-lists.ts';
+import { leftBeside, linksIn, placesIn, tablesIn } from '../../../shared/server-lists.ts';
 import { standingAt } from '../../base/files/index.ts';
 import type { StagedTree } from './folders.ts';
 
@@ -51,7 +51,8 @@ export async function listedLinks(
 ): Promise<ListedLinks | undefined> {
   const listed = linksIn(await listAt(staging, LINKS));
   if (!listed) return;
-  const { folder, elsewhere = [], missing = [] } = placesIn(await listAt(staging, PLACES)) ?? {};
+  const places = placesIn(await listAt(staging, PLACES));
+  const { elsewhere = [], missing = [] } = places ?? {};
   // What a link leads to that lies in the way of WordPress's own is not wanted.
   const isWanted = (path: string) =>
     !elsewhere.some((place) => path === place.path || path.startsWith(`${place.path}/`));
@@ -67,6 +68,8 @@ export async function listedLinks(
     missing: [...listed.folders, ...listed.files].filter(
       (path) => isWanted(path) && !here.has(path),
     ),
-    places: folder ? { folder, elsewhere } : null,
+    places: places
+      ? { folder: places.folder, elsewhere, beside: leftBeside(places, listed.held) }
+      : null,
   };
 }

@@ -86,6 +86,8 @@ function load_settings() {
 		fail( "'wp-config.php' not found.\nEither create one manually or use `wp config create`." );
 	}
 	$text = preg_replace( '/^\s*<\?php|require_once.*wp-settings\.php.*$/m', '', $text );
+	// Else they would name this program.
+	$text = strtr( $text, array( '__DIR__' => var_export( dirname( settings_file() ), true ), '__FILE__' => var_export( settings_file(), true ) ) );
 	if ( ! defined( 'ABSPATH' ) ) {
 		define( 'ABSPATH', WEBSITE . '/' );
 	}

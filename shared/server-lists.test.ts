@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { leftBeside } from './server-lists.ts';
+
+test.each([
+  [
+    'the folder beside the website’s',
+    ['vendor/a/b.php', 'vendor/c.php', '.env'],
+    ['vendor', '.env'],
+  ],
+  [
+    'no file that a link has brought there, but its neighbours',
+    ['shared/keys.php', 'shared/more.php'],
+    ['shared'],
+  ],
+  ['tools of the person', ['.wp-cli/packages/autoload.php'], []],
+])('of what settings run elsewhere, a copy lacks %s', (_, files, expected) => {
+  const website = { folder: '/home/ada/bakery/web', beside: files.map(at) };
+  expect(leftBeside(website, [at('shared/keys.php')])).toEqual(expected.map(at));
+});
+const at = (path: string) => `/home/ada/bakery/${path}`;
+
+test('a server’s own programs are no part of a website, but settings that lie anywhere else are', () => {
+  const beside = ['/usr/share/php/monitor.php', '/etc/bakery/keys.php'];
+  expect(leftBeside({ folder: '/srv/www', beside }, [])).toEqual(['/etc/bakery/keys.php']);
+});
