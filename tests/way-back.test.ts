@@ -43,6 +43,8 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('a website with all that it has', 
   let home: string;
   /** Of the backup that the first test makes. */
   let backup: string;
+  /** What no copy of the website has. */
+  let beside: string[];
   const wp = (command: string, input?: string) => done(website.run(`wp ${command}`, input));
 
   beforeAll(async () => {
@@ -53,8 +55,11 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('a website with all that it has', 
       .replace("'DB_CHARSET', 'utf8mb4'", "'DB_CHARSET', 'utf8'")
       .replace(
         '$table_prefix',
-        "define( 'WP_CONTENT_DIR', __DIR__ . '/contents' );\n$table_prefix",
+        "define( 'WP_CONTENT_DIR', __DIR__ . '/contents' );\nrequire __DIR__ . '/vendor/bakery/autoload.php';\n$table_prefix",
       );
+    mkdirSync(join(home, 'vendor/bakery'), { recursive: true });
+    writeFileSync(join(home, 'vendor/bakery/autoload.php'), '<?php');
+    writeFileSync(join(home, '.env'), 'MAIL_KEY=1');
     renameSync(join(siteFolder, 'wp-config.php'), join(home, 'wp-config.php'));
     writeFileSync(join(home, 'wp-config.php'), settings);
     chmodSync(join(home, 'wp-config.php'), 0o600);
@@ -106,6 +111,10 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
       onProgress: async () => {},
     });
     backup = saved.backupDirectory;
+    beside = [join(home, 'vendor'), join(home, '.env')];
+    expect(saved.gaps).toEqual([
+      `The backup lacks what the website needs outside of its folder: ${beside.join(', ')}.`,
+    ]);
     const copy = join(backup, 'website');
     expect(readFileSync(join(copy, 'wp-config.php'), 'utf8')).toContain('contents');
     expect(existsSync(join(copy, 'wp-content/plugins/simple-forms'))).toBe(true);
@@ -157,6 +166,7 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
           { path: 'wp-config.php', place: join(home, 'wp-config.php') },
           { path: 'wp-content', place: join(home, 'contents') },
         ],
+        beside,
       },
     });
     const sql = readFileSync(join(destination, 'database.sql'), 'utf8');
@@ -223,6 +233,43 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     expect(statSync(join(home, 'wp-config.php')).mode & 0o777).toBe(0o600);
   }, 180_000);
 
+  test('says what to do when only a part of it came back, and can return to what was there before', async () => {
+    const change = (statements: string) => wp('db query', statements);
+    // A view stands in the way of a table of the backup.
+    await change(`DROP TABLE wp_links; CREATE VIEW wp_links AS SELECT 1 AS link_id;
+CREATE FUNCTION newer() RETURNS INT DETERMINISTIC RETURN 7;
+UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
+    await done(website.run('echo newer > sale.php; echo newer > ../contents/sale.php'));
+    const before = await facts();
+    let undo = '';
+    const isClosed = async () => (await website.run('cat .maintenance')).code === 0;
+    for (const _ of ['first', 'again']) {
+      const { code, output } = await run(bring);
+      expect(code).not.toBe(0);
+      expect(output).toContain('The website is closed now, since only a part of it is back.');
+      undo = /undo=(\S+),/.exec(output)?.[1] ?? undo;
+      expect(await isClosed()).toBe(true);
+    }
+    await change('DROP FUNCTION newer');
+    expect(await run(bring, { backup: '', undo })).toMatchObject({ code: 0 });
+    expect(await facts()).toBe(before);
+    expect(await done(website.run('cat sale.php ../contents/sale.php'))).toBe('newer\nnewer');
+    expect(await wp('db query', 'SELECT newer()')).toContain('7');
+    expect(await isClosed()).toBe(false);
+
+    await change('DROP VIEW wp_links');
+    expect(await run(bring)).toMatchObject({ code: 0 });
+    expect(await facts()).not.toBe(before);
+    // One part alone, and what was not there before.
+    const part = { only: 'wp-cron.php' };
+    await done(website.run('rm wp-cron.php'));
+    const { output } = await run(bring, part);
+    const [, replaced = ''] = /(replaced-[\d-]+)\.$/.exec(output) ?? [];
+    expect(await run(bring, { undo: replaced })).toMatchObject({ code: 0 });
+    expect(existsSync(join(website.siteFolder, 'wp-cron.php'))).toBe(false);
+    await run(bring, part);
+  }, 300_000);
+
   test('comes back on an empty server', async () => {
     const hostname = 'gb12.hosting.example';
     const { servers, names } = website.server;
@@ -244,10 +291,21 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
       ),
     );
     const to = 'new-website/public_html';
-    expect(await run(bring, { server: `"${login}"`, to })).toMatchObject({
+    const values = { server: `"${login}"`, to };
+    expect(await run(bring, values)).toMatchObject({
+      code: 1,
+      output: expect.stringMatching(/needs .*new-website\/vendor, which the backup does not hold/),
+    });
+    await done(
+      there(
+        'mkdir -p new-website/vendor/bakery; touch new-website/{.env,vendor/bakery/autoload.php}',
+      ),
+    );
+    expect(await run(bring, values)).toMatchObject({
       code: 0,
       output: expect.stringContaining('is as it was.'),
     });
+    expect((await there('cat ~/trellane-restore/database')).code).not.toBe(0);
     expect(await facts((command) => there(`cd ${to} && ${command}`))).toBe(await facts());
   }, 180_000);
 });
