@@ -69,34 +69,7 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     ...options,
   });
 
-  const caller = (cookie = ''): Caller => {
-    const fetched = <Row extends CloudRequest>(row: Row, input: InputOf<Row>) => {
-      const { method, path, body } = filled(row, input);
-      return fetch(cloud.origin + path, {
-        method,
-        headers: {
-          cookie,
-          // Service and caller share a process: after a long test step, a kept connection may just be ending.
-          connection: 'close',
-          ...(body !== undefined && { 'Content-Type': 'application/json' }),
-        },
-        ...(body !== undefined && { body: JSON.stringify(body) }),
-      });
-    };
-    return {
-      cookie,
-      async ask(row, input) {
-        const response = await fetched(row, input);
-        const answer = await response.json();
-        if (!response.ok) throw new Error(`${response.status}: ${answer.error}`);
-        return row.answer.parse(answer) as AnswerOf<typeof row>;
-      },
-      async send(row, input) {
-        const response = await fetched(row, input);
-        return { status: response.status, ...(await response.json()) };
-      },
-    };
-  };
+  const caller = (cookie?: string) => callerAt(cloud.origin, cookie);
 
   return {
     ...cloud,
@@ -111,6 +84,36 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     async close() {
       await cloud.close();
       await drop();
+    },
+  };
+}
+
+/** Nobody, or whoever a cookie belongs to, at the address of a service. */
+export function callerAt(origin: string, cookie = ''): Caller {
+  const fetched = <Row extends CloudRequest>(row: Row, input: InputOf<Row>) => {
+    const { method, path, body } = filled(row, input);
+    return fetch(origin + path, {
+      method,
+      headers: {
+        cookie,
+        // Service and caller share a process: after a long test step, a kept connection may just be ending.
+        connection: 'close',
+        ...(body !== undefined && { 'Content-Type': 'application/json' }),
+      },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+    });
+  };
+  return {
+    cookie,
+    async ask(row, input) {
+      const response = await fetched(row, input);
+      const answer = await response.json();
+      if (!response.ok) throw new Error(`${response.status}: ${answer.error}`);
+      return row.answer.parse(answer) as AnswerOf<typeof row>;
+    },
+    async send(row, input) {
+      const response = await fetched(row, input);
+      return { status: response.status, ...(await response.json()) };
     },
   };
 }

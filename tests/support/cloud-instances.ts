@@ -16,17 +16,19 @@ export interface CloudInstance {
 export async function startCloudInstances(
   databaseServer: string,
   count: number,
-  fill: (cloud: TestCloud) => Promise<unknown>,
+  fill: (cloud: TestCloud, gitHubFolder: string) => Promise<unknown>,
 ) {
   const { place, drop } = await freshDatabase(databaseServer);
   if (place.kind !== 'server') throw new Error('Several instances need a database server.');
   const data = mkdtempSync(join(tmpdir(), 'shared-'));
+  const gitHubFolder = join(data, 'github');
   const cloud = await startTestCloud({
     database: place,
+    gitHubFolder,
     gitFolder: join(data, 'repositories'),
     keyFile: join(data, 'server-access-key'),
   });
-  await fill(cloud);
+  await fill(cloud, gitHubFolder);
   await cloud.close();
 
   const running: CloudInstance[] = [];

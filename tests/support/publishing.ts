@@ -7,7 +7,13 @@ import type { Database } from '../../cloud/database/index.ts';
 import type { Repository } from '../../cloud/github/index.ts';
 import { repositoryIn } from '../../cloud/github/repository.ts';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../../cloud/seed/index.ts';
-import { type Caller, PASSWORD, signInCookie, startTestCloud } from '../../cloud/test-cloud.ts';
+import {
+  type Caller,
+  PASSWORD,
+  signInCookie,
+  startTestCloud,
+  type TestCloud,
+} from '../../cloud/test-cloud.ts';
 import {
   type ActionDecision,
   type ActionStatus,
@@ -50,6 +56,8 @@ export interface PublishingWorld {
   org: string;
   site: string;
   staging: string;
+  /** Where Git keeps it. */
+  folder: string;
   repository: Repository;
 }
 
@@ -65,14 +73,18 @@ export async function startPublishing(at?: { port: number; gitHub: GitHub }) {
     gitHubFolder,
     ...(at && { port: at.port, gitHubApp: at.gitHub.settings }),
   });
+  return publishingIn(cloud, gitHubFolder, at?.gitHub);
+}
+
+export async function publishingIn(cloud: TestCloud, gitHubFolder: string, gitHub?: GitHub) {
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
   const robin = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
-  if (at) await connectGitHub(robin, 'robin-vale');
+  if (gitHub) await connectGitHub(robin, 'robin-vale');
   await placeExampleRepositories(cloud);
-  const stored = at?.gitHub.world.find('robin-vale', 'harbor-bakery').repository;
+  const stored = gitHub?.world.find('robin-vale', 'harbor-bakery').repository;
   const folder =
-    at && stored
-      ? at.gitHub.world.folderOf(stored)
+    gitHub && stored
+      ? gitHub.world.folderOf(stored)
       : join(gitHubFolder, 'robin-vale/harbor-bakery.git');
   const site = (name: string) =>
     cloud.database
@@ -82,16 +94,8 @@ export async function startPublishing(at?: { port: number; gitHub: GitHub }) {
       .executeTakeFirstOrThrow();
   const { id, org } = await site('Harbor Bakery');
   const staging = (await site('Pinewood Dental')).id;
-  return {
-    cloud,
-    robin,
-    org,
-    site: id,
-    staging,
-    folder,
-    repository: repositoryIn(folder),
-    gitHubFolder,
-  };
+  const repository = repositoryIn(folder);
+  return { cloud, robin, org, site: id, staging, folder, repository, gitHubFolder };
 }
 
 /** An Action as it stands at that moment. */
@@ -343,7 +347,7 @@ async function decideAtRandom(
 
 /** Two Actions wait for their review, each with a file of its own. */
 export async function twoInReview(world: PublishingWorld) {
-  const { cloud, robin, org, staging, repository } = world;
+  const { cloud, org, staging, repository } = world;
   const { database } = cloud;
   await database.deleteFrom('tasks').execute();
   const parent = await repository.headOf('main');
@@ -372,7 +376,7 @@ export async function twoInReview(world: PublishingWorld) {
   }
   const [x = '', y = ''] = ids;
   const decide = (task: string, action: ActionDecision) =>
-    robin.send(actionRequests.decide, { org, task, body: { action, revision: 1 } });
+    world.robin.send(actionRequests.decide, { org, task, body: { action, revision: 1 } });
   const on = async (branch: string) => {
     const files = await repository.filesAt((await repository.headOf(branch)) ?? '');
     const own = files.filter(({ path }) => before.some((file) => file.path === path));
