@@ -15,6 +15,7 @@ import {
   type RepositoryHost,
   websiteSourceProxy,
 } from './github/index.ts';
+import { withdrawKeys } from './hostings/index.ts';
 import { createApp } from './http/app.ts';
 import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
@@ -32,7 +33,7 @@ import { startDueWork } from './schedules/index.ts';
 import { CLIENT_ADDRESS, createSignIn, newPasswordLinks, type SignIn } from './sign-in/index.ts';
 import { updateInstalledSkills } from './skills/index.ts';
 import { mailSupportMessages } from './support/index.ts';
-import { forgetLostCommands, Reach, WebsiteServers } from './website-server/index.ts';
+import { Reach, WebsiteServers } from './website-server/index.ts';
 
 export interface CloudOptions {
   database: DatabasePlace;
@@ -171,6 +172,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     });
     const dueWork = setInterval(() => {
       startDueWork(services).catch((error) => console.error('Due work:', error));
+      withdrawKeys(services).catch((error) => console.error('Keys of former websites:', error));
       mailSupportMessages(services).catch((error) => console.error('Mail to support:', error));
     }, 60_000).unref();
     // Nothing is awaited between the first connection and the listener: it would never get an answer.
@@ -187,7 +189,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         });
       exports.tidy();
       await forgetInterruptedWork(database, instances?.id ?? null);
-      await forgetLostCommands(database);
+      await servers.findLost();
       const hasOthers = Boolean((await instances?.others())?.length);
       await inTurn(database, 'start', async () => {
         await tidyGitFolders(services);

@@ -1,10 +1,16 @@
 import { spawn } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
-import { existsSync, readFileSync, statSync, symlinkSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
+import {
+  commandRecord,
+  Reach,
+  runningCommands,
+  WebsiteServers,
+} from '../cloud/website-server/index.ts';
 import {
   type AccessChange,
   accountRequests,
@@ -186,7 +192,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     client.stdout.resume();
     await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\d\n/);
     const process = `/proc/${readFileSync(file, 'utf8').trim()}`;
-    return { client, isRunning: () => existsSync(process) };
+    return { client, process, isRunning: () => existsSync(process) };
   }
   const withinFiveSeconds = { timeout: 5000 };
 
@@ -303,6 +309,42 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     expect([isRunning(), isOff()]).toEqual([true, true]);
     await expect.poll(isRunning, withinFiveSeconds).toBe(false);
     expect(isOff()).toBe(false);
+  });
+
+  test('are known to run for as long as they do, whatever the service has lost', async () => {
+    const { cloud, siteFolder } = websites;
+    const work = 'for i in $(seq 300); do test -e go && break; sleep 0.2; done';
+    const running = async () =>
+      (
+        await runningCommands(cloud.database)
+          .select('id')
+          .where('left_at', 'is not', null)
+          .execute()
+      ).length;
+    await expect.poll(running).toBe(0);
+
+    // The server ends the service's connection, and what it had begun goes on.
+    const { process: cut, isRunning } = await begin(relay.config, work);
+    const [, connection] = /^PPid:\s*(\d+)/m.exec(readFileSync(`${cut}/status`, 'utf8')) ?? [];
+    process.kill(Number(connection));
+    // An instance of the service has ended, and is not there again.
+    const id = randomUUID();
+    await commandRecord(cloud, randomUUID).begin(id, { runId: relay.runId }, work);
+    const other = spawn('sh', ['-c', `export TRELLANE_CHANNEL=${id}; ${work}`], {
+      cwd: siteFolder,
+    });
+    const reach = new Reach();
+    const others = () => undefined;
+    const anew = new WebsiteServers({ ...cloud, user: async () => null, reach, others });
+    await anew.findLost();
+    await expect.poll(running).toBe(2);
+    await pause(8000);
+    expect([await running(), isRunning(), other.exitCode]).toEqual([2, true, null]);
+
+    writeFileSync(join(siteFolder, 'go'), '');
+    await expect.poll(running, { timeout: 20_000 }).toBe(0);
+    rmSync(join(siteFolder, 'go'));
+    anew.close();
   });
 
   test('end when a person interrupts them in a terminal', async () => {

@@ -112,7 +112,7 @@ test('an Action is made once, keeps its last progress, and waits for the person 
   await commands.left(command, true);
   const page = async () => (await owner.ask(actionRequests.read, { org, task: id })).task;
   expect(await page()).toMatchObject({ live: { state: 'part', siteId: bakery, running: true } });
-  await commands.end(command, null);
+  await commands.end(command, 0);
   expect(await page()).toMatchObject({ live: { state: 'part', running: false } });
 
   // Queued again, it is a worker's, and the agent keeps its hands off.

@@ -466,6 +466,12 @@ export interface Tables {
     delivered: Generated<boolean>;
     ended_at: Date | null;
   };
+  keys_to_withdraw: {
+    id: Generated<string>;
+    commands: string[];
+    sealed: string;
+    created_at: Time;
+  };
   server_commands: {
     id: string;
     workspace_id: string;
@@ -480,6 +486,7 @@ export interface Tables {
     begun_at: Time;
     left_at: Date | null;
     putting_back: Generated<boolean>;
+    is_lost: Generated<boolean>;
     ended_at: Date | null;
     exit_code: number | null;
   };

@@ -46,6 +46,7 @@ export {
   keyToWithdraw,
   prepareKey,
   verifyKey,
+  withdrawKeys,
 } from './website-key/index.ts';
 export { addFoundWebsite, addWebsite } from './websites.ts';
 export { verifyWordPress, wpCommand } from './wordpress.ts';

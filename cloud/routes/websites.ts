@@ -16,7 +16,6 @@ import {
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { atLeast, demandWork, inWorkspace } from '../rights/index.ts';
-import { commandsOn } from '../website-server/index.ts';
 
 export const websiteRoutes: Routes<typeof websiteRequests> = {
   create: inWorkspace('edit', async (request) => {
@@ -117,7 +116,6 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       throw new Refusal(400, 'The website was not removed: its name was not confirmed.');
     await demandNoStaging(database, parts.site);
     const withdrawKey = await keyToWithdraw(request as Services, parts.site);
-    const running = await commandsOn(database, parts.site);
     const removed = await database
       .deleteFrom('websites')
       .where('id', '=', parts.site)
@@ -126,8 +124,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .executeTakeFirst();
     if (!removed) throw changedElsewhere('website');
     servers.endLapsed();
-    // What is half done there still needs its login.
-    void servers.untilEnded(running).then(withdrawKey, withdrawKey);
+    withdrawKey();
     return {};
   }),
 };

@@ -30,6 +30,7 @@ import { NothingStarted, ServerConnections } from './connections.ts';
 import { identityOf } from './identity.ts';
 import { ACCESS_ENDED, liveAccess, renewedAccess } from './live-access.ts';
 import { type LongCommand, type RunningCommand, runLong } from './long-command.ts';
+import { lostCommands } from './lost.ts';
 import { type ServerPlace, serverFor } from './place.ts';
 import type { Reach } from './reach.ts';
 import { type CommandRecord, commandRecord, type HostingWork, runningCommands } from './record.ts';
@@ -87,6 +88,7 @@ export class WebsiteServers {
   readonly #options: Options;
   readonly #servers: ServerConnections;
   readonly #record: CommandRecord;
+  readonly #lost: ReturnType<typeof lostCommands>;
   readonly #channels = new Map<string, OpenChannel>();
   readonly #agentCommands = new Map<AbortController, RunningAgentCommand>();
   readonly #watchers: (() => void)[] = [];
@@ -105,7 +107,11 @@ export class WebsiteServers {
     this.#options = options;
     this.#servers = new ServerConnections(options.reach);
     this.#record = commandRecord(options, () => options.others()?.id ?? null);
-    this.#sweep = setInterval(() => this.#lookForLapsed(), SWEEP).unref();
+    this.#lost = lostCommands({ ...options, run: (...order) => this.run(...order) });
+    this.#sweep = setInterval(() => {
+      this.#lookForLapsed();
+      void this.findLost().catch(() => {});
+    }, SWEEP).unref();
   }
 
   /**
@@ -165,12 +171,23 @@ export class WebsiteServers {
       if (parts.run === runId) channel.endWithAccess();
   }
 
+  /** Follows what an instance of the service has left running on websites when it ended. */
+  findLost = () => this.#lost.find();
+
+  /** With null nobody knows how it ended, nor whether it has. */
+  async #ended(id: string, exitCode: number | null | undefined) {
+    if (exitCode !== null) return this.#record.end(id, exitCode);
+    await this.#record.lose(id);
+    await this.findLost();
+  }
+
   /** Ends these commands at once; one that says so beforehand puts back what it has begun. */
   stop(commands: readonly string[]) {
     for (const id of commands) {
       this.#stop(id);
       this.#options.others()?.tell({ kind: 'stop', id });
     }
+    void this.#lost.stop(commands).catch(() => {});
   }
 
   #stop(id: string) {
@@ -249,11 +266,11 @@ export class WebsiteServers {
       await this.#record.begin(id, agent, command.command);
       // The access may have ended while the command was on its way here.
       if (!(await agent.isAllowed())) throw new NothingStarted(ACCESS_ENDED);
-      const result = await this.run(server, { ...command, signal: ending.signal });
-      await this.#record.end(id, result.exitCode);
+      const result = await this.run(server, { ...command, id, signal: ending.signal });
+      await this.#ended(id, result.exitCode);
       return result;
     } catch (error) {
-      await this.#record.end(id, error instanceof NothingStarted ? undefined : null);
+      await this.#ended(id, error instanceof NothingStarted ? undefined : null);
       throw error;
     } finally {
       this.#agentCommands.delete(ending);
@@ -308,6 +325,7 @@ export class WebsiteServers {
 
   close() {
     clearInterval(this.#sweep);
+    this.#lost.close();
     for (const client of this.#sockets.clients) client.terminate();
     this.#servers.close();
   }
@@ -356,7 +374,10 @@ export class WebsiteServers {
     const channel = new RemoteChannel({
       signal: (name) => this.#signal(place, parts.channel, name),
       left: (...state) => void this.#record.left(parts.channel, ...state),
-      ended: (exitCode) => void this.#record.end(parts.channel, exitCode).catch(() => {}),
+      ended: (exitCode) => {
+        if (this.#channels.has(parts.channel))
+          void this.#ended(parts.channel, exitCode).catch(() => {});
+      },
       done: () => this.#channels.delete(parts.channel),
     });
     this.#channels.set(parts.channel, { channel, parts, userId: user.id, siteId });
@@ -388,8 +409,11 @@ export class WebsiteServers {
         this.#channels.delete(parts.channel);
         return channel.sendAway();
       }
-      // It ran before this service was started anew, and its result went with the old one.
-      if (!first) return channel.end(UNKNOWN);
+      if (!first) {
+        // It ran before this service was started anew, and its result went with the old one. It may still run.
+        this.#channels.delete(parts.channel);
+        return channel.end(UNKNOWN);
+      }
       const command = request.kind === 'exec' ? request.command : request.kind;
       await this.#record.begin(parts.channel, { runId: parts.run }, command);
     } catch {

@@ -30,7 +30,7 @@ const SIGNALS: Readonly<Record<string, number | undefined>> = constants.signals;
 /** Longer than a desktop that is there ever keeps silent. */
 const LONGEST_SILENCE = 60_000;
 /** Who waits for a website must not wait for ever for a command that hangs there and that nobody can stop. */
-const LONGEST_ALONE = 60 * 60_000;
+export const LONGEST_ALONE = 60 * 60_000;
 /** In bytes, and in milliseconds: some 20 MB a second. */
 const REST_AFTER = 1024 * 1024;
 const REST = 50;

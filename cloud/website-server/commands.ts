@@ -38,6 +38,10 @@ export const graceOf = (command: string) => (putsBack(command) ? 2 * 60_000 : 30
 export const signalCommand = (channel: string, signal: string) =>
   `for f in $(grep -ls ${MARK}=${channel} /proc/[0-9]*/environ /proc/[0-9]*/cmdline); do p="\${f#/proc/}"; p="\${p%/*}"; [ "$p" = $$ ] || kill -${signal} "$p"; done`;
 
+/** Whether any of it still runs. The pattern doesn't find itself. */
+export const lookCommand = (channel: string) =>
+  `if grep -qs '${MARK.slice(0, -1)}[${MARK.slice(-1)}]=${channel}' /proc/[0-9]*/environ /proc/[0-9]*/cmdline; then echo runs; else echo ended; fi`;
+
 /** Names the server's own program for file transfer, where it lies in one of the usual places. */
 export const FIND_TRANSFER_PROGRAM =
   'for f in /usr/lib/openssh /usr/libexec/openssh /usr/lib/ssh /usr/lib64/ssh /usr/libexec; do if [ -x "$f/sftp-server" ]; then echo "$f/sftp-server"; break; fi; done';

@@ -74,8 +74,11 @@ export function commandRecord(
     left: (id: string, isLeft: boolean, isPuttingBack = false) =>
       tell(id, { left_at: isLeft ? new Date() : null, putting_back: isPuttingBack }),
 
-    /** Without a code nothing has run after all; with null nobody knows how it ended. */
-    async end(id: string, exitCode?: number | null) {
+    /** Nobody hears of it any more, and it may still run. */
+    lose: (id: string) => tell(id, { is_lost: true }, true),
+
+    /** Without a code nothing has run after all. */
+    async end(id: string, exitCode?: number) {
       const ended = { ended_at: new Date(), exit_code: exitCode ?? null };
       // Whoever stood by it until its end knows what it was.
       const command = sql`case when left_at is not null then command end`;
@@ -86,30 +89,9 @@ export function commandRecord(
   };
 }
 
-/** A service that runs alone has lost sight of its commands when it starts anew. */
-export const forgetLostCommands = (database: Database) =>
-  database
-    .updateTable('server_commands')
-    .set({ ended_at: new Date() })
-    .where('ended_at', 'is', null)
-    .where('instance_id', 'is', null)
-    .execute();
-
-/** What runs at this moment. What an instance ran that is gone has been lost sight of. */
+/** What runs at this moment. */
 export const runningCommands = (database: Database) =>
-  database
-    .selectFrom('server_commands')
-    .where('server_commands.ended_at', 'is', null)
-    .where(({ or, eb, exists, selectFrom }) =>
-      or([
-        eb('server_commands.instance_id', 'is', null),
-        exists(
-          selectFrom('service_instances')
-            .select('service_instances.id')
-            .whereRef('service_instances.id', '=', 'server_commands.instance_id'),
-        ),
-      ]),
-    );
+  database.selectFrom('server_commands').where('server_commands.ended_at', 'is', null);
 
 /** Those by which nobody stands any more: they run on without their computer, or after their Action’s attempt. */
 export const leftBehind = (database: Database) =>

@@ -13,6 +13,8 @@ export interface ShortCommand {
   mostBytes?: number;
   /** Ends it, also while the service still signs in. */
   signal?: AbortSignal | undefined;
+  /** By which the server finds it again. */
+  id?: string;
   /** Signs in anew for it, which proves that the saved access still works. */
   anew?: boolean;
 }
@@ -28,9 +30,8 @@ export interface CommandResult {
 export async function runShort(
   connections: ServerConnections,
   { signIn, folder }: ServerPlace,
-  { command, limit = 60_000, mostBytes = 256 * 1024, signal }: ShortCommand,
+  { command, limit = 60_000, mostBytes = 256 * 1024, signal, id = randomUUID() }: ShortCommand,
 ): Promise<CommandResult> {
-  const id = randomUUID();
   const opened = connections.run(signIn, commandOf({ kind: 'exec', command }, id, folder));
   const channel = await (signal ? unlessAborted(opened, signal) : opened);
   const [stdout, stderr] = [collected(mostBytes), collected(mostBytes)];

@@ -5,7 +5,7 @@ import { newSshKeyPair } from '../../../shared/ssh-key-pair.ts';
 import { inTurn } from '../../base/one-at-a-time.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
-import { NothingStarted, sharedServerOf } from '../../website-server/index.ts';
+import { commandsOn, NothingStarted, sharedServerOf } from '../../website-server/index.ts';
 import {
   failed,
   keep,
@@ -18,6 +18,9 @@ import {
   takeBack,
 } from './on-server.ts';
 import { type SavedKey, savedKey, saveKey } from './saved.ts';
+import { leaveKey } from './withdrawal.ts';
+
+export { withdrawKeys } from './withdrawal.ts';
 
 /** The kinds of hosting on which a login of a website's own has proved itself. */
 export const KEY_PROVIDERS: readonly HostingProvider[] = ['manual', 'hetzner'];
@@ -135,16 +138,17 @@ export async function verifyKey(
   return problem ?? { state: 'verified' };
 }
 
-/** For a website that leaves its place: its former server is tidied in the background, once it has left. */
+/** For a website that leaves its place: its former server is tidied in the background, once nothing runs there. */
 export async function keyToWithdraw(services: Services, siteId: string): Promise<() => void> {
   const login = (await savedKey(services, siteId))?.login;
   const place =
     login && (await placeOf(services, siteId, { evenDisabled: true }).catch(() => undefined));
   if (!place) return () => {};
+  const running = await commandsOn(services.database, siteId);
   return () =>
-    void takeBack(services, place, login)
-      .catch(String)
-      .then((left) => left && console.error(`A website’s own key stays on its server: ${left}`));
+    void leaveKey(services, { place, login }, running).catch((error) =>
+      console.error('A website’s own key could not be taken from its server yet.', error),
+    );
 }
 
 async function placeOf(

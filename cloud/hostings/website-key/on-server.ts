@@ -98,7 +98,11 @@ export async function keep(services: Services, place: SitePlace, login: SiteLogi
 }
 
 /** Leaves the server as it was before `letIn`. */
-export const takeBack = (services: Services, place: SitePlace, login: SiteLogin) =>
+export const takeBack = (
+  services: Pick<Services, 'servers'>,
+  place: SitePlace,
+  login: SiteLogin,
+) =>
   isMade(place, login)
     ? change(services, place, login, ['create-site-login.sh', 'remove'])
     : change(services, place, login, ['place-key.sh', 'remove']);
@@ -108,7 +112,7 @@ const isMade = ({ signIn }: SitePlace, { username }: SiteLogin) =>
 
 /** Answers why the server did not do it; nothing when it did. */
 async function change(
-  { servers }: Services,
+  { servers }: Pick<Services, 'servers'>,
   place: SitePlace,
   { username, publicKey }: SiteLogin,
   [script, form]: [script: string, form: string],

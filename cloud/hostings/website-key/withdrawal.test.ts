@@ -1,0 +1,53 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { seedExample } from '../../seed/index.ts';
+import { PASSWORD, startTestCloud, type TestCloud } from '../../test-cloud.ts';
+import { commandRecord } from '../../website-server/index.ts';
+import { leaveKey, withdrawKeys } from './withdrawal.ts';
+
+let cloud: TestCloud;
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+}, 120_000);
+afterAll(() => cloud?.close());
+
+test('a former website’s key stays for the command that needs it, and goes though the service was restarted', async () => {
+  const { database, secrets } = cloud;
+  const site = await database
+    .selectFrom('websites')
+    .innerJoin('members', 'members.workspace_id', 'websites.workspace_id')
+    .select(['hosting_id as hostingId', 'members.user_id as userId'])
+    .executeTakeFirstOrThrow();
+  const chat = await database.selectFrom('chats').select('id').executeTakeFirstOrThrow();
+  const record = commandRecord({ database, secrets }, () => null);
+  const command = randomUUID();
+  await record.begin(command, { ...site, chatId: chat.id }, 'wp db import');
+
+  const done: string[] = [];
+  const service = (untilEnded: () => Promise<void>) => {
+    const run = async (_: unknown, { command }: { command: string }) => {
+      done.push(command);
+      return { exitCode: 0, stdout: '', stderr: '' };
+    };
+    return { database, secrets, servers: { run, untilEnded } } as never;
+  };
+  const login = { username: 'bakery', publicKey: 'ssh-ed25519 KEY', privateKey: 'secret' };
+  const place = { signIn: { username: 'bakery' }, folder: 'public_html' } as never;
+  // This one ends before the command does.
+  void leaveKey(
+    service(() => new Promise(() => {})),
+    { place, login },
+    [command],
+  );
+  const kept = () => database.selectFrom('keys_to_withdraw').select('sealed').execute();
+  await expect.poll(kept).toEqual([{ sealed: expect.not.stringContaining('secret') }]);
+
+  const restarted = service(async () => {});
+  await withdrawKeys(restarted);
+  expect(done).toEqual([]);
+  await record.end(command, 0);
+  await withdrawKeys(restarted);
+  expect(done).toEqual([expect.stringMatching(/remove[\s\S]*ssh-ed25519 KEY/)]);
+  expect(await kept()).toEqual([]);
+});

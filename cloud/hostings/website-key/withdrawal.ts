@@ -1,0 +1,44 @@
+import { sql } from 'kysely';
+import type { Services } from '../../http/route.ts';
+import { type SiteLogin, type SitePlace, takeBack } from './on-server.ts';
+
+type Parts = Pick<Services, 'database' | 'secrets' | 'servers'>;
+
+/** Its website leaves. The key is taken from the server once nothing runs there with it, also after a restart. */
+export async function leaveKey(
+  services: Parts,
+  key: { place: SitePlace; login: SiteLogin },
+  running: string[],
+) {
+  await services.database
+    .insertInto('keys_to_withdraw')
+    .values({ sealed: services.secrets.seal(JSON.stringify(key)), commands: running })
+    .execute();
+  await services.servers.untilEnded(running);
+  await withdrawKeys(services);
+}
+
+export async function withdrawKeys(services: Parts) {
+  const { database, secrets } = services;
+  const free = await database
+    .selectFrom('keys_to_withdraw')
+    .select(['id', 'sealed'])
+    .where(({ not, exists, selectFrom }) =>
+      not(
+        exists(
+          selectFrom('server_commands')
+            .select('server_commands.id')
+            .where('server_commands.id', '=', sql<string>`any(commands)`)
+            .where('ended_at', 'is', null),
+        ),
+      ),
+    )
+    .execute();
+  for (const { id, sealed } of free) {
+    const text = secrets.open(sealed);
+    const { place, login } = text ? JSON.parse(text) : {};
+    const left = text ? await takeBack(services, place, login).catch(String) : 'Its login is lost.';
+    if (left) console.error(`A website’s own key stays on its server: ${left}`);
+    await database.deleteFrom('keys_to_withdraw').where('id', '=', id).execute();
+  }
+}
