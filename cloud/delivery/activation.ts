@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { sql } from 'kysely';
 import { stagingRoute } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -74,8 +75,11 @@ function assertReady({ assessment, assessed_revision, revision }: Setup, assessm
     throw new Refusal(409, 'The saved assessment does not say that this route is ready.');
 }
 
-/** The former route's setup makes way: it says nothing about the website any more. */
-async function takeRoute(open: Database, { id, site_id, target }: Setup) {
+/**
+ * The person's former setup on this computer makes way, and everybody's where they prepared another route: they say nothing
+ * about the website any more.
+ */
+async function takeRoute(open: Database, { id, site_id, user_id, device_id, target }: Setup) {
   await open
     .insertInto('workflow_settings')
     .values({ site_id, revision: 1, delivery: JSON.stringify(target), delivery_revision: 1 })
@@ -92,5 +96,12 @@ async function takeRoute(open: Database, { id, site_id, target }: Setup) {
     .where('site_id', '=', site_id)
     .where('state', '=', 'active')
     .where('id', '!=', id)
+    .where(({ and, eb, or }) =>
+      or([
+        and([eb('user_id', '=', user_id), eb('device_id', '=', device_id)]),
+        sql<boolean>`target ->> 'mode' != ${target.mode}`,
+        sql<boolean>`target ->> 'stagingSiteId' is distinct from ${target.stagingSiteId}`,
+      ]),
+    )
     .execute();
 }

@@ -15,7 +15,7 @@ export async function setupContext(
 ) {
   const { database } = services;
   const { siteId, chatId } = asking;
-  const setup = await currentSetup(database, siteId);
+  const setup = await currentSetup(database, asking);
   if (!setup) throw notFound('workflow setup');
   const website = await database
     .selectFrom('websites')

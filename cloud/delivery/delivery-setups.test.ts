@@ -67,15 +67,18 @@ const start = async (target = direct, operationId = randomUUID()) => {
 };
 
 /** A setup in its conversation, as its agent works on it. */
-async function prepared(target = direct) {
+async function prepared(target = direct, person: Caller = owner) {
   const body = await start(target);
-  let { setup } = await owner.ask(deliverySetupRequests.start, { ...place, body });
-  const { id: chatId } = await owner.ask(chatRequests.create, {
+  let { setup } = await person.ask(deliverySetupRequests.start, { ...place, body });
+  const { id: chatId } = await person.ask(chatRequests.create, {
     org: place.org,
     body: { title: 'Set up website workflow', siteId: place.site },
   });
   const asker = { id: setup.id, deviceId, chatId };
-  await owner.ask(deliverySetupRequests.change, { ...place, body: { action: 'attach', ...asker } });
+  await person.ask(deliverySetupRequests.change, {
+    ...place,
+    body: { action: 'attach', ...asker },
+  });
   const sender = () => ({ ...asker, revision: setup.revision });
   const take = (answer: { setup: DeliverySetup }) => {
     setup = answer.setup;
@@ -87,7 +90,7 @@ async function prepared(target = direct) {
     take,
     assess: async (outcome: SetupAssessment['outcome']) =>
       take(
-        await owner.ask(deliverySetupRequests.recordAssessment, {
+        await person.ask(deliverySetupRequests.recordAssessment, {
           ...place,
           body: {
             ...sender(),
@@ -108,12 +111,12 @@ async function prepared(target = direct) {
         }),
       ),
     activate: () =>
-      owner.send(deliverySetupRequests.activate, {
+      person.send(deliverySetupRequests.activate, {
         ...place,
         body: { ...sender(), assessmentId: setup.assessment?.id ?? randomUUID() },
       }),
     context: () =>
-      owner.ask(deliverySetupRequests.context, { ...place, query: { deviceId, chatId } }),
+      person.ask(deliverySetupRequests.context, { ...place, query: { deviceId, chatId } }),
   };
 }
 
@@ -306,6 +309,36 @@ test('the route in force is named again when a change to another one is canceled
   expect(canceled.setup.state).toBe('canceled');
   const now = await owner.ask(deliverySetupRequests.read, { ...place, query: { deviceId } });
   expect(now.setup).toMatchObject({ id: asker.id, state: 'active' });
+});
+
+test('two people on one computer each keep their local route, until there is another one', async () => {
+  const local = { ...direct, mode: 'local-production' as const };
+  const seenBy = async (person: Caller) => {
+    const { setup } = await person.ask(deliverySetupRequests.read, {
+      ...place,
+      query: { deviceId },
+    });
+    const runtime = await person.ask(deliverySetupRequests.activeRuntime, {
+      ...place,
+      query: { deviceId },
+    });
+    expect(runtime).toEqual({ setup });
+    return [setup?.id, setup?.owned];
+  };
+  const own = [];
+  for (const person of [owner, colleague, owner]) {
+    const { assess, activate, asker } = await prepared({ ...local, instructions: '' }, person);
+    await assess('ready');
+    expect(await activate()).toMatchObject({ status: 200 });
+    own.push(asker.id);
+  }
+  expect(await seenBy(owner)).toEqual([own[2], true]);
+  expect(await seenBy(colleague)).toEqual([own[1], true]);
+
+  const { assess, activate, asker } = await prepared();
+  await assess('ready');
+  await activate();
+  expect(await seenBy(colleague)).toEqual([asker.id, false]);
 });
 
 test('a website on this computer may run until another route is in force or its person has to go', async () => {

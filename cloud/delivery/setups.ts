@@ -35,18 +35,25 @@ export function setupRecord(setup: Setup, asking: Asking): Sendable<DeliverySetu
   };
 }
 
-const isOwn = (setup: Setup, { userId, deviceId }: Asking) =>
+export const isOwn = (setup: Setup, { userId, deviceId }: Asking) =>
   setup.user_id === userId && setup.device_id === deviceId;
 
 const setupsOf = (database: Database, siteId: string) =>
   database.selectFrom('workflow_setups').selectAll().where('site_id', '=', siteId);
 
+/**
+ * The setup of the route in force. People who share a local route have one each, on each of their computers; whoever has
+ * none reads another's.
+ */
+export function setupInForce(setups: readonly Setup[], asking: Asking): Setup | undefined {
+  const active = setups.filter(({ state }) => state === 'active');
+  return active.find((setup) => isOwn(setup, asking)) ?? active[0];
+}
+
 /** The pending setup; without one that of the route in force, and else the last that was canceled. */
-export const currentSetup = async (database: Database, siteId: string) => {
-  const setups = await setupsOf(database, siteId).orderBy('created_at', 'desc').execute();
-  return (
-    setups.find(isPending) ?? setups.find(({ state }) => state === 'active') ?? setups[0] ?? null
-  );
+export const currentSetup = async (database: Database, asking: Asking) => {
+  const setups = await setupsOf(database, asking.siteId).orderBy('created_at', 'desc').execute();
+  return setups.find(isPending) ?? setupInForce(setups, asking) ?? setups[0] ?? null;
 };
 
 /** A holiday lies within. */
@@ -57,7 +64,7 @@ const LONGEST_ABSENCE = 14 * 24 * 60 * 60_000;
  * setup nor cancel it, and would keep the website on its route for ever.
  */
 export async function setupSeenBy(database: Database, asking: Asking) {
-  const setup = await currentSetup(database, asking.siteId);
+  const setup = await currentSetup(database, asking);
   if (!setup || !isPending(setup) || isOwn(setup, asking)) return setup;
   const since = new Date(Date.now() - LONGEST_ABSENCE);
   const released = await database
@@ -79,10 +86,10 @@ export async function setupSeenBy(database: Database, asking: Asking) {
     )
     .returning('id')
     .executeTakeFirst();
-  return released ? currentSetup(database, asking.siteId) : setup;
+  return released ? currentSetup(database, asking) : setup;
 }
 
-/** The setup of the route in force, and the pending one. */
+/** The setups of the route in force, and the pending one. */
 export const liveSetups = (database: Database, siteId: string) =>
   setupsOf(database, siteId).where('state', '!=', 'canceled').execute();
 

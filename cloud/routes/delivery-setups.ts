@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type deliverySetupRequests, localRoute } from '../../shared/cloud/index.ts';
+import { type deliverySetupRequests, isPending, localRoute } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import {
   activateSetup,
@@ -8,12 +8,14 @@ import {
   beginSetup,
   changeSetup,
   demandStaging,
+  isOwn,
   liveSetups,
   openedStaging,
   preflight,
   type Sender,
   saved,
   setupContext,
+  setupInForce,
   setupRecord,
   setupSeenBy,
   signatureOf,
@@ -66,10 +68,9 @@ export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
   activeRuntime: inWorkspace('work', async ({ database, query, ...request }) => {
     const asking = { ...placeOf(request), ...query };
     const setups = await liveSetups(database, asking.siteId);
-    const active = setups.find(({ state }) => state === 'active');
+    const active = setupInForce(setups, asking);
     const pendingLocal = setups.some(
-      (setup) =>
-        setup !== active && setup.device_id === query.deviceId && localRoute(setup.target.mode),
+      (setup) => isPending(setup) && isOwn(setup, asking) && localRoute(setup.target.mode),
     );
     return {
       setup: active ? setupRecord(active, asking) : null,
