@@ -236,6 +236,14 @@ test('in a website on this computer, an update leaves the files in their place',
   expect(readFileSync(join(theme, 'notes.txt'), 'utf8')).toBe(content);
 });
 
+test('files that are gone from a website on this computer are placed there again', async () => {
+  const theme = await themeInWordPress();
+  rmSync(theme, { recursive: true });
+  expect(await ask('status')).toMatchObject({ problem: expect.stringContaining('Get the files') });
+  expect(await get()).toMatchObject({ path: theme, upToDate: true });
+  expect(readdirSync(theme)).toContain('style.css');
+});
+
 test('a branch is got also where a tag has its name', async () => {
   const git = gitIn(repository);
   git('tag', 'main', 'main~1');

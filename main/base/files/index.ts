@@ -1,4 +1,5 @@
 export { atomicFile, atomicFileSync, atomicLink, atomicProgram } from './atomic-file.ts';
+export { copyWhole } from './copy-whole.ts';
 export { isFinderFile } from './finder-file.ts';
 export { madeFolder } from './made-folder.ts';
 export { exclusiveQueue, keyedQueue } from './queue.ts';

@@ -20,6 +20,7 @@ import { prepareLocalDatabase } from './local-database.ts';
 import { isAsWritten, type OwnFile, writeOwned } from './own-file.ts';
 import { prepareLocalFiles } from './prepared-files.ts';
 import { ownFolder, type RuntimeStep } from './step.ts';
+import { placeMissingTheme } from './theme-placement.ts';
 import { areAll, homeOf, rewriteAddresses, storedAddresses } from './website-address.ts';
 import { openWebsiteDatabase, type WebsiteDatabase } from './website-database.ts';
 
@@ -59,6 +60,8 @@ export async function configureLocalWordPress(
   const folder = join(records, 'configuration');
   if ((await realpath(target)) !== target)
     throw new LocalPreparationError('The Local candidate is linked or replaced.');
+  const directory = join(records, 'source-placement');
+  await placeMissingTheme({ directory, wordpress: target, signal, admit: step.admit });
   await ownFolder(folder, 'The configuration journal is linked.');
   const database = await openWebsiteDatabase(step);
   const { jobId, name } = database;

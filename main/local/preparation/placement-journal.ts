@@ -31,18 +31,21 @@ export interface PlacementPlaces {
   destination: string;
 }
 
-const fileOf = ({ directory }: PlacementPlaces) => join(directory, 'placement.json');
-const candidateOf = ({ wordpress, theme }: PlacementPlaces, id: string) =>
+export const themesIn = (wordpress: string) => join(wordpress, 'wp-content/themes');
+type Site = Pick<PlacementPlaces, 'directory' | 'wordpress'>;
+
+const fileOf = ({ directory }: Site) => join(directory, 'placement.json');
+const candidateOf = ({ wordpress, theme }: Site & { theme: string }, id: string) =>
   join(dirname(wordpress), `.trellane-source-${theme}-${id}`);
-const previousOf = ({ directory }: PlacementPlaces, id = '') =>
+const previousOf = ({ directory }: Site, id = '') =>
   join(directory, `previous-theme${id && `-${id}`}`);
 
 export const saveJournal = (places: PlacementPlaces, journal: PlacementJournal): Promise<void> =>
   atomicFile(fileOf(places), JSON.stringify(journal));
 
 /** The journal of the last placement, which may have been one between other places. */
-export async function savedJournal(places: PlacementPlaces): Promise<PlacementJournal | undefined> {
-  const file = fileOf(places);
+export async function savedJournal(site: Site): Promise<PlacementJournal | undefined> {
+  const file = fileOf(site);
   const found = await standingAt(file);
   if (!found) return undefined;
   if (!found.isFile() || found.nlink !== 1)
@@ -51,10 +54,10 @@ export async function savedJournal(places: PlacementPlaces): Promise<PlacementJo
   const theme = basename(journal.destination);
   const isKnown = (path: string, placeOf: typeof previousOf | typeof candidateOf) => {
     const [id = ''] = /[0-9a-f-]{36}$/.exec(path) ?? [];
-    return path === placeOf({ ...places, theme }, id);
+    return path === placeOf({ ...site, theme }, id);
   };
   if (
-    journal.destination !== join(dirname(places.destination), theme) ||
+    journal.destination !== join(themesIn(site.wordpress), theme) ||
     !isKnown(journal.candidate, candidateOf) ||
     !isKnown(journal.previous, previousOf)
   )

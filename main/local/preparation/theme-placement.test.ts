@@ -14,7 +14,11 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { placeLocalThemeSource, type ThemePlacement } from './theme-placement.ts';
+import {
+  placeLocalThemeSource,
+  placeMissingTheme,
+  type ThemePlacement,
+} from './theme-placement.ts';
 
 async function started() {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'theme-')));
@@ -61,6 +65,20 @@ test('a theme is placed beside its source, and anew when the source has changed'
   await appendFile(join(destination, 'parts/header.html'), 'mine');
   await expect(place()).rejects.toThrow('The placed source was edited; it was preserved.');
   expect(await header()).toBe('twomine');
+});
+
+test('a theme that is gone from the website is placed again, by its setup as by the next start', async () => {
+  const { destination, directory, wordpress, place, header } = await started();
+  const leave = { signal: new AbortController().signal, admit: async () => {} };
+  const again = () => placeMissingTheme({ directory, wordpress, ...leave });
+  await again();
+  expect(await readFile(join(destination, 'style.css'), 'utf8')).toBe('the live one');
+  await place();
+  await rm(destination, { recursive: true });
+  expect((await place()).path).toBe(destination);
+  await rm(destination, { recursive: true });
+  await again();
+  expect(await header()).toBe('one');
 });
 
 test('a placement goes on after a crash at each of its steps', async () => {

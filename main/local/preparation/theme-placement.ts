@@ -1,5 +1,5 @@
 import { cp, realpath, rename } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { standingAt } from '../../base/files/index.ts';
 import { isInside, sourceFingerprint } from '../../repositories/website-source/index.ts';
 import { LocalPreparationError, type LocalPreparationResult } from '../app/index.ts';
@@ -11,6 +11,7 @@ import {
   savedJournal,
   saveJournal,
   startJournal,
+  themesIn,
 } from './placement-journal.ts';
 import { openPlain } from './plain-file.ts';
 import { ownFolder } from './step.ts';
@@ -43,7 +44,7 @@ export async function placeLocalThemeSource(placement: ThemePlacement): Promise<
   const { directory, wordpress, theme } = placement;
   if (!/^[\w-]{1,100}$/.test(theme)) throw refusal('Choose an exact theme folder name.');
   const source = resolve(placement.source);
-  const destination = join(wordpress, 'wp-content/themes', theme);
+  const destination = join(themesIn(wordpress), theme);
   const areNested = isInside(source, destination) || isInside(destination, source);
   if (areNested && source !== destination)
     throw refusal('Source and destination must be separate folders.');
@@ -54,6 +55,25 @@ export async function placeLocalThemeSource(placement: ThemePlacement): Promise<
   } finally {
     placing.delete(destination);
   }
+}
+
+/** Places the last theme once more if it is gone from the website since. */
+export async function placeMissingTheme({
+  directory,
+  wordpress,
+  ...leave
+}: Omit<ThemePlacement, 'source' | 'theme'>): Promise<void> {
+  const journal = await savedJournal({ directory, wordpress });
+  if (journal?.phase !== 'placed' || (await standingAt(journal.destination))) return;
+  const { source, destination } = journal;
+  if (await standingAt(source))
+    await placeLocalThemeSource({
+      directory,
+      wordpress,
+      source,
+      theme: basename(destination),
+      ...leave,
+    });
 }
 
 async function place(places: PlacementPlaces, leave: Leave): Promise<PlacedSource> {
@@ -138,6 +158,7 @@ async function isOutdated(
     case 'preserved':
       return isOther;
     case 'placed':
+      if (!(await standingAt(destination))) return true;
       if (!(await holds(destination, journal, leave)))
         throw refusal('The placed source was edited; it was preserved.');
       return hasChanged;

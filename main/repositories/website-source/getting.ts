@@ -3,6 +3,7 @@ import { dirname, join, sep } from 'node:path';
 import { filled, websiteSourceRequests } from '../../../shared/cloud/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { WebsiteRepositoryRequired } from '../../base/errors/index.ts';
+import { copyWhole, standingAt } from '../../base/files/index.ts';
 import { problemOf, readBindings, saveBindings, type WebsiteSourceBinding } from './bindings.ts';
 import { isOf } from './bound-copies.ts';
 import {
@@ -87,10 +88,11 @@ export function createGetting(options: GettingOptions) {
         throw new Error(REPOSITORY_CHANGED);
       if (!isInside(folder, made.path) || made.path === folder)
         throw new Error('The website copy was not created where expected. Nothing was recorded.');
+      const path = (await placedAgain(made.path, present.bound)) ?? made.path;
       const binding: WebsiteSourceBinding = {
         userId: person.userId,
         ...site,
-        path: made.path,
+        path,
         repository,
         repositoryId: now.repositoryId,
         remote: remoteOf(site, person),
@@ -122,6 +124,16 @@ export function createGetting(options: GettingOptions) {
   }
 
   return { get, destination };
+}
+
+/** A website on this computer runs with these files. Gone from there, they are placed where they were. */
+async function placedAgain(from: string, former: WebsiteSourceBinding | undefined) {
+  if (!former || (await standingAt(former.path))) return undefined;
+  const folder = dirname(former.path);
+  if (!(await wordPressAround(folder))) return undefined;
+  await mkdir(folder, { recursive: true });
+  await copyWhole(from, former.path);
+  return former.path;
 }
 
 /** Makes sure that a copy may make way for a newer one, and brings it there itself where it has to stay in its place. */
