@@ -146,6 +146,10 @@ export default {
   attemptUnverified: 'Verification did not pass: {names}.',
   attemptInterrupted: 'Task interrupted.',
   attemptStopped: 'Stopped at your request. This task is preserved in Backlog.',
+  workingCopyMissing:
+    'You have no working copy of this website on this computer yet. Choose “Set up workflow”, then retry this Action.',
+  chosenFolderMissing:
+    'The chosen folder {folder} is not there. Connect its disk, or choose another folder. Nothing was changed.',
   attemptPutBack:
     'What this attempt had changed in the website’s files was put back. It is kept on the computer {computer} in {folder}.',
   attemptLeftFiles: 'These files could not be put back and stay changed: {names}.',

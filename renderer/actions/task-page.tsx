@@ -6,6 +6,8 @@ import {
   actionRequests,
   type Chat,
   chatRequests,
+  NO_LOCAL_ROUTE,
+  NO_WORKING_COPY,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
 import { MissingLinks } from '../backups/index.ts';
@@ -27,7 +29,15 @@ import {
 } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
 import { SkillPage } from '../skills/index.tsx';
-import { useAi, useDraft, useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
+import {
+  useAi,
+  useDraft,
+  useNavigation,
+  useSelectedWebsite,
+  useWindowState,
+  useWindowStore,
+  useWorkspace,
+} from '../window/index.ts';
 import { LiveWork } from './live-work.tsx';
 import { assigned, editableTask, fields, isHuman, nextAction } from './task.ts';
 import { TaskDetails } from './task-details.tsx';
@@ -381,9 +391,21 @@ type DiscussionStateProps = {
 
 function DiscussionState({ task, waitsFor, isWindowBusy }: DiscussionStateProps) {
   const text = useT();
+  const { navigate } = useNavigation();
+  const { selectWebsite } = useSelectedWebsite();
+  function setUpWorkflow() {
+    selectWebsite(task.site_id);
+    navigate('website-settings', 'publishing');
+  }
   if (task.error)
     return (
-      <Failure text={text('common.TaskPageStoppedTemplate58', { value1: errorText(task.error) })} />
+      <Failure text={text('common.TaskPageStoppedTemplate58', { value1: errorText(task.error) })}>
+        {[NO_WORKING_COPY, NO_LOCAL_ROUTE].includes(task.error) && (
+          <Button variant="outline" size="sm" onClick={setUpWorkflow}>
+            {text('actions.WorkflowSetupChatSetUpWorkflow')}
+          </Button>
+        )}
+      </Failure>
     );
   return (
     <p role="status" className="text-muted">

@@ -343,6 +343,12 @@ export const UNCHANGED_SOURCE = 'Local preparation produced no source changes.';
 export const needsNoSource = (delivery: z.infer<typeof workflowTask>['delivery'] | null) =>
   !!delivery?.artifact || !!delivery?.mode.startsWith('local-');
 
+/** Why attempts fail until the person has set the website's workflow up on this computer. */
+export const NO_WORKING_COPY =
+  'You have no working copy of this website on this computer yet. Choose “Set up workflow”, then retry this Action.';
+export const NO_LOCAL_ROUTE =
+  'The local-first workflow is not active on this computer. Continue its workflow setup before this Action.';
+
 /** Why an attempt fails whose computer lacks the AI tool or the model of its Action. */
 export const MODEL_UNAVAILABLE =
   'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.';

@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import { copyFile, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
-import { UNCHANGED_SOURCE } from '../../../shared/cloud/index.ts';
+import { NO_WORKING_COPY, UNCHANGED_SOURCE } from '../../../shared/cloud/index.ts';
 import { gitLibrary } from '../../repositories/context/index.ts';
 import { gitIndexFingerprint } from '../../repositories/git-formats/index.ts';
 import { boundFiles } from './inventory.ts';
@@ -36,7 +36,8 @@ export async function prepareBoundTaskSource(
   snapshot: SourceSnapshot,
   signal: AbortSignal,
 ): Promise<BoundSource> {
-  if (!binding.bound || binding.repository !== snapshot.repository)
+  if (!binding.bound) throw new Error(binding.problem ?? NO_WORKING_COPY);
+  if (binding.repository !== snapshot.repository)
     throw new Error(
       'The local working copy must match the approved repository revision before this Action can prepare changes. Existing files were preserved.',
     );

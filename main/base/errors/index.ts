@@ -36,6 +36,9 @@ export const isFinalRefusal = (error: unknown): error is CloudRequestError =>
 /** Its message is a whole sentence that the AI model and the person may read unchanged. */
 export class SafeToolError extends Error {}
 
+/** What was to go on with a website's workflow setup finds it finished or canceled. */
+export class WorkflowSetupEnded extends SafeToolError {}
+
 export class WebsiteRepositoryRequired extends SafeToolError {
   readonly code = 'website_repository_required';
 

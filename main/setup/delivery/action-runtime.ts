@@ -1,6 +1,6 @@
 import { isAbsolute, relative, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { type DeliveryMode, localRoute } from '../../../shared/cloud/index.ts';
+import { type DeliveryMode, localRoute, NO_LOCAL_ROUTE } from '../../../shared/cloud/index.ts';
 import {
   isLocalRouterUrl,
   type LocalPreparationResult,
@@ -53,9 +53,7 @@ export async function pinActionRuntime(
 
   async function look() {
     check();
-    const setup = await activeSetup(
-      'The local-first workflow is not active on this computer. Continue its workflow setup before this Action.',
-    );
+    const setup = await activeSetup(NO_LOCAL_ROUTE);
     const shown = shownBy(await ensureRuntime(parts, place, signal));
     check();
     const source = await parts.sources.status(place.orgId, place.siteId, signal);

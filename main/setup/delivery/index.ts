@@ -10,6 +10,7 @@ import {
 import type { RunInput } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import type { ToolGroup } from '../../ai/tool-group/index.ts';
+import { WorkflowSetupEnded } from '../../base/errors/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
 import type { LocalWordPress } from '../../local/app/index.ts';
 import type { WebsiteSources } from '../../repositories/website-source/index.ts';
@@ -139,7 +140,9 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
   ) {
     const { orgId, siteId, operationId, selection } = request;
     if (!setup?.owned || setup.id !== operationId || !isPending(setup))
-      throw new Error('Continue the pending setup from the account and computer that started it.');
+      throw new WorkflowSetupEnded(
+        'Continue the pending setup from the account and computer that started it.',
+      );
     const { mode } = setup.target;
     const overStaging = stagingRoute(mode);
     started(

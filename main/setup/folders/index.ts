@@ -1,16 +1,17 @@
-import { cp, lstat, mkdir, readFile, realpath, rename, rm } from 'node:fs/promises';
+import { mkdir, readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join, parse, relative, sep } from 'node:path';
 import { z } from 'zod';
 import { type DeliveryMode, deliveryMode, localRoute } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
-import { hasCode, SafeToolError } from '../../base/errors/index.ts';
-import { atomicFile, standingAt } from '../../base/files/index.ts';
+import { hasCode, SafeToolError, WorkflowSetupEnded } from '../../base/errors/index.ts';
+import { atomicFile, copyWhole, standingAt } from '../../base/files/index.ts';
 import { sourceFingerprint, type WebsiteSources } from '../../repositories/website-source/index.ts';
 import {
   installationAt,
   installationSetup,
+  installationsIn,
   type LocalInstallations,
   setupFor,
   startSetup,
@@ -46,6 +47,8 @@ const choice = z.strictObject({
   mode: deliveryMode,
   /** Of the site in the Local app, on the routes that begin there. */
   localId: z.string().optional(),
+  /** The folder of that site, where it was picked itself: then whichever installation the setup prepares there is meant. */
+  localSite: z.string().optional(),
   setup: installationSetup.optional(),
 });
 type Choice = z.infer<typeof choice>;
@@ -67,10 +70,11 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
 
   /** Puts a copy of the website's files into the chosen folder. The former one stays as it is. */
   async function move({ site, website, check }: Work, chosen: Choice) {
+    const picked = pickedIn(chosen, website);
+    await plainFolder(picked);
     const found = await sources.get(site.orgId, site.siteId, website.url);
     check();
     if (!found.bound || found.path === chosen.path) return chosen;
-    const picked = pickedIn(chosen, website);
     const folder = await plainFolder(picked);
     // The same folder as before was chosen.
     if (isAmong(found.path, folder, website)) return { ...chosen, path: found.path };
@@ -88,11 +92,16 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
   async function verify(work: Work, chosen: Choice, selection: AiSelection | undefined) {
     if (!selection)
       throw new SafeToolError('Select an AI model to verify the new Local installation.');
-    const setup =
-      chosen.setup ?? (await setupFor(work.person.api, chosen.localId ?? '', work.site));
-    await work.save({ ...chosen, setup });
-    work.check();
-    await startSetup(setup, work.site, selection, installations);
+    const begin = async (recorded: NonNullable<Choice['setup']> | undefined): Promise<unknown> => {
+      const setup = recorded ?? (await setupFor(work.person.api, chosen.localId ?? '', work.site));
+      await work.save({ ...chosen, setup });
+      work.check();
+      return startSetup(setup, work.site, selection, installations);
+    };
+    await begin(chosen.setup).catch((error) => {
+      if (chosen.setup && error instanceof WorkflowSetupEnded) return begin(undefined);
+      throw error;
+    });
     throw new SafeToolError(
       'The selected Local installation is being verified in Workflow. Continue there, then prepare this computer.',
     );
@@ -145,8 +154,9 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
     }
     const work = { person, site, website, current, check, save };
 
-    const isThere = ({ path }: Choice) =>
+    const isThere = ({ path, localSite }: Choice) =>
       path === current ||
+      (localSite && installationsIn(localSite).some((folder) => folder === current)) ||
       // An update has put newer files beside the former ones.
       (!local && isAmong(path, dirname(current ?? ''), website));
 
@@ -207,7 +217,12 @@ async function plainFolder(folder: string): Promise<string> {
   let path = root;
   for (const step of ['', ...folder.slice(root.length).split(sep).filter(Boolean)]) {
     path = join(path, step);
-    if (!(await lstat(path)).isDirectory())
+    const found = await standingAt(path);
+    if (!found)
+      throw new SafeToolError(
+        `The chosen folder ${folder} is not there. Connect its disk, or choose another folder. Nothing was changed.`,
+      );
+    if (!found.isDirectory())
       throw new SafeToolError('Choose a folder without linked parent directories.');
   }
   return realpath(folder);
@@ -230,18 +245,4 @@ async function copyInto(folder: string, name: string, from: string): Promise<str
     );
     if (one && one === other) return target;
   }
-}
-
-/** Beside its place until it is whole: what a sudden end leaves behind is in nobody's way. */
-async function copyWhole(from: string, to: string) {
-  const beside = join(dirname(to), `.${parse(to).base}.part`);
-  await rm(beside, { recursive: true, force: true });
-  await cp(from, beside, {
-    recursive: true,
-    preserveTimestamps: true,
-    errorOnExist: true,
-    force: false,
-    verbatimSymlinks: true,
-  });
-  await rename(beside, to);
 }

@@ -5,7 +5,7 @@ import type { WorkflowSetupRequest } from '../../../shared/bridge/index.ts';
 import { actionRequests, delivery } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
-import { SafeToolError } from '../../base/errors/index.ts';
+import { SafeToolError, WorkflowSetupEnded } from '../../base/errors/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 import { type LocalWordPress, preparedFolder } from '../../local/app/index.ts';
 
@@ -25,20 +25,24 @@ export const installationSetup = z.strictObject({
 });
 type InstallationSetup = z.infer<typeof installationSetup>;
 
+/** Where WordPress may lie in a site of the Local app: as Local made it, and as a setup has prepared it. */
+export const installationsIn = (site: string) => [join(site, 'app/public'), preparedFolder(site)];
+
 /** The installation at the picked folder, which may also be the folder of its site in the Local app. */
 export async function installationAt(
   picked: string,
   website: { id: string; url: string },
   current: string,
   { discover }: LocalInstallations,
-): Promise<{ path: string; localId: string }> {
+): Promise<{ path: string; localId: string; localSite?: string }> {
   const { candidates } = await discover(website);
   for (const { id, path } of candidates) {
-    const installations = [join(path, 'app/public'), preparedFolder(path)];
+    const installations = installationsIn(path);
     if (installations.includes(picked)) return { path: picked, localId: id };
     // Who picks the site that is in use means what is in use there.
     const served = installations.find((folder) => folder === current);
-    if (path === picked) return { path: served ?? join(path, 'app/public'), localId: id };
+    if (path === picked)
+      return { path: served ?? join(path, 'app/public'), localId: id, localSite: path };
   }
   throw new SafeToolError('Choose an existing Local WordPress installation for this website.');
 }
@@ -78,6 +82,7 @@ export async function startSetup(
   try {
     await setUp({ action: 'start', ...site, operationId: id, revision, target, selection });
   } catch (error) {
+    if (error instanceof WorkflowSetupEnded) throw error;
     throw new SafeToolError(cloudErrorMessage(error));
   }
 }

@@ -3,6 +3,7 @@ import {
   mkdtempSync,
   readdirSync,
   realpathSync,
+  renameSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -11,6 +12,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import type { Delivery, DeliveryMode } from '../../../shared/cloud/index.ts';
+import { WorkflowSetupEnded } from '../../base/errors/index.ts';
 import type { LocalDiscovery } from '../../local/app/index.ts';
 import { signedIn } from '../../test-session.ts';
 import { createOnboardingFolders } from './index.ts';
@@ -33,6 +35,8 @@ function computer() {
     inLocal: [] as { id: string; path: string }[],
     setups: [] as { operationId: string; revision: number; target: Delivery }[],
     refusal: undefined as Error | undefined,
+    ended: undefined as string | undefined,
+    downloads: 0,
   };
   const status = () => ({ bound: true, path: state.bound }) as WebsiteSourceStatus;
   const { account } = signedIn(async () => ({
@@ -57,11 +61,15 @@ function computer() {
       async setUp(request) {
         state.setups.push(request);
         if (state.refusal) throw state.refusal;
+        if (state.ended === request.operationId) throw new WorkflowSetupEnded('It has ended.');
       },
     },
     sources: {
       destination: async () => state.bound,
-      get: async () => status(),
+      async get() {
+        state.downloads++;
+        return status();
+      },
       async rebind(_site, folder, _signal, beforeCommit) {
         await beforeCommit();
         state.bound = folder;
@@ -108,6 +116,21 @@ test('a chosen folder gets the website’s files when they are prepared, and the
   expect(readdirSync(`${moved}-2`)).toEqual(['index.php', 'style.css']);
 });
 
+test('a chosen folder whose disk is missing is named before anything is fetched', async () => {
+  const { home, usual, state, ask } = computer();
+  state.picked = join(home, 'mine');
+  await ask('choose');
+  await ask('prepare');
+  const { bound, downloads } = state;
+  renameSync(join(home, 'mine'), join(home, 'unplugged'));
+  state.bound = usual;
+  await expect(ask('prepare')).rejects.toThrow(`The chosen folder ${join(home, 'mine')} is not`);
+  expect([state.bound, state.downloads]).toEqual([usual, downloads]);
+  renameSync(join(home, 'unplugged'), join(home, 'mine'));
+  state.bound = bound;
+  expect(await ask('prepare')).toEqual({ path: bound, local: false, pending: false });
+});
+
 test('folders that lead elsewhere, or into the files themselves, are refused', async () => {
   const { home, usual, state, account, ask } = computer();
   symlinkSync(join(home, 'mine'), join(home, 'link'));
@@ -151,6 +174,11 @@ test('another installation in Local is checked by the route’s setup before any
   await expect(ask('prepare')).rejects.toThrow('is being verified in Workflow');
   const [first, again] = state.setups;
   expect(again).toEqual(first);
+  // It was canceled, or has ended.
+  state.ended = first?.operationId;
+  await expect(ask('prepare')).rejects.toThrow('is being verified in Workflow');
+  expect(state.setups).toHaveLength(4);
+  expect(state.setups.at(-1)?.operationId).not.toBe(first?.operationId);
   expect(first).toMatchObject({
     revision: 4,
     target: {
@@ -160,8 +188,10 @@ test('another installation in Local is checked by the route’s setup before any
 
   // The setup has put it into force, and the person chooses the former one again.
   state.route = first?.target ?? state.route;
-  state.installation = chosen.path;
-  expect(await ask('status')).toEqual({ ...chosen, pending: false });
+  for (const way of ['app/public', 'app/trellane-prepared']) {
+    state.installation = join(home, 'new', way);
+    expect(await ask('status')).toEqual({ path: state.installation, local: true, pending: false });
+  }
   state.picked = current;
   await ask('choose');
   await expect(ask('prepare')).rejects.toThrow('is being verified in Workflow');
