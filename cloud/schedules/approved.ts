@@ -3,6 +3,7 @@ import { demandApproved, type Task, taskOf } from '../actions/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { scheduledSkill } from '../skills/index.ts';
+import { agentOrder } from '../website-agents/index.ts';
 
 type Schedule = Row<'schedules'>;
 type Target = { kind: 'skill' | 'task'; id: string };
@@ -51,7 +52,9 @@ export async function demandAsApproved(open: Database, schedule: Schedule): Prom
 }
 
 /** A later version counts as approved where that person has written it, or we have. */
-async function orderOfRun(open: Database, { skill_id, task_id, site_id, user_id }: Schedule) {
+async function orderOfRun(open: Database, schedule: Schedule) {
+  const { skill_id, task_id, site_agent_id, site_id, user_id } = schedule;
+  if (site_agent_id) return agentOrder(open, site_agent_id);
   if (task_id) return { id: task_id, ...orderOf(await taskOf(open, task_id)) };
   const skill = skill_id && (await scheduledSkill(open, { siteId: site_id, skillId: skill_id }));
   if (!skill) return {};

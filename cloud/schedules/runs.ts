@@ -42,9 +42,9 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, occasion, 
     .executeTakeFirstOrThrow();
   if (status === 'disabled')
     throw new Refusal(409, 'This run was left out: its website was disabled.');
-  if (kind === 'agent') return site_agent_id && runAgent(open, site_agent_id, occasion);
-  const worker = await workerOf(open, schedule);
+  const worker = kind === 'agent' ? undefined : await workerOf(open, schedule);
   await demandAsApproved(open, schedule);
+  if (!worker) return site_agent_id && runAgent(open, site_agent_id, occasion);
   if (task_id) {
     const order = { ...worker, taskId: task_id, dueAt, occasion, sourcePaths: paths };
     const begun = await repeat(open, order);

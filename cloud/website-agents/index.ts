@@ -1,3 +1,3 @@
 export { AGENTS, agentById } from './definitions.ts';
 export { activateAgent, agentCatalog, runAgentOnce, saveAgent } from './instances.ts';
-export { assignAgentRuns, runAgent } from './runs.ts';
+export { agentOrder, assignAgentRuns, runAgent } from './runs.ts';

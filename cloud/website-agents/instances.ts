@@ -14,7 +14,7 @@ import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
 import { AGENTS, agentById } from './definitions.ts';
-import { assignAgentRuns, runAgent } from './runs.ts';
+import { agentOrder, assignAgentRuns, runAgent } from './runs.ts';
 
 /** Which agent of which website, and who asks. */
 interface AgentOfWebsite {
@@ -22,6 +22,8 @@ interface AgentOfWebsite {
   siteId: string;
   agentId: string;
   userId: string;
+  /** Somebody's AI asks in their name. */
+  byAgent?: boolean | undefined;
 }
 
 export async function agentCatalog(
@@ -157,6 +159,7 @@ export const saveAgent = (
       .onConflict((conflict) => conflict.columns(['site_id', 'agent_id']).doUpdateSet(fields))
       .returning('id')
       .executeTakeFirstOrThrow();
+    if (!place.byAgent) await approveRuns(open, id, 'saved');
     if (!connected || setup === null) await endWork(open, id);
     if (setup === undefined) return;
     const schedule = await open
@@ -194,6 +197,19 @@ export const saveAgent = (
         })
         .execute();
   });
+
+/**
+ * A schedule makes the rounds only as a person has saved them, or as they were when it was enabled for the first time.
+ * Whoever may edit them decides that for everybody who runs them.
+ */
+async function approveRuns(open: Database, siteAgentId: string, by: 'saved' | 'enabled') {
+  await open
+    .updateTable('schedules')
+    .set({ approved: JSON.stringify(await agentOrder(open, siteAgentId)) })
+    .where('site_agent_id', '=', siteAgentId)
+    .$if(by === 'enabled', (first) => first.where('approved', 'is', null))
+    .execute();
+}
 
 /** Without the agent, or anybody who runs it, a website gets no more runs, not even those that still wait. */
 async function endWork(open: Database, siteAgentId: string) {
@@ -247,7 +263,8 @@ export const activateAgent = (
     const { instance, schedule } = await scheduledInstance(open, place);
     if (instance.revision !== revision) throw changedElsewhere('agent');
     const first = afterOneInterval(schedule, new Date());
-    if (!enabled) await withdrawScheduled(open, schedule.id);
+    if (enabled) await approveRuns(open, instance.id, 'enabled');
+    else await withdrawScheduled(open, schedule.id);
     await open
       .updateTable('schedules')
       .set(

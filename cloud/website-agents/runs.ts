@@ -40,6 +40,16 @@ export async function runAgent(
   });
 }
 
+/** What the website tells its agent, word for word. */
+export async function agentOrder(open: Database, siteAgentId: string) {
+  const { parameters, additional_context } = await open
+    .selectFrom('site_agents')
+    .select(['parameters', 'additional_context'])
+    .where('id', '=', siteAgentId)
+    .executeTakeFirstOrThrow();
+  return { id: siteAgentId, parameters, additional_context };
+}
+
 /**
  * Gives each agent's waiting work to the first of its runners whose computer is on and has its AI model. Until it has
  * begun, it follows whatever changes there, and waits for all of them when nobody is there.
