@@ -130,7 +130,7 @@ export async function publishWork(
   if (!artifact) return { changes: { phase: 'execute', delivery: live } };
   const end = await publish(store, task, userId);
   if (end.kind === 'anew') {
-    const delivery = { ...(tried ?? live), artifact: undefined };
+    const delivery = { ...(tried ?? live), artifact: end.artifact };
     return { changes: { phase: 'prepare', delivery, open_changes: [] }, note: end.reason };
   }
   const delivery = { ...live, artifact: end.artifact };

@@ -39,6 +39,7 @@ const changed = (text: string, name: string, value: string) =>
 /** Pushes to the repository herself. */
 export const ANN = { id: randomUUID(), name: 'Ann', email: 'ann@users.noreply.localhost' };
 const DEVICE = randomUUID();
+const SELECTION = JSON.stringify({ provider: 'codex', model: 'm' });
 
 interface Change {
   id: string;
@@ -184,9 +185,8 @@ async function decideAtRandom(
 
   /** Does what waits for a worker. */
   async function work(changes: readonly Change[]) {
-    const body = { deviceId: DEVICE, deviceName: '', capabilities: [] };
     for (;;) {
-      const { task } = await robin.ask(attemptRequests.claim, { org, body });
+      const task = await claimed(world);
       if (!task) return;
       const attempt = { org, task: task.id };
       const own = changes.find(({ id }) => id === task.id);
@@ -251,7 +251,7 @@ async function decideAtRandom(
       title,
       target: isNew(file) ? one(FILES) : file,
       status: 'needs_approval',
-      selection: JSON.stringify({ provider: 'codex', model: 'm' }),
+      selection: SELECTION,
     });
     breaksNext = !isTried && random() < 0.4;
     log.push(`approve ${title} (${file} ${line})${breaksNext ? ', cut off' : ''}`);
@@ -345,6 +345,12 @@ async function decideAtRandom(
   }
 }
 
+/** What a computer of the person is to do now. */
+export async function claimed({ robin, org }: Pick<PublishingWorld, 'robin' | 'org'>) {
+  const body = { deviceId: DEVICE, deviceName: '', capabilities: [] };
+  return (await robin.ask(attemptRequests.claim, { org, body })).task;
+}
+
 /** Two Actions wait for their review, each with a file of its own. */
 export async function twoInReview(world: PublishingWorld) {
   const { cloud, org, staging, repository } = world;
@@ -369,6 +375,7 @@ export async function twoInReview(world: PublishingWorld) {
     const id = await insertAction(world, {
       title: path,
       status: 'review_staging',
+      selection: SELECTION,
       delivery: JSON.stringify(tried),
       open_changes: JSON.stringify([change]),
     });

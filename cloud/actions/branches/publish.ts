@@ -25,8 +25,11 @@ import {
 export type Published =
   /** Production holds it now. These files go to the website. */
   | { kind: 'published'; artifact: Artifact }
-  /** It left the staging branch, and is to be made once more on what production holds now. */
-  | { kind: 'anew'; reason: string };
+  /**
+   * It left the staging branch, and is to be made once more on what production holds now. The staging website still has the
+   * files that it brought there.
+   */
+  | { kind: 'anew'; reason: string; artifact?: Artifact };
 
 /**
  * Brings what an Action has changed, and nothing else, from the staging branch to production. What others have committed
@@ -60,15 +63,19 @@ export const publish = (
     const waiting = kept.filter(isInReview);
     if (waiting.length) throw waitsFor(waiting);
 
+    const anew = async (change: ActionsChange): Promise<Published> => {
+      const conflict = { open, before: staging.before, change, isOwn };
+      const reason = await takeOffToMakeAnew(store, branches, conflict);
+      return { kind: 'anew', reason, artifact: delivery.artifact };
+    };
+
     let state = bare;
     for (const change of staging.open.filter(isOwn)) {
       if (change.on.includes('production')) continue;
-      if (change.isLost)
-        return makeAnew(store, branches, { open, before: staging.before, change, isOwn });
+      if (change.isLost) return anew(change);
       const own = { ours: state, theirs: change.to, base: change.from };
       const { tree, conflicts } = await repository.join(own);
-      if (conflicts.length)
-        return makeAnew(store, branches, { open, before: staging.before, change, isOwn });
+      if (conflicts.length) return anew(change);
       state = tree;
     }
 
@@ -129,12 +136,12 @@ interface Conflict extends Pick<Staging, 'before' | 'open'> {
   isOwn: (change: ActionsChange) => boolean;
 }
 
-/** Production lacks the lines that the change stands on, or has changed them since. */
-async function makeAnew(
+/** Production lacks the lines that the change stands on, or has changed them since. Answers which of it. */
+async function takeOffToMakeAnew(
   store: Store,
   branches: WebsiteBranches,
   { open, before, change, isOwn }: Conflict,
-): Promise<Published> {
+): Promise<string> {
   const { names } = branches;
   const others = open.filter((one) => !isOwn(one) && one.on.includes('staging'));
   const below = [];
@@ -159,16 +166,10 @@ async function makeAnew(
     );
   const moves = [{ branch: names.staging, from: before, to: next.head }];
   await moveBranches(store, branches, { moves, open, left: next.open });
-  if (change.isLost) {
-    const reason = `${names.staging} was pushed anew without it. It is prepared anew.`;
-    return { kind: 'anew', reason };
-  }
-  return {
-    kind: 'anew',
-    reason: below.length
-      ? `It stood on ${titlesOf(below)}, which was declined. It is prepared anew without that.`
-      : `${names.production} has changed the same lines meanwhile. It is prepared anew on them.`,
-  };
+  if (change.isLost) return `${names.staging} was pushed anew without it. It is prepared anew.`;
+  return below.length
+    ? `It stood on ${titlesOf(below)}, which was declined. It is prepared anew without that.`
+    : `${names.production} has changed the same lines meanwhile. It is prepared anew on them.`;
 }
 
 /** Whether the earlier change can't be taken out from under the later one. */
