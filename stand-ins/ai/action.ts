@@ -88,10 +88,12 @@ const commandsIn = (message: string) =>
 async function asInstructed({ instructions }: Turn, command: string): Promise<string> {
   const [, kind, name] = /^wp (plugin|theme) update ([\w-]+)$/.exec(command) ?? [];
   const [, core = ''] = /skills and agents are under (.+\/cores\/\w+)\./.exec(instructions) ?? [];
+  if (!kind || !core) return command;
   const guide = join(core, 'system-skills/brightfen-project/update.md');
-  const text = kind && core ? await readFile(guide, 'utf8') : '';
-  const update = /^bash <<"END"\nkind=.*?^END$/ms.exec(text)?.[0];
-  if (!kind || !update) return command;
+  const update = /^TRELLANE_PUTS_BACK=1 bash <<"END"\nkind=.*?^END$/ms.exec(
+    await readFile(guide, 'utf8'),
+  )?.[0];
+  if (!update) throw new Error(`${guide} has no commands for an update.`);
   return update.replace(/^kind=.*$/m, `kind=${kind}`).replace(/^name=.*$/m, `name=${name}`);
 }
 
