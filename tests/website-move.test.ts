@@ -245,6 +245,9 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const used = withValues(other, { to: '~/another/public_html' });
     await done(second.run('mkdir -p another/public_html'));
     await toDatabase('CREATE TABLE moving_in.kept (id INT)');
+    await done(first.run('cp wp-config.php ../kept.php && sed -i "/DB_HOST/s/^/;/" wp-config.php'));
+    expect(await second.run(used)).toMatchObject(refused('does not set DB_HOST in one line'));
+    await done(first.run('mv ../kept.php wp-config.php'));
     expect(await second.run(used)).toMatchObject(refused('database holds something'));
     expect(await done(second.run('ls ~/pinewooddental.example/public_html'))).toContain(
       'index.php',
@@ -267,6 +270,8 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const hidden = `UPDATE wp_usermeta SET meta_value = ' a:1:{s:13:"administrator";b:0;}'
         WHERE meta_key = 'wp_capabilities' AND user_id = (SELECT ID FROM wp_users WHERE user_login = 'quiet');
       ALTER TABLE wp_users DROP user_pass, ADD user_pass VARCHAR(255) AS (MD5('known'));
+      CREATE TABLE wp_jobs (id INT, hook VARCHAR(99));
+      INSERT INTO wp_jobs VALUES (1, 'open_door'), (2, 'open_door');
       CREATE TABLE wp_films (id INT, code VARBINARY(99));
       INSERT INTO wp_films VALUES (1, '<video autoplay oncanplay="steal()">')`;
     const quiet = 'wp user create quiet quiet@evil.example --role=subscriber';
@@ -324,6 +329,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     expect(found).toMatch(/quiet <quiet@evil.example> since .*: administrator/);
     expect(found).toMatch(/wp_films.code 1x, 1: .*oncanplay=/);
     expect(found).toContain('computed column wp_users.user_pass');
+    expect(found).toContain('wp_jobs.hook 2x: open_door');
     const [, plainColumn = ''] = /`(wp db query "ALTER TABLE wp_users .*?)`/.exec(waysIn) ?? [];
     await done(within(plainColumn));
     expect(await done(within(resetPasswords))).toMatch(/for eva hart\.[\s\S]*for robin\./);
@@ -338,6 +344,11 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
       './bread.txt\n./old/menu.pdf\n./our.photo.JPG',
     );
     expect(await within('wp cron event run --due-now')).toMatchObject({ code: 1 });
+    // The last fetch brings what is not clean to plugins that are there already, and none may see it.
+    const plugin = 'wp-content/plugins/simple-forms/simple-forms.php';
+    await done(within(`echo 'touch( ABSPATH . "ran" );' >> ${plugin}`));
+    expect(await second.run(withValues(fetchData, values))).toMatchObject({ code: 0 });
+    expect(await done(within('ls'))).not.toContain('ran');
     await done(within(fetchNoMore));
     expect(await within('wp cron event run --due-now')).toMatchObject({ code: 0 });
     expect(await second.run(withValues(fetchData, values))).toMatchObject({ code: 1 });

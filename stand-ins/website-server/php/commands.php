@@ -116,7 +116,7 @@ return array(
 
 	'search-replace'            => array( 'wordpress', array( 'dry-run', '!network', '!all-tables-with-prefix', 'all-tables', '!export', '!export_insert_size', 'skip-tables', 'skip-columns', 'include-columns', 'precise', 'recurse-objects', 'verbose', 'regex', 'regex-flags', 'regex-delimiter', '!regex-limit', 'format', 'report', 'report-changed-only', '!log' ), 'search_replace' ),
 
-	'db prefix'                 => array( 'settings', array(), fn() => say( $GLOBALS['table_prefix'] ) ),
+	'db prefix'                 => array( 'wordpress', array(), fn() => say( $GLOBALS['wpdb']->prefix ) ),
 	'db query'                  => array( 'settings', '*', 'database_query' ),
 	'db tables'                 => array( 'wordpress', array( '!scope', '!network', '!all-tables-with-prefix', 'all-tables', 'format' ), 'database_tables' ),
 	'db size'                   => array( 'wordpress', array( 'size_format', 'tables', '!human-readable', 'format', '!scope', '!network', '!decimals', '!all-tables-with-prefix', '!all-tables', '!order', '!orderby' ), 'database_size' ),
