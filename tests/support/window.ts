@@ -31,6 +31,17 @@ interface WindowOptions {
   prepare?: (page: Page) => Promise<unknown>;
 }
 
+/** For each window the browser would load two pages of its own, for an address field that nobody sees, and have a process in store. */
+const NOT_OURS = [
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  'SpareRendererForSitePerProcess',
+  // Only the last such switch counts, so this holds what the first one had for a page like ours.
+  'PaintHolding',
+  'HttpsUpgrades',
+];
+
 /** A cloud service with the example workspace, and a browser in which its person opens windows. */
 export async function startExample(options: Parameters<typeof startTestCloud>[0] = {}) {
   const cloud = await startTestCloud({
@@ -38,7 +49,10 @@ export async function startExample(options: Parameters<typeof startTestCloud>[0]
     prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
     ...options,
   });
-  const browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  const browser = await chromium.launch({
+    executablePath: process.env.TRELLANE_CHROMIUM,
+    args: [`--disable-features=${NOT_OURS.join()}`],
+  });
   return {
     cloud,
     async open(options?: Omit<WindowOptions, 'account'>) {
