@@ -71,6 +71,12 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
 
   disable: inWorkspace('manage', async (request) => {
     const { database, parts, body } = request;
+    const live = await triedHereFirst(database, parts.site);
+    if (live)
+      throw new Refusal(
+        409,
+        `The Actions of ${live} are tried on this website first. Choose another workflow for them, then disable it.`,
+      );
     const disabled = await database
       .updateTable('websites')
       .set((row) => ({
@@ -114,7 +120,12 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .executeTakeFirstOrThrow();
     if (body.confirmName !== name || body.confirmToken !== REMOVE_WORD)
       throw new Refusal(400, 'The website was not removed: its name was not confirmed.');
-    await demandNoStaging(database, parts.site);
+    const live = await triedHereFirst(database, parts.site);
+    if (live)
+      throw new Refusal(
+        409,
+        `The Actions of ${live} are tried on this website first. Choose another workflow for them, then remove it.`,
+      );
     const withdrawKey = await keyToWithdraw(request as Services, parts.site);
     const removed = await database
       .deleteFrom('websites')
@@ -129,8 +140,8 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
   }),
 };
 
-/** Refuses to remove the website on which the Actions of another one are tried. */
-async function demandNoStaging(database: Database, siteId: string) {
+/** The website whose Actions are tried on this one, if there is any. */
+async function triedHereFirst(database: Database, siteId: string) {
   const settings = await database
     .selectFrom('workflow_settings')
     .innerJoin('websites', 'websites.id', 'site_id')
@@ -138,10 +149,5 @@ async function demandNoStaging(database: Database, siteId: string) {
     .where(({ eb, ref }) => eb(ref('delivery', '->>').key('stagingSiteId'), '=', siteId))
     .where('site_id', '!=', siteId)
     .execute();
-  const live = settings.find(({ delivery }) => stagingRoute(delivery.mode))?.name;
-  if (live)
-    throw new Refusal(
-      409,
-      `The Actions of ${live} are tried on this website first. Choose another workflow for them, then remove it.`,
-    );
+  return settings.find(({ delivery }) => stagingRoute(delivery.mode))?.name;
 }

@@ -137,10 +137,16 @@ export default {
   attemptFailed: 'Task attempt failed.',
   attemptCutOff:
     'The connection to the task worker was interrupted. Inspect the conversation before retrying.',
+  attemptSilent:
+    'Nothing was heard of the computer for 15 minutes: it slept, was offline or was switched off. So that others can go on with the website, this attempt has ended. Look at what is live before you retry.',
   stagingRemoved:
     'The staging website of this Action was removed. Set up the website’s workflow, then retry.',
   stagingInUse:
     'The Actions of {website} are tried on this website first. Choose another workflow for them, then remove it.',
+  terminalAway:
+    'This terminal has ended on the website’s server while your computer was away. Open it again to go on.',
+  stagingInUseDisabled:
+    'The Actions of {website} are tried on this website first. Choose another workflow for them, then disable it.',
   accessEndedInWork:
     'The access to this website ended while this work was under way. Somebody who has access can go on with it.',
   attemptUnverified: 'Verification did not pass: {names}.',
