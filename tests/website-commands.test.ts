@@ -27,6 +27,7 @@ import {
   type ToSshServer,
   teamRequests,
   websiteAccessRequests,
+  websiteRequests,
 } from '../shared/cloud/index.ts';
 import {
   environmentOf,
@@ -309,6 +310,40 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     expect([isRunning(), isOff()]).toEqual([true, true]);
     await expect.poll(isRunning, withinFiveSeconds).toBe(false);
     expect(isOff()).toBe(false);
+  });
+
+  test('leave a sleeping person their terminal, until an Action waits for the website', async () => {
+    const { cloud, person, site, openRelay, cut } = websites;
+    const { database } = cloud;
+    const org = site.workspace_id;
+    const own = await openRelay();
+    const { isRunning } = await begin(own.config, 'sleep 60; true', { isTerminal: true });
+    cut(20_000);
+    const longAgo = { renewed_at: new Date(Date.now() - 20 * 60_000) };
+    await database.updateTable('project_runs').set(longAgo).where('id', '=', own.runId).execute();
+    /** Has the service look who may still work where, as it does once a minute. */
+    async function look() {
+      const { id, lifecycle_revision: expectedRevision } = await database
+        .selectFrom('websites')
+        .select(['id', 'lifecycle_revision'])
+        .where('name', '=', 'Pinewood Dental')
+        .executeTakeFirstOrThrow();
+      const place = { org, site: id };
+      await person.ask(websiteRequests.disable, { ...place, body: { expectedRevision } });
+      const next = { expectedRevision: expectedRevision + 1 };
+      await person.ask(websiteRequests.restore, { ...place, body: next });
+    }
+    await look();
+    await pause(5000);
+    expect(isRunning()).toBe(true);
+
+    const waiting = database.updateTable('tasks').where('site_id', '=', site.id);
+    await waiting.set({ waiting: true, phase: 'execute' }).execute();
+    await look();
+    await expect.poll(isRunning, { timeout: 10_000 }).toBe(false);
+    await waiting.set({ waiting: false }).execute();
+    const reaches = async () => (await ssh(relay.config, ['true'])).code;
+    await expect.poll(reaches, { timeout: 60_000 }).toBe(0);
   });
 
   test('are known to run for as long as they do, whatever the service has lost', async () => {

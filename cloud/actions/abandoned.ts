@@ -1,11 +1,15 @@
 import { sql } from 'kysely';
 import { type Database, transaction } from '../database/index.ts';
 import { leaseStart } from '../website-server/index.ts';
-import { liveAfterConversation } from './live.ts';
+import { returnToPerson } from './live.ts';
 import { changeTask, lockedTask } from './tasks.ts';
 
 export const INTERRUPTED =
   'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
+
+/** Its computer can't say why it was silent, and others wait for the website. */
+export const SILENT =
+  'Nothing was heard of the computer for 15 minutes: it slept, was offline or was switched off. So that others can go on with the website, this attempt has ended. Look at what is live before you retry.';
 
 /** Longer than a reply that keeps its computer from asking for work. */
 export const LONGEST_ABSENCE = 60 * 60_000;
@@ -57,15 +61,6 @@ export async function releaseFromConversations(database: Database): Promise<void
     await transaction(database, async (open) => {
       const task = await lockedTask(open, id);
       if (task.status !== 'in_progress' || task.waiting || task.error) return;
-      await changeTask(
-        open,
-        task,
-        {
-          status: 'waiting_for_user',
-          revision: task.revision + 1,
-          live: await liveAfterConversation(open, task),
-        },
-        { kind: 'waiting_for_user' },
-      );
+      await returnToPerson(open, task);
     });
 }

@@ -241,7 +241,7 @@ test('an attempt whose computer went away ends, and nothing of it counts any mor
     .updateTable('task_attempts')
     .set({ seen_at: new Date(Date.now() - 16 * 60_000) })
     .execute();
-  expect((await read()).error).toContain('connection to the task worker was interrupted');
+  expect((await read()).error).toContain('Nothing was heard of the computer for 15 minutes');
   expect(await report(attempt, { summary: 'Late' })).toMatchObject({ status: 403 });
   const beat = { org, task, body: { attempt } };
   expect(await owner.send(attemptRequests.heartbeat, beat)).toMatchObject({ status: 403 });
@@ -657,7 +657,7 @@ test('an Action whose staging website is gone says so, and keeps no other one wa
   expect((await read()).error).toContain('staging website of this Action was removed');
 });
 
-test('a website on which another one’s Actions are tried is not removed', async () => {
+test('a website on which another one’s Actions are tried is not removed, nor disabled', async () => {
   const { database } = cloud;
   const delivery = { mode: 'staging', stagingSiteId: staging, instructions: '' };
   await database
@@ -671,7 +671,10 @@ test('a website on which another one’s Actions are tried is not removed', asyn
     .executeTakeFirstOrThrow();
   const body = { confirmName, expectedRevision, confirmToken: REMOVE_WORD };
   const removal = await owner.send(websiteRequests.remove, { org, site: staging, body });
-  expect(removal).toMatchObject({ status: 409, error: expect.stringContaining('Harbor Bakery') });
+  const refusal = { status: 409, error: expect.stringContaining('Harbor Bakery') };
+  expect(removal).toMatchObject(refusal);
+  const disabling = { org, site: staging, body: { expectedRevision } };
+  expect(await owner.send(websiteRequests.disable, disabling)).toMatchObject(refusal);
   await database.deleteFrom('workflow_settings').where('site_id', '=', site).execute();
 });
 

@@ -11,7 +11,7 @@ import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { INTERRUPTED, releaseAbandoned, releaseFromConversations } from './abandoned.ts';
+import { INTERRUPTED, releaseAbandoned, releaseFromConversations, SILENT } from './abandoned.ts';
 import { type Asking, claimable } from './claimable.ts';
 import { queue } from './decisions.ts';
 import { notePutBack } from './delivered-files.ts';
@@ -394,22 +394,25 @@ export async function endLapsedAttempts(
   { database, servers }: Parts,
   idle?: { user_id: string; device_id: string },
 ) {
+  const since = new Date(Date.now() - LEASE);
   const lapsed = await database
     .selectFrom('task_attempts')
     .selectAll()
     .where('ended_at', 'is', null)
     .where((attempt) =>
       attempt.or([
-        attempt('seen_at', '<', new Date(Date.now() - LEASE)),
+        attempt('seen_at', '<', since),
         // What has not begun is still on its way to the computer.
         ...(idle ? [attempt.and([attempt.and(idle), attempt('message_id', 'is not', null)])] : []),
       ]),
     )
     .execute();
-  for (const attempt of lapsed)
-    await failAttempt(database, attempt, { error: INTERRUPTED, canceled: false }).catch((error) => {
-      if (!(error instanceof Refusal)) throw error;
+  for (const attempt of lapsed) {
+    const error = attempt.seen_at < since ? SILENT : INTERRUPTED;
+    await failAttempt(database, attempt, { error, canceled: false }).catch((reason) => {
+      if (!(reason instanceof Refusal)) throw reason;
     });
+  }
   const runs = lapsed.flatMap(({ run_id }) => run_id ?? []);
   if (runs.length) {
     await database.deleteFrom('project_runs').where('id', 'in', runs).execute();

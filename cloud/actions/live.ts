@@ -3,7 +3,7 @@ import type { Database } from '../database/index.ts';
 import type { Services } from '../http/route.ts';
 import { leftBehind, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
-import type { Task } from './tasks.ts';
+import { changeTask, type Task } from './tasks.ts';
 
 /**
  * What an attempt that ended early leaves on its website. What an earlier one has left there stays, and the way back is
@@ -26,6 +26,19 @@ export async function liveAfter(
   const backup = before?.backup ?? (await backupOf(open, attempt));
   return { state: 'part', siteId: attempt.site_id, at, ...(backup && { backup }) };
 }
+
+/** A conversation works on it no more, and has not brought it to its end. Its page says what is live. */
+export const returnToPerson = async (open: Database, task: Task) =>
+  changeTask(
+    open,
+    task,
+    {
+      status: 'waiting_for_user',
+      revision: task.revision + 1,
+      live: await liveAfterConversation(open, task),
+    },
+    { kind: 'waiting_for_user' },
+  );
 
 /** The same where a conversation has carried the Action out, by all that ran there since. */
 export async function liveAfterConversation(open: Database, task: Task): Promise<Task['live']> {

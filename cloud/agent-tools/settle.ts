@@ -1,4 +1,4 @@
-import { changeTask, liveAfterConversation, lockedTask } from '../actions/index.ts';
+import { changeTask, lockedTask, returnToPerson } from '../actions/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { isInHand } from './actions.ts';
 
@@ -32,15 +32,6 @@ export async function settleChat(database: Database, chatId: string) {
     await transaction(database, async (open) => {
       const task = await lockedTask(open, id);
       if (task.status !== 'in_progress' || task.error || (await isInHand(open, task))) return;
-      await changeTask(
-        open,
-        task,
-        {
-          status: 'waiting_for_user',
-          revision: task.revision + 1,
-          live: await liveAfterConversation(open, task),
-        },
-        { kind: 'waiting_for_user' },
-      );
+      await returnToPerson(open, task);
     });
 }

@@ -33,7 +33,13 @@ import { type LongCommand, type RunningCommand, runLong } from './long-command.t
 import { lostCommands } from './lost.ts';
 import { type ServerPlace, serverFor } from './place.ts';
 import type { Reach } from './reach.ts';
-import { type CommandRecord, commandRecord, type HostingWork, runningCommands } from './record.ts';
+import {
+  type CommandRecord,
+  commandRecord,
+  type HostingWork,
+  isAwaited,
+  runningCommands,
+} from './record.ts';
 import { type CommandResult, runShort, type ShortCommand } from './short-command.ts';
 import { visit } from './visit.ts';
 
@@ -77,6 +83,9 @@ const SWEEP = 60_000;
 const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
 const NO_LOGIN =
   'You have access to this website alone, and it has no server login of its own yet. Ask an owner or administrator to create one under Connections in its settings.';
+
+const TERMINAL_ENDED =
+  'This terminal has ended on the website’s server while your computer was away. Open it again to go on.';
 
 function reasonOf(error: unknown): string {
   if (error instanceof Refusal) return error.message;
@@ -412,7 +421,9 @@ export class WebsiteServers {
       if (!first) {
         // It ran before this service was started anew, and its result went with the old one. It may still run.
         this.#channels.delete(parts.channel);
-        return channel.end(UNKNOWN);
+        return channel.end(
+          request.kind === 'shell' ? { type: 'refused', reason: TERMINAL_ENDED } : UNKNOWN,
+        );
       }
       const command = request.kind === 'exec' ? request.command : request.kind;
       await this.#record.begin(parts.channel, { runId: parts.run }, command);
@@ -456,8 +467,14 @@ export class WebsiteServers {
       const { channel, parts, userId, siteId } = open;
       if (typeof (await this.placeFor(userId, parts.org, siteId)) === 'string')
         return channel.release();
-      // Nobody renews the access of a desktop that is gone, and its command still runs to its end.
-      const isHeld = channel.isLeft || (await this.#siteOf(userId, parts)) !== undefined;
+      // Its person is away, and only they could go on in it.
+      if (channel.isLeftTerminal && (await isAwaited(this.#options.database, siteId)))
+        return channel.hangUp();
+      // Nobody renews the access of a desktop that is gone. Its command still runs to its end, and who sleeps comes back.
+      const isHeld =
+        channel.isLeft ||
+        channel.isLeftTerminal ||
+        (await this.#siteOf(userId, parts)) !== undefined;
       if (!isHeld) channel.endWithAccess();
     });
     const commands = [...this.#agentCommands.values()].map(async (command) => {

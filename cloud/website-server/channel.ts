@@ -9,6 +9,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { Backlog } from './backlog.ts';
 import { graceOf, putsBack } from './commands.ts';
+import { LONGEST_SLEEP } from './live-access.ts';
 
 type Ending = Extract<FromSshServer, { type: 'exit' | 'refused' }>;
 
@@ -60,6 +61,7 @@ export class RemoteChannel {
   /** Whether this connection was told how it ended. */
   #told = false;
   #isCommand = false;
+  #isTerminal = false;
   #command = '';
   /** Bytes of input. */
   #received = 0;
@@ -82,6 +84,7 @@ export class RemoteChannel {
   attach(socket: WebSocket, request: OpenSshChannel) {
     const { after = -1, kind, pty } = request;
     this.#isCommand = kind === 'exec' && !pty;
+    this.#isTerminal = pty !== undefined;
     this.#command = request.kind === 'exec' ? request.command : '';
     const former = this.#socket;
     this.#socket = socket;
@@ -231,8 +234,16 @@ export class RemoteChannel {
 
   /** Whether it is a command that comes to its end without the desktop, which is away. */
   get isLeft(): boolean {
-    const isAway = this.#alone || !this.#isAttached;
-    return isAway && !this.#ending && this.#isCommand && !this.#waitsForInput;
+    return this.#isAway && this.#isCommand && !this.#waitsForInput;
+  }
+
+  /** Whether it is a terminal whose desktop sleeps, or is gone without a word. */
+  get isLeftTerminal(): boolean {
+    return this.#isAway && this.#isTerminal;
+  }
+
+  get #isAway(): boolean {
+    return !this.#ending && (this.#alone || !this.#isAttached);
   }
 
   get #isAttached(): boolean {
@@ -276,7 +287,8 @@ export class RemoteChannel {
     // A computer that sleeps has closed nothing, and sends the rest when it wakes up.
     if (this.#isCommand && this.#waitsForInput && !this.#isAttached) return this.hangUp();
     clearTimeout(this.#hangs);
-    this.#hangs = setTimeout(() => this.#ending || this.hangUp(), LONGEST_ALONE).unref();
+    const longest = this.#isTerminal ? LONGEST_SLEEP : LONGEST_ALONE;
+    this.#hangs = setTimeout(() => this.#ending || this.hangUp(), longest).unref();
     if (this.#backlog?.full) this.#giveUpOutput();
   }
 

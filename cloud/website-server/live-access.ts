@@ -18,7 +18,7 @@ export const liveAccess = (database: Database, id: string, userId: string) =>
   liveAccesses(database).where('id', '=', id).where('user_id', '=', userId).executeTakeFirst();
 
 /** So long a computer may sleep and go on where it was. */
-const LONGEST_SLEEP = 24 * 60 * 60_000;
+export const LONGEST_SLEEP = 24 * 60 * 60_000;
 
 /** The same for its holder, who has it again though it has expired. Their rights have to be looked at anew. */
 export const renewedAccess = (database: Database, id: string, userId: string) =>

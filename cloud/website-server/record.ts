@@ -107,6 +107,17 @@ export const touching = (siteId: string | Expression<string>) => sql<boolean>`(
     and server_commands.hosting_id = (select hosting_id from websites where id = ${siteId})
 )`;
 
+/** Whether an Action that is to change the website waits for its turn. */
+export const isAwaited = async (database: Database, siteId: string): Promise<boolean> =>
+  (await database
+    .selectFrom('tasks')
+    .select('id')
+    .where('waiting', '=', true)
+    .where('phase', '=', 'execute')
+    .where(sql`coalesce((delivery->>'targetSiteId')::uuid, site_id)`, '=', siteId)
+    .limit(1)
+    .executeTakeFirst()) !== undefined;
+
 /** All that runs on the website at this moment. */
 export async function commandsOn(database: Database, siteId: string): Promise<string[]> {
   const running = await runningCommands(database)

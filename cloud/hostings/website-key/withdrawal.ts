@@ -37,7 +37,9 @@ export async function withdrawKeys(services: Parts) {
   for (const { id, sealed } of free) {
     const text = secrets.open(sealed);
     const { place, login } = text ? JSON.parse(text) : {};
-    const left = text ? await takeBack(services, place, login).catch(String) : 'Its login is lost.';
+    const left = text
+      ? await takeBack(services, place, login).catch(String)
+      : 'its login can’t be opened';
     if (left) console.error(`A website’s own key stays on its server: ${left}`);
     await database.deleteFrom('keys_to_withdraw').where('id', '=', id).execute();
   }
