@@ -444,7 +444,8 @@ export default {
   newProjectSkill: 'New skill',
   createProjectSkill:
     'Help me create a skill for this website. Read brightfen-skill-creator, and ask me first what the skill should do.',
-  skillRunsSynced: 'Schedules run version {version}, the last one synced with GitHub.',
+  skillRunsSynced:
+    'Schedules run version {version}, the last one synced with GitHub. What was edited there runs once the schedule is saved again.',
   skillRunsPinned: 'Schedules run version {version}, which is pinned here.',
   skillKeepOurs: "Keep Trellane's",
   skillKeepGitHubs: "Keep GitHub's",

@@ -464,7 +464,8 @@ export default {
   newProjectSkill: 'Нова навичка',
   createProjectSkill:
     'Допоможіть мені створити навичку для цього сайту. Прочитайте brightfen-skill-creator і спершу запитайте, що вона має робити.',
-  skillRunsSynced: 'За розкладом запускається версія {version}, остання синхронізована з GitHub.',
+  skillRunsSynced:
+    'За розкладом запускається версія {version}, остання синхронізована з GitHub. Зміни звідти запускаються, щойно розклад збережено знову.',
   skillRunsPinned: 'За розкладом запускається версія {version}, закріплена тут.',
   skillKeepOurs: 'Залишити текст із Trellane',
   skillKeepGitHubs: 'Залишити текст із GitHub',
