@@ -1,6 +1,9 @@
 import type { Database } from '../database/index.ts';
 import { Refusal } from './refusal.ts';
 
+/** Somebody else has made something by this id. */
+export const requestTaken = () => new Refusal(409, 'This request was already used. Try again.');
+
 /**
  * Does what a request asks for once. When the caller repeats it, as they do after an answer got lost, it gets the first
  * answer again. Belongs into the transaction of the work.
@@ -23,7 +26,7 @@ export async function answeredOnce<Answer>(
       .where('id', '=', requestId)
       .where('user_id', '=', userId)
       .executeTakeFirst();
-    if (!earlier) throw new Refusal(409, 'This request was already used. Try again.');
+    if (!earlier) throw requestTaken();
     return earlier.answer as Answer;
   }
   const answer = await work();

@@ -28,7 +28,11 @@ export function planDocuments(
   const plan: DocumentPlan = { changed: [], left: [] };
   for (const file of files) {
     const named = file.id ? documents.find(({ id }) => id === file.id) : undefined;
-    if (file.id && (!named || named.revision !== file.revision)) throw changedElsewhere('document');
+    // A new title alone is not in the way of a move.
+    const isRetitled = named !== undefined && named.revision !== file.revision;
+    const isOnlyMoved =
+      named && localDocumentPath(named) !== file.path && named.content === readText(file);
+    if (file.id && (!named || (isRetitled && !isOnlyMoved))) throw changedElsewhere('document');
     const present = documents.find((document) => localDocumentPath(document) === file.path);
     if (named && present && present !== named)
       throw new Refusal(409, 'Another document already has this path.');
@@ -37,13 +41,13 @@ export function planDocuments(
 
     const content = readText(file);
     // Whoever does not name a document has not read its title either.
-    const newTitle = document && !named ? undefined : file.title;
+    const newTitle = (document && !named) || isRetitled ? undefined : file.title;
     const title = newTitle || document?.title || posix.basename(file.path, '.md');
     const moved = document && localDocumentPath(document) !== file.path;
     if (moved) plan.left.push(localDocumentPath(document));
     if (document && !moved && document.content === content && document.title === title) continue;
     plan.changed.push({
-      id: document?.id ?? randomUUID(),
+      id: document?.id ?? file.newId ?? randomUUID(),
       site_id: siteId,
       path: moved || !document ? file.path : document.path,
       title,

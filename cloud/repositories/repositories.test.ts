@@ -196,6 +196,22 @@ test('people who save different documents at the same moment do not disturb each
   expect(statuses.sort()).toEqual([200, 409]);
 });
 
+test('a new document is made once, with what was typed after its answer was lost', async () => {
+  const requestId = randomUUID();
+  const save = (body: object) =>
+    owner.ask(documentRequests.save, {
+      ...place,
+      body: { path: 'lost.md', title: 'Lost', content: 'First', requestId, ...body },
+    });
+  await save({});
+  expect(await save({})).toMatchObject({ id: requestId, revision: 1 });
+  expect(await save({ path: 'found.md', content: 'Second' })).toMatchObject({ id: requestId });
+  const documents = await owner.ask(documentRequests.list, place);
+  expect(documents.filter(({ path }) => ['lost.md', 'found.md'].includes(path))).toMatchObject([
+    { id: requestId, content: 'Second' },
+  ]);
+});
+
 test('an upgrade adds to documents and never replaces what stands there', async () => {
   const plan = await owner.ask(contextTemplateRequests.plan, place);
   const source = ['central.md'];
@@ -207,6 +223,8 @@ test('an upgrade adds to documents and never replaces what stands there', async 
     operationId: randomUUID(),
     targetSha256: plan.target.sha256,
   };
+  const beside = { path: 'beside.md', title: 'Beside', content: 'Saved meanwhile.' };
+  await owner.ask(documentRequests.save, { ...place, body: beside });
   await owner.ask(contextTemplateRequests.apply, { ...place, body });
   await owner.ask(contextTemplateRequests.apply, { ...place, body });
   const documents = await owner.ask(documentRequests.list, place);

@@ -8,6 +8,7 @@ import {
 import { createTakenNames, fitsDisks, safeName } from '../../shared/git/index.ts';
 import { forgetDropped, rememberDocument } from '../connectors/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
+import { requestTaken } from '../http/answered-once.ts';
 import { Refusal } from '../http/refusal.ts';
 import { type Document, type DocumentPlan, planDocuments } from './documents.ts';
 import { GitFolder } from './git-folder.ts';
@@ -19,6 +20,8 @@ export interface FileWrite {
   id?: string;
   revision?: number;
   title?: string;
+  /** Which id a document gets that is new. */
+  newId?: string;
 }
 
 export interface Save {
@@ -193,11 +196,18 @@ async function documentPlan(
 async function saveDocuments(open: Database, documents: readonly Document[]) {
   for (const { aliases, ...document } of documents) {
     const { id, site_id: _site, ...changes } = { ...document, aliases: JSON.stringify(aliases) };
-    await open
+    const saved = await open
       .insertInto('documents')
       .values({ id, site_id: document.site_id, ...changes })
-      .onConflict((conflict) => conflict.column('id').doUpdateSet(changes))
-      .execute();
+      .onConflict((conflict) =>
+        conflict
+          .column('id')
+          .doUpdateSet(changes)
+          .where('documents.site_id', '=', document.site_id),
+      )
+      .returning('id')
+      .executeTakeFirst();
+    if (!saved) throw requestTaken();
     await rememberDocument(open, document.site_id, document.content);
   }
   const [first] = documents;

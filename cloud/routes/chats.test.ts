@@ -220,3 +220,32 @@ test('a message says what became of its reply, also where that is told late', as
   await report('running', randomUUID());
   expect(await known()).toMatchObject({ state: 'running' });
 });
+
+test('what a form creates is made once, however often it is sent, and says what was sent last', async () => {
+  const requestId = randomUUID();
+  const workspace = (name: string, person = ana) =>
+    person.ask(workspaceRequests.create, { body: { name, requestId } });
+  const [{ id: studio }, again] = await Promise.all([workspace('Studio 2'), workspace('Studio 2')]);
+  expect(again.id).toBe(studio);
+  await workspace('Studio Two');
+  const { workspaces } = await ana.ask(workspaceRequests.list, {});
+  expect(workspaces.filter(({ id }) => id === studio)).toMatchObject([{ name: 'Studio Two' }]);
+
+  const hosting = { name: 'Server', provider: 'manual' as const, requestId: randomUUID() };
+  const add = () => ana.ask(hostingRequests.create, { org, body: hosting });
+  const [first, second] = await Promise.all([add(), add()]);
+  expect(second.id).toBe(first.id);
+
+  const chat = { title: 'Once', siteId: null, requestId: randomUUID() };
+  const made = [1, 2].map(() => ana.ask(chatRequests.create, { org, body: chat }));
+  expect(new Set((await Promise.all(made)).map((one) => one.id))).toEqual(
+    new Set([chat.requestId]),
+  );
+
+  const bob = await cloud.person('bob@example.com');
+  await expect(workspace('Mine', bob)).rejects.toThrow('This request was already used.');
+  const { id: own } = await bob.ask(workspaceRequests.create, { body: { name: 'Bob' } });
+  await expect(bob.ask(chatRequests.create, { org: own, body: chat })).rejects.toThrow(
+    'This request was already used.',
+  );
+});

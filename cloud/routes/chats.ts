@@ -13,7 +13,7 @@ import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
 import { checkFigmaLinks, rememberConversation, rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { keepsLocalWebsite } from '../delivery/index.ts';
-import { answeredOnce } from '../http/answered-once.ts';
+import { answeredOnce, requestTaken } from '../http/answered-once.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace, siteInUse } from '../rights/index.ts';
@@ -21,13 +21,22 @@ import { FIRST_DRAFT, openGetStarted } from '../workspace/get-started.ts';
 import { searchMessages } from '../workspace/search.ts';
 
 export const chatRoutes: Routes<typeof chatRequests> = {
-  create: inWorkspace('see', async ({ database, user, access, body: { title, siteId } }) => {
+  create: inWorkspace('see', async ({ database, user, access, body }) => {
+    const { title, siteId, requestId = randomUUID() } = body;
     if (siteId) await siteInUse(database, access, siteId);
-    const chat = await database
+    const place = { id: requestId, workspace_id: access.workspaceId, user_id: user.id };
+    const isNew = await database
       .insertInto('chats')
-      .values({ workspace_id: access.workspaceId, site_id: siteId, user_id: user.id, title })
-      .returning(CHAT_FIELDS)
-      .executeTakeFirstOrThrow();
+      .values({ ...place, site_id: siteId, title })
+      .onConflict((conflict) => conflict.column('id').doNothing())
+      .returning('id')
+      .executeTakeFirst();
+    const chat = await database
+      .selectFrom('chats')
+      .select(CHAT_FIELDS)
+      .where((chats) => chats.and(place))
+      .executeTakeFirst();
+    if (!chat) throw isNew ? notFound('conversation') : requestTaken();
     return chatRecord(chat);
   }),
 

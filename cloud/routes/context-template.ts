@@ -4,10 +4,13 @@ import type { Database } from '../database/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import {
+  earlierSave,
   type FileWrite,
+  gitFolderOf,
   openRepository,
   type RepositoryStore,
   saveFiles,
+  saveOnTop,
   templateTexts,
 } from '../repositories/index.ts';
 import { inWorkspace } from '../rights/index.ts';
@@ -55,21 +58,29 @@ export const contextTemplateRoutes: Routes<typeof contextTemplateRequests> = {
     const { version, sha256 } = bundle.template;
     if (body.targetSha256 !== sha256)
       throw new Refusal(409, 'The context template has changed. Start the upgrade again.');
-    const context = await openRepository(store, placeOf(parts));
-    const documents = await documentsOf(store.database, parts.site);
-    const files = body.changes.map(({ path, content }): FileWrite => {
-      const document = documents.find((one) => one.path === path);
-      const text = added(document?.content ?? '', content);
-      const file = document ? localDocumentPath(document) : path;
-      return { path: file, data: Buffer.from(text), executable: false };
-    });
     const save = { actorId: user.id, operationId: body.operationId };
-    const head = await saveFiles(store, context, {
-      ...save,
-      expectedHead: body.expectedHead,
-      message: `Upgrade the context to template ${version}\n\n${body.summary}`,
-      files,
-      templateVersion: version,
+    // What others have saved since the plan stays: an upgrade only adds.
+    const head = await saveOnTop(store, placeOf(parts), async (context) => {
+      const earlier = await earlierSave(store, context, body.operationId);
+      if (earlier) return earlier;
+      const planned = await pathsAt(gitFolderOf(store, context), body.expectedHead);
+      const documents = await documentsOf(store.database, parts.site);
+      const files = body.changes.map(({ path, content }): FileWrite => {
+        const document =
+          documents.find((one) => one.path === path) ??
+          documents.find(({ aliases }) => aliases.includes(path));
+        if (!document && planned.has(path)) throw changedElsewhere('document');
+        const text = added(document?.content ?? '', content);
+        const file = document ? localDocumentPath(document) : path;
+        return { path: file, data: Buffer.from(text), executable: false };
+      });
+      return saveFiles(store, context, {
+        ...save,
+        expectedHead: context.head,
+        message: `Upgrade the context to template ${version}\n\n${body.summary}`,
+        files,
+        templateVersion: version,
+      });
     });
     await installSkills(store, parts, save);
     return { head, version };
@@ -102,6 +113,15 @@ async function installSkills(
   });
 }
 
+/** The files that the repository had at a commit. */
+async function pathsAt(
+  git: ReturnType<typeof gitFolderOf>,
+  head: string | null,
+): Promise<ReadonlySet<string>> {
+  const commit = head ? await git.commit(head) : undefined;
+  return new Set(commit && (await git.files(commit.tree)).map(({ path }) => path));
+}
+
 /** A change is an addition: what people and agents wrote before always stays. */
 function added(present: string, change: string): string {
   const text = present ? `${present}\n\n${change}\n` : `${change}\n`;
@@ -123,7 +143,7 @@ async function websiteOf(database: Database, id: string) {
 const documentsOf = (database: Database, siteId: string) =>
   database
     .selectFrom('documents')
-    .select(['id', 'path', 'title', 'content', 'content_hash'])
+    .select(['id', 'path', 'title', 'content', 'content_hash', 'aliases'])
     .where('site_id', '=', siteId)
     .orderBy('position')
     .execute();

@@ -34,7 +34,7 @@ export const documentRoutes: Routes<typeof documentRequests> = {
   }),
 
   save: inWorkspace('write', async ({ parts, body, user, ...store }) => {
-    const { id, path, title, content, revision } = body;
+    const { path, title, content, requestId } = body;
     if (!safeContextPath(path))
       throw new Refusal(
         400,
@@ -43,6 +43,16 @@ export const documentRoutes: Routes<typeof documentRequests> = {
     const place = { workspaceId: parts.org, siteId: parts.site, kind: 'context' } as const;
     const documents = () =>
       store.database.selectFrom('documents').select(FIELDS).where('site_id', '=', parts.site);
+    const made = requestId && (await documents().where('id', '=', requestId).executeTakeFirst());
+    // The answer to its first save was lost. What was typed since goes on top of that.
+    const { id, revision } = made ? { id: made.id, revision: 1 } : body;
+    if (
+      made &&
+      localDocumentPath(made) === path &&
+      made.title === title &&
+      made.content === content
+    )
+      return made;
     await saveOnTop(store, place, async (repository) => {
       const taken = (await documents().execute()).find((one) => localDocumentPath(one) === path);
       if (taken && taken.id !== id)
@@ -52,7 +62,17 @@ export const documentRoutes: Routes<typeof documentRequests> = {
         expectedHead: repository.head,
         operationId: randomUUID(),
         message: id ? `Edit ${path}` : `Add ${path}`,
-        files: [{ path, title, data: Buffer.from(content), executable: false, id, revision }],
+        files: [
+          {
+            path,
+            title,
+            data: Buffer.from(content),
+            executable: false,
+            id,
+            revision,
+            newId: requestId,
+          },
+        ],
       });
     });
     const saved = (await documents().execute()).find((one) => localDocumentPath(one) === path);

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { hostingRequests } from '../../shared/cloud/index.ts';
 import { WEBSITE_FIELDS } from '../base/records.ts';
 import { transaction } from '../database/index.ts';
@@ -12,6 +13,7 @@ import {
   verifyAndExplore,
   verifyWordPress,
 } from '../hostings/index.ts';
+import { answeredOnce } from '../http/answered-once.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
@@ -22,28 +24,38 @@ const askedBy = ({ parts, user }: { parts: { hosting: string }; user: { id: stri
 });
 
 export const hostingRoutes: Routes<typeof hostingRequests> = {
-  create: inWorkspace('edit', ({ database, user, access, body }) =>
-    transaction(database, async (open) => {
-      const { id } = await open
-        .insertInto('hostings')
-        .values({ workspace_id: access.workspaceId, ...body })
-        .returning('id')
-        .executeTakeFirstOrThrow();
-      // Whoever adds a hosting works on it, also where the role alone does not reach it.
-      if (access.everywhere !== 'operate')
-        await open
-          .insertInto('resource_grants')
-          .values({
-            workspace_id: access.workspaceId,
-            user_id: user.id,
-            hosting_id: id,
-            site_id: null,
-            access: 'operate',
-          })
-          .execute();
-      return { ok: true as const, id };
-    }),
-  ),
+  create: inWorkspace('edit', ({ database, user, access, body }) => {
+    const { requestId = randomUUID(), ...hosting } = body;
+    const workspace_id = access.workspaceId;
+    return transaction(database, async (open) => {
+      const made = await answeredOnce(open, { requestId, userId: user.id }, async () => {
+        const { id } = await open
+          .insertInto('hostings')
+          .values({ workspace_id, ...hosting })
+          .returning('id')
+          .executeTakeFirstOrThrow();
+        // Whoever adds a hosting works on it, also where the role alone does not reach it.
+        if (access.everywhere !== 'operate')
+          await open
+            .insertInto('resource_grants')
+            .values({
+              workspace_id,
+              user_id: user.id,
+              hosting_id: id,
+              site_id: null,
+              access: 'operate',
+            })
+            .execute();
+        return { ok: true as const, id };
+      });
+      await open
+        .updateTable('hostings')
+        .set(hosting)
+        .where((hostings) => hostings.and({ id: made.id, workspace_id }))
+        .execute();
+      return made;
+    });
+  }),
 
   connectionContext: inWorkspace('see', async ({ database, parts }) => {
     const { provider, status, connection } = await database

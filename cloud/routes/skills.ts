@@ -15,6 +15,7 @@ import {
   inspectSkills,
   installSkill,
   isInConflict,
+  isPublished,
   publishSkill,
   readFiles,
   readParameters,
@@ -112,10 +113,14 @@ export const skillRoutes: Routes<typeof skillRequests> = {
     const skill = await skillOf(database, parts.org, parts.skill);
     if (skill.catalog_key)
       throw new Refusal(400, 'Brightfen publishes the new versions of this skill.');
-    if (skill.version !== body.expectedVersion) throw changedElsewhere('skill');
     if (skill.site_id !== body.siteId)
       throw new Refusal(400, 'A skill stays with the website or workspace that it belongs to.');
     const content = contentIn(body, skill.capabilities);
+    if (skill.version !== body.expectedVersion) {
+      // The answer to this very save may have been lost.
+      if (isPublished(skill, content)) return { id: skill.id };
+      throw changedElsewhere('skill');
+    }
     await publishSkill(request, authorIn(request), { skill, content, changeNote: body.changeNote });
     return { id: skill.id };
   }),

@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import type { workspaceRequests } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
+import { answeredOnce } from '../http/answered-once.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace, signedIn } from '../rights/index.ts';
 import { createWorkspace } from '../team/new-workspace.ts';
@@ -36,8 +38,25 @@ export const workspaceRoutes: Routes<typeof workspaceRequests> = {
     };
   }),
 
-  create: signedIn(({ database, user, body: { name } }) =>
-    transaction(database, (open) => createWorkspace(open, name, user.id)),
+  create: signedIn(({ database, user, body: { name, requestId = randomUUID() } }) =>
+    transaction(database, async (open) => {
+      const made = await answeredOnce(open, { requestId, userId: user.id }, () =>
+        createWorkspace(open, name, user.id),
+      );
+      await open
+        .updateTable('workspaces')
+        .set({ name })
+        .where('id', '=', made.id)
+        .where('id', 'in', (own) =>
+          own
+            .selectFrom('members')
+            .select('workspace_id')
+            .where('user_id', '=', user.id)
+            .where('role', '=', 'owner'),
+        )
+        .execute();
+      return made;
+    }),
   ),
 
   snapshot: inWorkspace('see', ({ database, user, access }) =>

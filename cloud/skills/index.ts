@@ -21,4 +21,4 @@ export {
 export { saveSkillFiles } from './saved-files.ts';
 export { scheduledSkill, skillSource } from './source.ts';
 export { configureSkill, enableSkill } from './uses.ts';
-export { createSkill, publishSkill } from './versions.ts';
+export { createSkill, isPublished, publishSkill } from './versions.ts';

@@ -143,6 +143,9 @@ test('an agent reads a skill as the website uses it, after every change', async 
 
   const body = { ...texts, instructions: '# Newer\n', files: {}, expectedVersion: 1 };
   await owner.ask(skillRequests.publish, { org, skill, body });
+  // The answer was lost: the same once more makes no third version.
+  await owner.ask(skillRequests.publish, { org, skill, body });
+  expect((await owner.ask(skillRequests.page, { org, skill })).skill.version).toBe(2);
   expect((await readable(shop, skill)).text).toBe('# Hours\n');
   await attach(skill, shop, settings(1, { version: 2 }));
   expect((await readable(shop, skill)).text).toBe('# Newer\n');

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { Database, Row } from '../database/index.ts';
 import { changedElsewhere } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
@@ -52,6 +53,12 @@ export async function publishSkill(
   const message = `${version.content.name}: ${version.changeNote}`;
   await changeSkills(store, authorOf(author, message), change);
 }
+
+/** Whether the newest version says just this already. */
+export const isPublished = (skill: CurrentSkill, content: SkillContent) =>
+  Object.entries(withOneDescription(skill, content)).every(([name, value]) =>
+    isDeepStrictEqual(skill[name as keyof SkillContent], value),
+  );
 
 export interface NewVersion {
   skill: CurrentSkill;

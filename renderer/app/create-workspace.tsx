@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useRef, useState } from 'react';
+import { type FormEvent, useId, useState } from 'react';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { BusyText, Button, Failure, firstShown, Modal, TextField } from '../kit/index.ts';
@@ -14,20 +14,21 @@ type CreateWorkspaceProps = {
 export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
   const t = useT();
   const form = useId();
-  const draft = useDraft('new workspace', () => ({ name: '' }));
+  const draft = useDraft('new workspace', () => ({
+    name: '',
+    requestId: crypto.randomUUID(),
+  }));
   const { name } = draft.fields;
   const [creating, setCreating] = useState(false);
   const [error, setError] = useState('');
-  /** Pressing again after the workspace could not be opened must not create another. */
-  const created = useRef<string>(undefined);
 
   async function create(event: FormEvent) {
     event.preventDefault();
     setCreating(true);
     setError('');
     try {
-      created.current ??= (await ask(workspaceRequests.create, { body: { name } })).id;
-      await onCreated(created.current);
+      const { id } = await ask(workspaceRequests.create, { body: draft.fields });
+      await onCreated(id);
       draft.discard();
       onClose();
     } catch (failure) {

@@ -133,8 +133,9 @@ function NewHosting({ onAdded }: { onAdded: (hostingId: string) => void }) {
   const draft = useDraft(`first hosting:${orgId}`, () => ({
     provider: 'siteground' as HostingProvider,
     name: '',
+    requestId: crypto.randomUUID(),
   }));
-  const { provider, name } = draft.fields;
+  const { provider, name, requestId } = draft.fields;
   const options = PROVIDERS.map((value) => {
     const label = LABELS[value];
     return { value, label: label ? t(label) : providerOf(value).name };
@@ -144,7 +145,7 @@ function NewHosting({ onAdded }: { onAdded: (hostingId: string) => void }) {
     event.preventDefault();
     const label = options.find(({ value }) => value === provider)?.label ?? '';
     operate(async () => {
-      const body = { provider, name: name.trim() || label };
+      const body = { provider, name: name.trim() || label, requestId };
       const { id } = await ask(hostingRequests.create, { org: orgId, body });
       draft.discard();
       await store.refresh();

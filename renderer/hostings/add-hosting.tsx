@@ -9,7 +9,7 @@ import { FormDialog, SelectField, TextField } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
 import { useDraft, useWorkspace } from '../window/index.ts';
 
-export type NewHosting = { name: string; provider: HostingProvider };
+export type NewHosting = { name: string; provider: HostingProvider; requestId: string };
 
 const GROUPS = ['Simple connection', 'Connect with AI', 'Advanced setup'] as const;
 
@@ -51,6 +51,7 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
   const draft = useDraft<NewHosting>(`hosting:${orgId}`, () => ({
     name: '',
     provider: 'adm-tools',
+    requestId: crypto.randomUUID(),
   }));
   const { name, provider } = draft.fields;
   return (
@@ -60,7 +61,7 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
       submit={t('common.WorkspacePanelsContinue')}
       working={t('common.WorkspacePanelsSaving')}
       cancel={t('common.WorkspacePanelsCancel')}
-      onSubmit={() => onAdd({ name, provider }, draft.discard)}
+      onSubmit={() => onAdd(draft.fields, draft.discard)}
       onCancel={() => {
         draft.discard();
         dialog.onCancel();

@@ -30,6 +30,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
           path: 'notes/new-document.md',
           title: t('common.InspectorNewDocument'),
           content: '',
+          requestId: crypto.randomUUID(),
         };
       const { id, revision, path, title, content } = document;
       return { id, revision, path, title, content, common: { path, title, content } };

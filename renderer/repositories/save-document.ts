@@ -7,6 +7,8 @@ export type EditedDocument = Texts &
   Partial<Pick<CloudDocument, 'id' | 'revision'>> & {
     /** What it said when its editing began; none for a new one. */
     common?: Texts;
+    /** Of a new one: however often it is sent, it is made once. */
+    requestId?: string;
   };
 
 type WebsitePath = { org: string; site: string };

@@ -111,8 +111,9 @@ const searchMatch = z.object({
 export type SearchMatch = z.infer<typeof searchMatch>;
 
 export const chatRequests = {
+  /** It gets the id of its request, which makes no other. */
   create: request('POST', '/api/workspaces/{org}/chats', {
-    body: z.strictObject({ title, siteId: id.nullable() }),
+    body: z.strictObject({ title, siteId: id.nullable(), requestId: id.optional() }),
     answer: chat,
   }),
   /** An agent begins a conversation for the person, who reads what it hands on. The same request id makes no other. */

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { MAX_FILE_BYTES } from './repositories.ts';
 import { id, request, time } from './request.ts';
 
 /** A document of a website's context, as people and agents read it. */
@@ -42,6 +43,8 @@ export function readableText(data: Uint8Array): string | undefined {
 export const localDocumentPath = ({ id, path }: { id: string; path: string }) =>
   safeContextPath(path) ? path : `${id}.md`;
 
+const bytesOf = (text: string) => new TextEncoder().encode(text).length;
+
 export const documentRequests = {
   list: request('GET', '/api/workspaces/{org}/sites/{site}/documents', {
     answer: z.array(contextDocument),
@@ -50,10 +53,16 @@ export const documentRequests = {
     body: z.strictObject({
       path: z.string().max(1024),
       title: z.string().max(300, 'A title takes at most 300 characters.'),
-      content: z.string().max(130_000, 'A document takes at most 130,000 characters.'),
+      /** As long as any file that an agent can write. */
+      content: z
+        .string()
+        .refine((text) => bytesOf(text) <= MAX_FILE_BYTES, 'A document takes at most 8 MB.'),
       id: id.optional(),
       revision: z.int32().positive().optional(),
+      /** Of a new one, which gets this id: the same request makes no other. */
+      requestId: id.optional(),
     }),
+    maxBytes: 2 * MAX_FILE_BYTES,
     answer: contextDocument,
   }),
 };

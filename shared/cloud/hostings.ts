@@ -210,6 +210,8 @@ export const hostingRequests = {
     body: z.strictObject({
       name: writtenName(120),
       provider: hostingProvider,
+      /** The same one makes no other hosting; what it is called, the last request says. */
+      requestId: id.optional(),
     }),
     answer: z.object({ ok: z.literal(true), id }),
   }),

@@ -20,7 +20,8 @@ export const workspaceRequests = {
     answer: z.object({ workspaces: z.array(workspaceRow) }),
   }),
   create: request('POST', '/api/workspaces', {
-    body: z.strictObject({ name: writtenName(100) }),
+    /** The same request id makes no other; the name is that of the last one. */
+    body: z.strictObject({ name: writtenName(100), requestId: id.optional() }),
     answer: z.object({ id }),
   }),
   snapshot: request('GET', '/api/workspaces/{org}/snapshot', { answer: workspaceSnapshot }),

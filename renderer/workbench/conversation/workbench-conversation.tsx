@@ -59,7 +59,9 @@ export function WorkbenchConversation({ tab, isShown }: WorkbenchConversationPro
           messageTarget={messageTarget?.chatId === tab.chatId ? messageTarget : undefined}
           isHidden={!isShown}
           onCreate={async (title, life) => {
-            const { id } = await ask(chatRequests.create, { org: orgId, body: { title, siteId } });
+            // However late the answer, and also after a restart, the tab has one conversation.
+            const body = { title, siteId, requestId: tab.id };
+            const { id } = await ask(chatRequests.create, { org: orgId, body });
             if (life.aborted) await ask(chatRequests.remove, { org: orgId, chat: id });
             life.throwIfAborted();
             return {
