@@ -1,10 +1,16 @@
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, rename } from 'node:fs/promises';
+import { join, parse } from 'node:path';
 import type { TerminalProgram } from '../../shared/bridge/index.ts';
 import { atomicLink, standingAt } from '../base/files/index.ts';
 import { identityKey, type TerminalIdentity } from './identity.ts';
 
 const SHARED_ENTRIES = ['.trellane', 'trellane.md', 'website-context.md'];
+
+export interface ConversationFolder {
+  folder: string;
+  /** What a program had put in the place of a link: the names under which it lies there now. */
+  setAside: string[];
+}
 
 /**
  * The folder of an AI tool's tab. The tools keep their conversations by folder, so each tab has one of its
@@ -18,7 +24,7 @@ export async function conversationDirectory(
     resume,
     program,
   }: { scope: TerminalIdentity; shared: string; resume: boolean; program: TerminalProgram },
-): Promise<string> {
+): Promise<ConversationFolder> {
   const parent = join(base, 'terminal-conversations');
   if (!(await isOwnFolder(parent))) await mkdir(parent, { recursive: true, mode: 0o700 });
   const folder = join(parent, identityKey(scope));
@@ -28,8 +34,23 @@ export async function conversationDirectory(
       'This older Codex tab has no saved resume location. Its transcript is preserved; open a new Codex conversation to continue.',
     );
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  for (const name of SHARED_ENTRIES) await linkTo(join(shared, name), join(folder, name));
-  return folder;
+  const setAside: string[] = [];
+  for (const name of SHARED_ENTRIES) {
+    const found = await standingAt(join(folder, name));
+    if (found && !found.isSymbolicLink()) setAside.push(await moveAside(folder, name));
+    await atomicLink(join(folder, name), join(shared, name));
+  }
+  return { folder, setAside };
+}
+
+async function moveAside(folder: string, entry: string): Promise<string> {
+  const { name, ext } = parse(entry);
+  for (let count = 1; ; count++) {
+    const aside = `${name}-set-aside-${count}${ext}`;
+    if (await standingAt(join(folder, aside))) continue;
+    await rename(join(folder, entry), join(folder, aside));
+    return aside;
+  }
 }
 
 async function isOwnFolder(path: string): Promise<boolean> {
@@ -37,11 +58,4 @@ async function isOwnFolder(path: string): Promise<boolean> {
   if (found && !found.isDirectory())
     throw new Error('The terminal conversation folder was replaced. Its files were preserved.');
   return found !== undefined;
-}
-
-async function linkTo(target: string, link: string) {
-  const found = await standingAt(link);
-  if (found && !found.isSymbolicLink())
-    throw new Error('This terminal has local context edits. They were preserved.');
-  await atomicLink(link, target);
 }

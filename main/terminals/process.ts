@@ -1,8 +1,9 @@
 import { writeFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
+import { type Locale, translate } from '../../shared/texts/index.ts';
 import type { ToolPrograms } from '../ai/providers/index.ts';
 import { hasCode } from '../base/errors/index.ts';
-import { conversationDirectory } from './conversation-folder.ts';
+import { type ConversationFolder, conversationDirectory } from './conversation-folder.ts';
 import type { TerminalStart } from './local-terminals.ts';
 import { startInPseudoTerminal } from './pseudo-terminal.ts';
 import type { TerminalProcess } from './session.ts';
@@ -13,6 +14,7 @@ interface TerminalPrograms {
   terminalShell: string | undefined;
   programs: ToolPrograms;
   workspaces: TerminalWorkspaces;
+  locale: () => Locale;
 }
 
 export const MAC_ONLY = 'Local website terminals are available in Trellane for Mac.';
@@ -27,7 +29,7 @@ personal context. This process runs on the local computer in that website's work
 /** Starts the person's shell or AI tool in the website's folder. */
 export async function startTerminalProcess(
   start: TerminalStart,
-  { terminalShell, programs, workspaces }: TerminalPrograms,
+  { terminalShell, programs, workspaces, locale }: TerminalPrograms,
 ): Promise<TerminalProcess> {
   if (!terminalShell) throw new Error(MAC_ONLY);
   const { person, scope, program, size, resume, signal } = start;
@@ -37,16 +39,19 @@ export async function startTerminalProcess(
       ? shellOf(environment, terminalShell)
       : await programs.findInstalled(program);
   const shared = await workspaces.acquire(person, scope, signal);
-  const cwd =
+  const { folder: cwd, setAside }: ConversationFolder =
     program === 'shell'
-      ? shared
+      ? { folder: shared, setAside: [] }
       : await conversationDirectory(workspaces.base(), { scope, shared, resume, program });
   await Promise.all(['AGENTS.md', 'CLAUDE.md'].map((name) => writeOnce(join(cwd, name))));
   const launch = await programs.launch(executable, programArguments(start), {
     cwd,
     workplace: shared,
   });
-  return startInPseudoTerminal(launch, size, signal);
+  const started = await startInPseudoTerminal(launch, size, signal);
+  if (!setAside.length) return started;
+  const names = setAside.join(', ');
+  return { ...started, notice: translate(locale(), 'native.terminalSetAside', { names }) };
 }
 
 const shellOf = ({ SHELL }: NodeJS.ProcessEnv, usual: string) =>

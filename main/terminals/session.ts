@@ -14,6 +14,8 @@ import type { TerminalIdentity } from './identity.ts';
 
 /** A program in a pseudo-terminal. */
 export interface TerminalProcess {
+  /** What the person should know before its first output. */
+  notice?: string;
   write(data: string): void;
   resize(size: TerminalSize): void;
   kill(): void;
@@ -103,6 +105,7 @@ export class TerminalSession {
     this.#exitCode = null;
     this.#claudeSession = claudeSession;
     if (this.#output) this.#say(FRESH_START);
+    if (process.notice) this.#say(`${process.notice}\r\n`);
     process.listen({
       onOutput: (data) => {
         if (this.#process !== process) return;

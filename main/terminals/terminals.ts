@@ -1,4 +1,5 @@
 import type { TerminalEvent } from '../../shared/bridge/index.ts';
+import type { Locale } from '../../shared/texts/index.ts';
 import type { Session } from '../account/session/index.ts';
 import type { ToolPrograms } from '../ai/providers/index.ts';
 import type { AppState } from '../base/state.ts';
@@ -12,6 +13,8 @@ interface TerminalsOptions extends TerminalWorkspacesOptions {
   session: () => Session | undefined;
   /** The shell of this system's terminals; without one there are none. */
   terminalShell: string | undefined;
+  /** In which the person reads. */
+  locale: () => Locale;
   programs: ToolPrograms;
   /** Where the terminals' output is kept. */
   directory: string;
@@ -20,7 +23,7 @@ interface TerminalsOptions extends TerminalWorkspacesOptions {
 
 /** The website terminals of this computer, for whoever is signed in. */
 export function createTerminals(options: TerminalsOptions): LocalTerminals {
-  const { state, session, terminalShell, programs, directory, event } = options;
+  const { state, session, terminalShell, locale, programs, directory, event } = options;
   const workspaces = new TerminalWorkspaces(options);
   return new LocalTerminals({
     session,
@@ -31,6 +34,6 @@ export function createTerminals(options: TerminalsOptions): LocalTerminals {
       if (!terminalShell) throw new Error(MAC_ONLY);
       await terminalWebsite(api, scope);
     },
-    spawn: (start) => startTerminalProcess(start, { terminalShell, programs, workspaces }),
+    spawn: (start) => startTerminalProcess(start, { terminalShell, programs, workspaces, locale }),
   });
 }

@@ -4,7 +4,7 @@ import {
   mkdtempSync,
   readFileSync,
   readlinkSync,
-  renameSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -156,21 +156,23 @@ test('a connection that the cloud takes back says why, and is made anew once the
   }
 });
 
-test('an AI tab has a folder of its own, and nothing real is replaced in it', async () => {
+test('an AI tab has a folder of its own, and what was written over its links is set aside', async () => {
   const asked = { scope, shared: folder, resume: false, program: 'codex' } as const;
   await expect(conversationDirectory(base, { ...asked, resume: true })).rejects.toThrow(
     'This older Codex tab has no saved resume location.',
   );
-  const own = await conversationDirectory(base, asked);
-  expect(await conversationDirectory(base, { ...asked, resume: true })).toBe(own);
+  const { folder: own } = await conversationDirectory(base, asked);
+  const again = await conversationDirectory(base, { ...asked, resume: true });
+  expect(again).toEqual({ folder: own, setAside: [] });
   expect(readlinkSync(join(own, '.trellane'))).toBe(join(folder, '.trellane'));
 
-  const other = { ...asked, scope: { ...scope, tabId: id(4) } };
-  const edited = join(await conversationDirectory(base, other), 'notes');
-  writeFileSync(edited, 'mine');
-  renameSync(edited, join(edited, '../trellane.md'));
-  await expect(conversationDirectory(base, other)).rejects.toThrow(
-    'This terminal has local context edits. They were preserved.',
-  );
-  expect(readFileSync(join(edited, '../trellane.md'), 'utf8')).toBe('mine');
+  for (const [count, words] of ['mine', 'newer'].entries()) {
+    rmSync(join(own, 'trellane.md'));
+    writeFileSync(join(own, 'trellane.md'), words);
+    const aside = `trellane-set-aside-${count + 1}.md`;
+    const resumed = await conversationDirectory(base, { ...asked, resume: true });
+    expect(resumed.setAside).toEqual([aside]);
+    expect(readFileSync(join(own, aside), 'utf8')).toBe(words);
+    expect(readlinkSync(join(own, 'trellane.md'))).toBe(join(folder, 'trellane.md'));
+  }
 });
