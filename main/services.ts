@@ -125,6 +125,8 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     workingRoot,
     workingFolders,
     uploads: contextUploads,
+    arrived: ({ orgId, chatId }) =>
+      tellWindow({ runId: '', type: 'edits', orgId, chatId, edits: 'arrived' }),
   });
   const websiteSources = createWebsiteSources({
     file: profileFile('website-source-bindings.json'),
@@ -255,6 +257,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     state,
     session: account.session,
     terminalShell: platform.terminalShell,
+    locale: () => profile.languages?.get(signedInPerson()) ?? defaultLocale,
     programs: aiTools.programs,
     base: workingRoot,
     preparation: workingFolders,
@@ -326,9 +329,9 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     forgetHostingConnectors: () => hostingConnectors.forget(),
     clearActionNotices: actionNotices.clear,
     clearProviderSessions: () => aiTools.clearProviderSessions(),
-    signedOut() {
+    signedOut(person) {
       updates.signedOut();
-      supportDrafts.forget();
+      if (person) supportDrafts.forget(person);
     },
     reconcileSupport() {
       if (identity.supportActor() && supportOutbox.usable())

@@ -68,6 +68,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     const { session } = signedInAt(origin, person.cookie, userId);
     const workingFolders = createWorkingFolders(prepareBrightfenCore, () => {});
     const waitingEdits = createWaitingEdits({
+      arrived() {},
       state: { activeChatRuns: new Map() },
       session: () => session,
       personalFolder: () => join(root, 'person'),

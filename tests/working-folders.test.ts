@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
-import { appendFile, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { appendFile, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { nativeReadRules } from '../main/ai/providers/claude/allowed-tools.ts';
-import type { CloudCall } from '../main/cloud/call/index.ts';
+import { ask, type CloudCall } from '../main/cloud/call/index.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
 import {
   createBackgroundUploads,
@@ -23,7 +23,7 @@ import {
 import { saveContextRepository } from '../main/repositories/context/index.ts';
 import { nameLeftFiles } from '../main/repositories/context/left-files.ts';
 import { signedIn } from '../main/test-session.ts';
-import type { Method } from '../shared/cloud/index.ts';
+import { documentRequests, type Method } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
 
 let example: ExampleWebsite;
@@ -290,23 +290,59 @@ test('what a save had to set aside is named in every later reply', async () => {
   }
 });
 
+test('a document that an agent moved is moved, also beside the saves of others', async () => {
+  const place = { org: orgId, site: siteId };
+  const put = (body: { path: string; content: string; id?: string; revision?: number }) =>
+    ask(api, documentRequests.save, { ...place, body: { title: body.path, ...body } });
+  const moved = await put({ path: 'moved.md', content: 'To be moved' });
+  const both = await put({ path: 'both.md', content: 'Moved here, changed there' });
+  const known = await documents();
+  const folder = await prepare(known);
+  const context = join(folder, '.trellane/context');
+  await rename(join(context, 'moved.md'), join(context, 'there.md'));
+  await rename(join(context, 'both.md'), join(context, 'here.md'));
+  await put({ path: 'beside.md', content: 'Of a colleague' });
+  await put({ ...both, content: 'Changed there' });
+  await saveOf(folder, known).saveContext(AbortSignal.timeout(60_000));
+
+  const found = new Map((await documents()).map((one) => [one.path, one]));
+  expect(found.get('there.md')).toMatchObject({ id: moved.id, content: 'To be moved' });
+  expect(found.has('moved.md')).toBe(false);
+  expect(found.get('both.md')).toMatchObject({ id: both.id, content: 'Changed there' });
+  expect(found.get('here.md')?.content).toBe('Moved here, changed there');
+  expect(setAsideTold).toMatchObject([[chatId, { paths: ['here.md'], isSaved: true }]]);
+});
+
+test('a deleted document comes back, and says so once', async () => {
+  const folder = await prepare();
+  await rm(join(folder, central));
+  expect(await nameLeftFiles(folder)).toEqual({
+    news: [{ path: 'context/trellane.md', reason: 'deleted' }],
+    hasEdits: false,
+  });
+  expect(await read(folder, 'context-recovery.md')).toContain('context/trellane.md: deleted here');
+  expect((await nameLeftFiles(folder)).news).toEqual([]);
+  expect(await read(await prepare(), central)).toContain('Harbor Bakery');
+});
+
 test('the list of files that can’t be saved leaves alone what else the notice says', async () => {
   const folder = await prepare();
   const notice = join(folder, 'context-recovery.md');
   const file = join(folder, '.trellane/context/crème.txt');
   await writeFile(file, 'Vanilla.');
-  expect(await nameLeftFiles(folder)).toHaveLength(1);
+  expect((await nameLeftFiles(folder)).news).toHaveLength(1);
   await appendFile(notice, '\nEdits made earlier are preserved elsewhere.\n');
-  expect(await nameLeftFiles(folder)).toEqual([]);
+  expect((await nameLeftFiles(folder)).news).toEqual([]);
   expect(await read(folder, 'context-recovery.md')).toContain('crème.txt');
   await rm(file);
-  expect(await nameLeftFiles(folder)).toEqual([]);
+  expect((await nameLeftFiles(folder)).news).toEqual([]);
   expect(await readFile(notice, 'utf8')).toBe('Edits made earlier are preserved elsewhere.\n');
 });
 
 function waitingEdits(through: CloudCall, activeChatRuns = new Map<string, never>()) {
   const uploads = createBackgroundUploads();
   const edits = createWaitingEdits({
+    arrived() {},
     state: { activeChatRuns },
     session: signedIn(through, userId).account.session,
     personalFolder: () => join(root, 'person'),

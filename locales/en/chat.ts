@@ -192,6 +192,10 @@ export default {
   ContinueWork: 'Continue work',
   ContinueWorkInstruction:
     'Continue the remaining work from this conversation. First inspect the saved progress and existing changes, reconcile any uncertain operation, and resume only unfinished items. Preserve the original request and do not repeat completed changes. If something blocks progress, explain the specific reason and what remains.',
+  picturesNotKept:
+    'There is no room to keep these pictures. Send them before you close the window.',
+  editsOnTheirWay:
+    'What the agent changed in the context or in skills is still on its way to Trellane.',
   taskStop: 'Stop',
   taskElsewhere: 'This Action runs on another computer. Stop it there.',
 } as const;

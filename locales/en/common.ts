@@ -811,6 +811,7 @@ export default {
   fileCount: { one: '{count} file', other: '{count} files' },
   stepCount: { one: '{count} step', other: '{count} steps' },
   setAsideHeading: 'Kept on this computer only',
+  savedOtherwise: 'Saved, but not as it was meant',
   setAsideChanged:
     'Somebody else changed the same lines, and their version is the current one. Open what was written here, and copy what is missing:',
   setAsideStays: 'What was written here stays on this computer.',

@@ -66,7 +66,7 @@ export default {
   instructionsLong: 'The instructions take at most 6,000 characters.',
   messageNeeded: 'Write a message.',
   messageLong: 'A message takes at most {count} characters.',
-  documentLong: 'A document takes at most 130,000 characters.',
+  documentLong: 'A document takes at most 8 MB.',
   linkLong: 'This link is too long.',
   gitHubNameLong: 'This name is too long for a place on GitHub.',
   reasonLength: 'Give the reason in 3 to 300 characters.',
@@ -116,6 +116,9 @@ export default {
   messageTooLarge:
     'This message exceeds the chat upload limit. Remove an image or shorten the message, then send it again.',
   filesLeft: 'Some files stay on this computer, because Trellane can’t save them. {files}.',
+  filesBack: 'Files deleted here come back, because Trellane does not delete them: {names}.',
+  movedAndChanged:
+    'An agent moved this document while somebody changed it. Both are in Trellane now: the changed one at its old place, this one at the new.',
   moreFiles: 'and {count} more',
   fileIsLink: 'a link, which could lead anywhere',
   fileHasName: 'its name has letters or signs that a repository does not take',
@@ -619,7 +622,6 @@ export default {
   terminalOldCodex:
     'This older Codex tab has no saved resume location. Its transcript is preserved; open a new Codex conversation to continue.',
   terminalFolder: 'The terminal conversation folder was replaced. Its files were preserved.',
-  terminalEdits: 'This terminal has local context edits. They were preserved.',
   // The files of websites and their contexts on this computer.
   sourceListUnread: 'The list of website copies on this computer could not be read.',
   sourceOtherRepository: 'The website now uses another repository. Get its files again.',

@@ -11,7 +11,7 @@ import { RESPONSE_ENDING } from '../../shared/runs/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../ai/providers/index.ts';
 import { laterThan } from '../base/time-limit/index.ts';
 import { tell } from '../cloud/call/index.ts';
-import { leftFilesMessage, nameLeftFiles } from '../repositories/context/index.ts';
+import { leftFilesMessages, nameLeftFiles } from '../repositories/context/index.ts';
 import { whileToolIsHeld } from '../website-access/commands/index.ts';
 import type { Continuation } from './continuation.ts';
 import type { KeptReply, ReplyPlace } from './kept-replies.ts';
@@ -238,15 +238,24 @@ export function createEnding({
 
   /** The reply does not wait long for the agent's edits; their upload goes on behind it. */
   async function uploadContext() {
-    const left = await nameLeftFiles(folder).catch(() => []);
-    if (left.length) reporter.send({ type: 'warning', message: leftFilesMessage(left) });
-    const uploaded = options.uploads.keep(upload);
+    const { news, hasEdits } = await nameLeftFiles(folder).catch(() => ({
+      news: [],
+      hasEdits: false,
+    }));
+    for (const message of leftFilesMessages(news)) reporter.send({ type: 'warning', message });
+    let haveArrived = false;
+    const uploaded = options.uploads.keep(async (background) => {
+      await upload(background);
+      haveArrived = true;
+      reporter.tellOfEdits('arrived');
+    });
     let timer: NodeJS.Timeout | undefined;
     const limit = new Promise<void>((resolve) => {
       timer = setTimeout(resolve, CONTEXT_HEAD_START);
     });
     await Promise.race([uploaded, limit]);
     clearTimeout(timer);
+    if (hasEdits && !haveArrived) reporter.tellOfEdits('on their way');
   }
 }
 

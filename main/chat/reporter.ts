@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { imageBytes, MAX_IMAGE_TOTAL, MAX_IMAGES } from '../../shared/cloud/index.ts';
 import {
   cleanTokenUsage,
+  type EditsState,
   type LiveRun,
   type RunEvent,
   type TokenUsage,
@@ -141,6 +142,11 @@ export function createReporter(live: LiveRun, push: (event: RunEvent) => void) {
     addMessage(message: UnaskedMessage) {
       const { runId, orgId, chatId } = live;
       push({ runId, type: 'message', orgId, chatId, message });
+    },
+    /** The same of what the agent has written in its working folder. */
+    tellOfEdits(edits: EditsState) {
+      const { runId, orgId, chatId } = live;
+      push({ runId, type: 'edits', orgId, chatId, edits });
     },
     commands,
     /** The text of the last error that was sent. */

@@ -35,6 +35,7 @@ export function ConversationView(props: ConversationViewProps) {
   const t = useT();
   const { thread, composer } = conversation;
   const { messages, isRunning, queue } = useStore(thread);
+  const hasEdits = useStore(conversation.edits);
   const viewport = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const input = useRef<HTMLTextAreaElement>(null);
@@ -91,6 +92,11 @@ export function ConversationView(props: ConversationViewProps) {
                 targetId={messageTarget?.messageId}
               />
             </ConversationActions>
+            {hasEdits && (
+              <p role="status" className="text-muted text-small">
+                {t('chat.editsOnTheirWay')}
+              </p>
+            )}
             <ActionNotices siteId={site?.id} />
             <SetAsideTexts chatId={props.reportChatId} />
             <ProblemReports chatId={props.reportChatId} busy={isRunning} />

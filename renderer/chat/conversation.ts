@@ -3,7 +3,8 @@ import { beginningOf } from '../../shared/excerpt.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { ask, transientApiError } from '../cloud/index.ts';
 import { errorText, ownedCopy, t } from '../language/index.ts';
-import { Composer, joined, type Written } from './composer/composer.ts';
+import { keptName } from '../window/index.ts';
+import { Composer, joined } from './composer/composer.ts';
 import { savedThread } from './saved-thread.ts';
 import { mergedMessages } from './thread/merged.ts';
 import {
@@ -55,6 +56,8 @@ type ConversationOptions = {
 export class Conversation {
   readonly composer = new Composer();
   readonly thread: Thread;
+  /** What its agent has written is not in the cloud yet. */
+  readonly edits = new EditsOnTheirWay();
   /** Absent until the first message is sent. */
   chat: Chat | undefined;
   surroundings: Surroundings | undefined;
@@ -81,11 +84,16 @@ export class Conversation {
     const key = () => unsentKey(personId, orgId, this.chat?.id ?? tabId);
     if (!chat && !unsentWords(key()).text)
       moveUnsentWords(waitingKey(personId, orgId, siteId), key());
-    this.composer.putBack([unsentWords(key())]);
+    this.composer.putBack([unsentWords(key(), history)]);
     this.stopKeepingWords = keepUnsentWords({
       key,
-      read: () => this.unsentWords(),
-      sources: [this.thread, this.composer, { subscribe: (listener) => this.whenSaved(listener) }],
+      pictureName: ({ id }) => keptName(personId, `picture:${id}`),
+      // In the order in which they were written.
+      read: () => joined([...this.thread.getState().queue, this.composer.written]),
+      onTheWay: () => this.unsaved,
+      sources: [this.thread, this.composer],
+      arrivals: { subscribe: (listener) => this.whenSaved(listener) },
+      onUnkept: () => this.composer.fail(t('chat.picturesNotKept')),
     });
     let wasRunning = false;
     this.thread.subscribe(() => {
@@ -133,11 +141,6 @@ export class Conversation {
     return () => {
       this.onSaved = () => {};
     };
-  }
-
-  /** Everything that the person wrote and the cloud does not have, in its order. */
-  private unsentWords(): Written {
-    return joined([...this.unsaved, ...this.thread.getState().queue, this.composer.written]);
   }
 
   private async *answer({
@@ -229,8 +232,9 @@ export class Conversation {
     if (!bridge?.runAttach) return;
     const join = () => this.joinRunningReply(chatId).catch(() => {});
     this.unsubscribe = bridge.onRunEvent((event) => {
-      if (event.type !== 'started' && event.type !== 'message') return;
+      if (event.type !== 'started' && event.type !== 'message' && event.type !== 'edits') return;
       if (event.chatId !== chatId || event.orgId !== orgId) return;
+      if (event.type === 'edits') return this.edits.tell(event.edits === 'on their way');
       if (event.type === 'started') join();
       else {
         const { isCut, ...message } = event.message;
@@ -276,6 +280,25 @@ export class Conversation {
 
   private async savedMessages(chatId: string): Promise<SavedMessage[]> {
     return (await ask(chatRequests.messages, { org: this.orgId, chat: chatId })).messages;
+  }
+}
+
+class EditsOnTheirWay {
+  private areThey = false;
+  private readonly listeners = new Set<() => void>();
+
+  getState = () => this.areThey;
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+    };
+  };
+
+  tell(areThey: boolean) {
+    this.areThey = areThey;
+    for (const listener of this.listeners) listener();
   }
 }
 

@@ -102,6 +102,18 @@ export const localDocuments = (orgId: string, siteId: string): Promise<CloudDocu
     ? local({ scope: { orgId, siteId, kind: 'context' }, action: 'documents' })
     : ask(documentRequests.list, { org: orgId, site: siteId });
 
+/** Where a file of an older version lies now: a document may have been moved since. */
+export async function presentPath(
+  { orgId, siteId, kind }: RepositoryScope,
+  files: readonly { path: string }[],
+  path: string,
+): Promise<string | undefined> {
+  if (files.some((file) => file.path === path)) return path;
+  if (kind !== 'context' || !siteId) return;
+  const documents = await localDocuments(orgId, siteId);
+  return documents.find(({ aliases = [] }) => aliases.includes(path))?.path;
+}
+
 /** The same record for as long as it says the same. */
 export function useStableScope({ orgId, siteId, kind }: RepositoryScope): RepositoryScope {
   return useMemo(() => ({ orgId, siteId, kind }), [orgId, siteId, kind]);

@@ -102,7 +102,7 @@ function WebsiteDocument(props: WebsiteDocumentProps) {
       )}
       {document && dialog === 'history' && (
         <Modal title={t('common.InspectorDocumentHistory')} onClose={() => setDialog(undefined)}>
-          <RepositoryHistory scope={scope} path={document.path} />
+          <RepositoryHistory scope={scope} path={document.path} formerPaths={document.aliases} />
         </Modal>
       )}
     </article>

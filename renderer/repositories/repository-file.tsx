@@ -6,6 +6,7 @@ import { LeftDraft, useDraft, useLoad } from '../window/index.ts';
 import {
   encodeRepositoryBytes,
   fileSuffix,
+  presentPath,
   type RepositoryFileContent,
   type RepositoryScope,
   repositoryBase,
@@ -30,7 +31,8 @@ type OwnedRepositoryFileProps = {
 type Loaded = {
   file: RepositoryFileContent;
   head: string | null;
-  /** The newest version of a file that is shown as it was. */
+  /** Where a file that is shown as it was lies now, and its newest version. */
+  place?: string;
   current?: RepositoryFileContent;
 };
 
@@ -61,13 +63,13 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
     async (isWanted) => {
       try {
         const { head, files } = await repositoryRead<RepositorySnapshot>(scope);
-        const at = (version: string) =>
-          repositoryRead<RepositoryFileContent>(scope, fileSuffix(path, version));
+        const at = (version: string, name = path) =>
+          repositoryRead<RepositoryFileContent>(scope, fileSuffix(name, version));
         const file = await at(commit ?? head ?? '');
-        const isPresent = commit && head && files.some((known) => known.path === path);
-        const current = isPresent ? await at(head) : undefined;
+        const place = commit && head && (await presentPath(scope, files, path));
+        const now = place && { place, current: await at(head, place) };
         if (!isWanted()) return;
-        setLoaded({ file, head, ...(current && { current }) });
+        setLoaded({ file, head, ...now });
         // Why a save was refused is read beside the words.
         if (!isEditing) setError('');
       } catch (failure) {
@@ -94,7 +96,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
       await saveFile(
         scope,
         { head, ...(newest && { oid: newest.oid }), ...begunOn },
-        { message, path, data, executable },
+        { message, path: loaded.place ?? path, data, executable },
       );
       draft.discard();
       setDialog(undefined);

@@ -19,10 +19,12 @@ type RepositoryHistoryProps = {
   scope: RepositoryScope;
   /** Shows this one file at each commit. */
   path?: string;
+  /** Where it lay before it was moved. */
+  formerPaths?: readonly string[];
 };
 
 /** The commits of a repository, the newest first, with the files of the chosen one. */
-export function RepositoryHistory({ path, ...props }: RepositoryHistoryProps) {
+export function RepositoryHistory({ path, formerPaths = [], ...props }: RepositoryHistoryProps) {
   const t = useT();
   const scope = useStableScope(props.scope);
   const revision = useRepositoryRevision(scope);
@@ -63,6 +65,8 @@ export function RepositoryHistory({ path, ...props }: RepositoryHistoryProps) {
   }
 
   const parent = commits?.at(-1)?.parent;
+  const isThere = (name: string) => saved?.value?.files.some((file) => file.path === name);
+  const pathThen = path && ([path, ...formerPaths].find(isThere) ?? path);
   return (
     <div className="repository-history">
       <section aria-label={t('websites.OwnedRepositoryRepositoryCommits')}>
@@ -92,8 +96,13 @@ export function RepositoryHistory({ path, ...props }: RepositoryHistoryProps) {
         <Failure text={error} {...(!commits?.length && { retry: readAgain })} />
       </section>
       <section>
-        {path && chosen ? (
-          <OwnedRepositoryFile key={chosen} scope={scope} path={path} commit={chosen} />
+        {pathThen && chosen && (saved?.value || saved?.error) ? (
+          <OwnedRepositoryFile
+            key={`${chosen} ${pathThen}`}
+            scope={scope}
+            path={pathThen}
+            commit={chosen}
+          />
         ) : (
           <>
             <p className="text-muted">

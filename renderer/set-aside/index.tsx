@@ -23,15 +23,16 @@ export function SetAsideTexts(place: TextSource) {
 
 function SetAsideCard({ text, waiting }: { text: SetAsideText; waiting: number }) {
   const t = useT();
-  const { id, paths, refusal } = text;
+  const { id, paths, refusal, isSaved } = text;
+  const heading = t(isSaved ? 'common.savedOtherwise' : 'common.setAsideHeading');
   const [opened, setOpened] = useState<string>();
   return (
     <section
-      aria-label={t('common.setAsideHeading')}
+      aria-label={heading}
       className="mt-5 flex flex-col gap-2 rounded-lg border border-active p-3"
     >
       <header className="flex items-center justify-between gap-2">
-        <h3 className="font-semibold text-strong">{t('common.setAsideHeading')}</h3>
+        <h3 className="font-semibold text-strong">{heading}</h3>
         <IconButton
           label={t('common.setAsideDismiss')}
           onClick={() => void window.trellane?.setAside({ action: 'dismiss', id }).catch(() => {})}
@@ -46,9 +47,13 @@ function SetAsideCard({ text, waiting }: { text: SetAsideText; waiting: number }
       <ul>
         {paths.map((path) => (
           <li key={path}>
-            <Button variant="link" className="wrap-anywhere" onClick={() => setOpened(path)}>
-              {path}
-            </Button>
+            {isSaved ? (
+              path
+            ) : (
+              <Button variant="link" className="wrap-anywhere" onClick={() => setOpened(path)}>
+                {path}
+              </Button>
+            )}
           </li>
         ))}
       </ul>

@@ -11,6 +11,8 @@ export interface SetAsideText {
   paths: string[];
   /** Why the service does not take it, in its words; absent where others had changed the same lines. */
   refusal?: string;
+  /** The cloud has it after all, though not as it was meant. */
+  isSaved?: boolean;
 }
 
 const id = z.uuid();

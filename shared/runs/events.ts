@@ -24,7 +24,7 @@ export const RESPONSE_ENDING = 'Response ending';
 /** The only step of what the AI says by itself, once work that a reply has left in the background ends. */
 export const BACKGROUND_WORK_ENDED = 'Background work ended';
 
-/** What a run reports to the window, in order. "done" comes last; only further messages follow it. */
+/** What a run reports to the window, in order. "done" comes last; only further messages and the way of its edits follow it. */
 export type RunEvent = { runId: string } & (
   | { type: 'started'; orgId: string; chatId: string }
   /** The step's whole current state; the same id comes again at each change. */
@@ -40,6 +40,7 @@ export type RunEvent = { runId: string } & (
   | { type: 'app-action'; appAction: AppAction }
   /** The AI has said something by itself after this reply. */
   | { type: 'message'; orgId: string; chatId: string; message: UnaskedMessage }
+  | { type: 'edits'; orgId: string; chatId: string; edits: EditsState }
   | {
       type: 'done';
       text: string;
@@ -51,6 +52,9 @@ export type RunEvent = { runId: string } & (
       images: { name: string; path: string }[];
     }
 );
+
+/** Whether the cloud has what the agent wrote; told only where it takes a while. */
+export type EditsState = 'on their way' | 'arrived';
 
 export interface UnaskedMessage {
   id: string;

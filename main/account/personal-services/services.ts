@@ -21,7 +21,7 @@ export interface PersonalServices {
   clearActionNotices(): void;
   clearProviderSessions(): void;
   /** By their own will: what they were writing to support goes, and the update controller wants to know. */
-  signedOut(): void;
+  signedOut(person: string | undefined): void;
   /** The person is confirmed, so support messages of theirs that still wait may go out. */
   reconcileSupport(): void;
   /** The same for their replies and edits. */

@@ -18,6 +18,7 @@ export async function signOut({ state, account, services, client, storage }: Sig
     client.cancel();
     // The app may be ended before the rest has: its next start finds nobody signed in.
     storage.leaveDisk();
+    const person = account.session()?.userId;
     account.leave();
     services.resetTerminals();
     state.registrationHandoff = undefined;
@@ -37,7 +38,7 @@ export async function signOut({ state, account, services, client, storage }: Sig
     services.clearActionNotices();
     services.clearProviderSessions();
     client.signOut();
-    services.signedOut();
+    services.signedOut(person);
   } finally {
     endSignOut({ state, services, client, storage });
   }

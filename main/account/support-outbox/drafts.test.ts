@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -31,8 +31,9 @@ test.each([
   expect(existsSync(folder)).toBe(usable);
 
   const again = start();
+  again.forget('u2');
   expect(again.handle({ part: 'words' }).text).toBe(left);
-  again.forget();
+  again.forget('u1');
   expect(again.handle({ part: 'words' }).text).toBe('');
-  expect(existsSync(folder)).toBe(false);
+  expect(existsSync(folder) ? readdirSync(folder) : []).toEqual([]);
 });

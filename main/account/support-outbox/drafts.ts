@@ -37,20 +37,23 @@ export function createSupportDrafts({ folder, secrets, usable, user }: SupportDr
     }
   }
 
+  const fileOf = (person: string, part: SupportDraftRequest['part']) =>
+    join(folder, `${hashOf(person)}-${part}`);
+
   return {
     /** Keeps a part where it comes with a text, and answers what is kept of it. */
     handle({ part, text }: SupportDraftRequest): SupportDraft {
       const person = user();
       if (!person) return { text: '', endsWithApp: true };
-      const file = join(folder, `${hashOf(person)}-${part}`);
+      const file = fileOf(person, part);
       if (text !== undefined) keep(file, text);
       return { text: text ?? kept(file), endsWithApp: !usable() || unsealed.has(file) };
     },
 
-    /** Everybody's. */
-    forget() {
-      unsealed.clear();
-      rmSync(folder, { recursive: true, force: true });
+    /** Others on this computer keep theirs. */
+    forget(person: string) {
+      keep(fileOf(person, 'words'), '');
+      keep(fileOf(person, 'files'), '');
     },
   };
 }

@@ -56,8 +56,10 @@ export function createWaitingEdits(options: {
     | 'keepSetAside'
   >;
   uploads: Pick<BackgroundUploads, 'keep'>;
+  /** The cloud has what an earlier reply of this conversation wrote. */
+  arrived: (edited: { orgId: string; chatId: string }) => void;
 }) {
-  const { state, session, personalFolder, workingRoot, workingFolders, uploads } = options;
+  const { state, session, personalFolder, workingRoot, workingFolders, uploads, arrived } = options;
   const folderOf = (userId: string) => join(personalFolder(userId), 'edits');
   /** The newest reply of each folder: an earlier one's upload says nothing about it. */
   const newest = new Map<string, object>();
@@ -90,7 +92,9 @@ export function createWaitingEdits(options: {
       if (isFinalRefusal(error) && error.status !== 409) refused.add(file);
       return;
     }
-    if (newest.get(file) === reply) await rm(file, { force: true });
+    if (newest.get(file) !== reply) return;
+    await rm(file, { force: true });
+    if (edited) arrived(edited);
   }
 
   async function upload(owner: Session, edited: EditedFolder, signal: AbortSignal) {

@@ -19,6 +19,7 @@ const entry = z.object({
   folder: z.string(),
   paths: z.array(z.string()),
   refusal: z.string().optional(),
+  isSaved: z.boolean().optional(),
   /** The person has seen it; it is kept so that the same refusal is not told twice. */
   dismissed: z.boolean().optional(),
 });
@@ -115,11 +116,12 @@ async function shown(entries: readonly Entry[]): Promise<SetAsideText[]> {
   );
   return entries
     .filter((_, index) => present[index])
-    .map(({ id, repository, chatId, paths, refusal }) => ({
+    .map(({ id, repository, chatId, paths, refusal, isSaved }) => ({
       id,
       repository,
       paths,
       ...(chatId && { chatId }),
       ...(refusal && { refusal }),
+      ...(isSaved && { isSaved }),
     }));
 }

@@ -48,7 +48,7 @@ test.each<[string, () => void, object[]]>([
   [
     'a renamed document',
     () => renameSync(at(plan.path), at('moved.md')),
-    [{ id, revision, title, path: 'moved.md', content: 'plan' }],
+    [{ id, revision, title, path: 'moved.md', from: plan.path, content: 'plan' }],
   ],
   [
     'a document renamed and edited',

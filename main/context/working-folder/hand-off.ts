@@ -56,7 +56,10 @@ function identityOf(path: string, document: ContextDocument | undefined) {
   if (!document) return { path, title: posix.basename(path, '.md') };
   const { id, revision, title } = document;
   if (!revision) throw new Error('A context revision is missing; preserve the local edit.');
-  return { id, revision, title, path: localDocumentPath(document) === path ? document.path : path };
+  const from = localDocumentPath(document);
+  return from === path
+    ? { id, revision, title, path: document.path }
+    : { id, revision, title, path, from };
 }
 
 async function markdownFiles(context: string): Promise<Map<string, string>> {

@@ -19,12 +19,12 @@ import type { ContextSaveRequest } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import {
-  leftFiles,
   type RepositoryApi,
   retainContextLocally,
   type SetAsideEdits,
   saveContextRepository,
   syncContextRepository,
+  unsavedIn,
 } from './index.ts';
 
 // Each asks Git many times.
@@ -352,7 +352,7 @@ test('what no repository takes stays here and is named, and all else is saved', 
   await write('good.md', 'saved');
 
   const named = Object.fromEntries(
-    (await leftFiles(dir)).map(({ path, reason }) => [path, reason]),
+    (await unsavedIn(dir)).left.map(({ path, reason }) => [path, reason]),
   );
   expect(named).toEqual({
     'link.md': 'link',
@@ -384,7 +384,7 @@ test.skipIf(process.getuid?.() === 0 || process.platform === 'win32')(
     await write('a.md', 'closed');
     await chmod(join(dir, 'a.md'), 0);
     await write('good.md', 'saved');
-    expect(await leftFiles(dir)).toEqual([{ path: 'a.md', reason: 'closed' }]);
+    expect((await unsavedIn(dir)).left).toEqual([{ path: 'a.md', reason: 'closed' }]);
     expect(await save()).toBe(1);
     expect(await text('good.md')).toBe('saved');
     cloud.commit({ 'b.md': 'newer' });

@@ -2,8 +2,14 @@ export { bringFiles } from './checkout.ts';
 export type { RepositoryApi } from './download.ts';
 export { gitLibrary } from './git-library.ts';
 export { joinedContent } from './joined-file.ts';
-export { describeLeftFile, leftFilesMessage, nameLeftFiles } from './left-files.ts';
-export { type DocumentChange, editedFiles, type LeftFile, leftFiles } from './local-changes.ts';
+export { leftFilesMessages, nameLeftFiles } from './left-files.ts';
+export {
+  type DocumentChange,
+  editedFiles,
+  type LeftFile,
+  movedDocuments,
+  unsavedIn,
+} from './local-changes.ts';
 export { localFile, ownPath, walkFiles } from './local-files.ts';
 export { leadsAway, linksOf, plainContextTree } from './plain-tree.ts';
 export { formerVersion, listCommit, newestKnown, readBlob, sameFile } from './repository.ts';

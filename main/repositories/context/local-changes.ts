@@ -1,12 +1,14 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
+  localDocumentPath,
   MAX_FILE_BYTES,
   MOST_FILES,
   readableText,
   safeContextPath,
 } from '../../../shared/cloud/index.ts';
 import { blobId, createTakenNames, fitsDisks, safeName } from '../../../shared/git/index.ts';
+import { absentFiles } from './checkout.ts';
 import { inGroups } from './groups.ts';
 import { isClosed, isExecutable, ownContextPath, walkFiles } from './local-files.ts';
 import { cloudCommitOf, headOf, listCommit, sameFile, type TrackedFile } from './repository.ts';
@@ -19,6 +21,8 @@ export interface DocumentChange {
   id?: string;
   revision?: number;
   title?: string;
+  /** Where its file lay, if the agent has moved it. */
+  from?: string;
 }
 
 export interface Change {
@@ -32,7 +36,7 @@ export interface Change {
 /** A file that no repository takes, and why. */
 export interface LeftFile {
   path: string;
-  reason: 'link' | 'name' | 'length' | 'size' | 'closed' | 'text' | 'taken' | 'full';
+  reason: 'link' | 'name' | 'length' | 'size' | 'closed' | 'text' | 'taken' | 'full' | 'deleted';
 }
 
 /** What an agent commits itself is an edit like any other, so the cloud's newest known commit counts. */
@@ -42,16 +46,39 @@ export async function savedBase(dir: string) {
   return usable ? known : headOf(dir);
 }
 
-/** What no repository takes stays on this computer, and holds nothing else up. */
-export const leftFiles = async (dir: string): Promise<LeftFile[]> =>
-  (await changesSince(dir, await savedBase(dir), [])).left;
+/** What there is to save; what no repository takes stays on this computer, and holds nothing else up. */
+export const unsavedIn = async (dir: string) => changesSince(dir, await savedBase(dir), []);
+
+/** The documents that somebody has moved in a working copy, as the cloud knows them. */
+export async function movedDocuments(
+  dir: string,
+  known: readonly { id: string; path: string; revision: number; title: string }[],
+): Promise<DocumentChange[]> {
+  const { files } = await listCommit(dir, await savedBase(dir));
+  if (!absentFiles(dir, [...files.keys()]).length) return [];
+  const { moved } = await unsavedIn(dir);
+  return moved.flatMap(({ path, from }) => {
+    const document = known.find((one) => localDocumentPath(one) === from);
+    if (!document) return [];
+    const { id, revision, title } = document;
+    return { path, from, id, revision, title };
+  });
+}
 
 /** What differs from the newest version that came from the cloud; nothing where none has come yet. */
 export async function editedFiles(dir: string): Promise<string[] | undefined> {
   const base = await savedBase(dir);
   if (!base) return undefined;
   const { changes, left } = await changesSince(dir, base, []);
-  return [...changes, ...left].map(({ path }) => path);
+  const present = left.filter(({ reason }) => reason !== 'deleted');
+  return [...changes, ...present].map(({ path }) => path);
+}
+
+interface LocalChanges {
+  changes: Change[];
+  left: LeftFile[];
+  /** Files that lie under another name now, where that is the only thing that has happened to them. */
+  moved: { path: string; from: string }[];
 }
 
 /** What there is to save, and apart from it what no repository takes. */
@@ -59,7 +86,7 @@ export async function changesSince(
   dir: string,
   base: string | null,
   documentChanges: readonly DocumentChange[],
-): Promise<{ changes: Change[]; left: LeftFile[] }> {
+): Promise<LocalChanges> {
   const baseline = await listCommit(dir, base);
   if (!baseline.entries.every(({ name, mode }) => safeName(name) && ADMITTED_MODES.has(mode)))
     throw new Error('The local context baseline is invalid; files were preserved.');
@@ -102,9 +129,17 @@ export async function changesSince(
     else if (!known && !document?.id && !take(path)) left.push({ path, reason: 'taken' });
     else changes.push({ path, ...found, document });
   }
+  const gone = absentFiles(dir, [...baseline.files.keys()]).filter((path) => !standing.has(path));
+  const moved = changes.flatMap(({ path, oid }) => {
+    if (baseline.files.has(path)) return [];
+    const [from, ...others] = gone.filter((former) => baseline.files.get(former)?.oid === oid);
+    return from && !others.length ? [{ path, from }] : [];
+  });
+  for (const path of gone)
+    if (!moved.some(({ from }) => from === path)) left.push({ path, reason: 'deleted' });
   const { fitting, others } = whatFits(changes, baseline.files);
   const full = others.map(({ path }) => ({ path, reason: 'full' }) as const);
-  return { changes: fitting, left: [...left, ...full] };
+  return { changes: fitting, left: [...left, ...full], moved };
 }
 
 type StandingFile = Pick<Change, 'oid' | 'bytes' | 'executable'> & { isText: boolean };

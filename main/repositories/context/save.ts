@@ -20,7 +20,7 @@ import {
   savedBase,
 } from './local-changes.ts';
 import { linksOf } from './plain-tree.ts';
-import { openRepository } from './repository.ts';
+import { listCommit, openRepository } from './repository.ts';
 import { type OnSetAside, putBack } from './set-aside.ts';
 import { finishRecovery, syncContextRepository } from './sync.ts';
 
@@ -54,7 +54,7 @@ export interface SaveListener {
 
 /**
  * Saves every changed file of a working copy to its cloud repository and answers how many there were. Where
- * somebody else saved first, both are joined once and the rest is saved on top.
+ * somebody else saved first, both are joined once and the rest is saved on top, moved documents as moved ones.
  */
 export async function saveContextRepository(
   dir: string,
@@ -69,10 +69,29 @@ export async function saveContextRepository(
     return await saveContextDelta(dir, endpoint, api, documentChanges, studyReceipt, listener);
   } catch (error) {
     if (!(error instanceof CloudRequestError) || error.status !== 409) throw error;
+    const before = await listCommit(dir, await savedBase(dir));
     await syncContextRepository(dir, endpoint, api, undefined, undefined, true, listener.setAside);
-    return saveContextDelta(dir, endpoint, api, [], studyReceipt, listener);
+    const after = await listCommit(dir, await savedBase(dir));
+    const moved = documentChanges.filter(({ from }) => from !== undefined);
+    const changed = moved.filter(
+      ({ from = '' }) => before.files.get(from)?.oid !== after.files.get(from)?.oid,
+    );
+    const unchanged = moved.filter((document) => !changed.includes(document));
+    const saved = await saveContextDelta(dir, endpoint, api, unchanged, studyReceipt, listener);
+    if (changed.length)
+      listener.setAside?.({
+        repository: endpoint,
+        folder: dir,
+        paths: changed.map(({ path }) => path),
+        refusal: MOVED_AND_CHANGED,
+        isSaved: true,
+      });
+    return saved;
   }
 }
+
+const MOVED_AND_CHANGED =
+  'An agent moved this document while somebody changed it. Both are in Trellane now: the changed one at its old place, this one at the new.';
 
 /** One attempt to save, without an answer to a conflict. */
 export async function saveContextDelta(
@@ -87,8 +106,13 @@ export async function saveContextDelta(
   await linksOf(dir);
   await openRepository(dir);
   const base = await savedBase(dir);
-  const { changes, left } = await changesSince(dir, base, documentChanges);
-  listener.left?.(left);
+  const { changes, left, moved } = await changesSince(dir, base, documentChanges);
+  // Where the cloud knows no move, the file is back at its old place, too.
+  const back = moved.filter(({ path }) => !documentChanges.some((one) => one.path === path));
+  listener.left?.([
+    ...left,
+    ...back.map(({ from }) => ({ path: from, reason: 'deleted' }) as const),
+  ]);
 
   let expectedHead = base;
   let refused = 0;

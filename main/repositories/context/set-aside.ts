@@ -14,6 +14,8 @@ export interface SetAsideEdits {
   paths: string[];
   /** Why the service takes them not, in its words; absent where others had changed the same lines. */
   refusal?: string;
+  /** The cloud has them after all, though not as they were meant; `refusal` says why. */
+  isSaved?: boolean;
 }
 export type OnSetAside = (edits: SetAsideEdits) => void;
 

@@ -15,9 +15,9 @@ import { CloudRequestError, hasCode } from '../../base/errors/index.ts';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 import {
-  describeLeftFile,
   type LeftFile,
-  leftFilesMessage,
+  leftFilesMessages,
+  movedDocuments,
   type OnSetAside,
   plainContextTree,
   type RepositoryApi,
@@ -66,6 +66,8 @@ export class Mirror {
   isDenied = false;
   documents: readonly DocumentEntry[] = [];
   #status: LocalRepositoryStatus;
+  /** What somebody has deleted, and the last sync has brought back. */
+  #broughtBack: readonly LeftFile[] = [];
   readonly #options: MirrorOptions;
   readonly #endpoint: string;
   readonly #loaded: Promise<void>;
@@ -199,7 +201,8 @@ export class Mirror {
     let left: readonly LeftFile[] = [];
     if (former) {
       await plainContextTree(folder);
-      const saved = await saveContextRepository(folder, this.#endpoint, api, [], undefined, {
+      const moved = await movedDocuments(folder, this.documents);
+      const saved = await saveContextRepository(folder, this.#endpoint, api, moved, undefined, {
         left(files) {
           left = files;
         },
@@ -236,10 +239,14 @@ export class Mirror {
     }
     this.check();
     const lastSynced = new Date().toISOString();
-    const news = left.length ? [leftFilesMessage(left.map(describeLeftFile))] : [];
+    // They are there again by the next time, when the person may still wonder.
+    const deleted = left.filter(({ reason }) => reason === 'deleted');
+    if (deleted.length || held.head !== former?.head) this.#broughtBack = deleted;
+    const told = [...left.filter((file) => !deleted.includes(file)), ...this.#broughtBack];
+    const news = leftFilesMessages(told).join(' ');
     this.#tell({
-      state: left.length ? 'attention' : 'ready',
-      detail: ['Synced with Trellane', ...news].join('. '),
+      state: told.length ? 'attention' : 'ready',
+      detail: ['Synced with Trellane', ...(news ? [news] : [])].join('. '),
       snapshot: held,
       lastSynced,
     });
