@@ -5,11 +5,10 @@ import { Button, Section, Textarea } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { MarkdownText } from '../markdown/index.tsx';
 import { editableTask, taskNames } from './task.ts';
-import type { Draft } from './task-page.tsx';
 
 type TaskDetailsProps = {
   task: WorkflowTask;
-  draft: Draft | undefined;
+  draft: ActionFields | undefined;
   proposal: TaskProposal | undefined;
   isLocked: boolean;
   onEdit: (changes: Partial<ActionFields>) => void;
@@ -85,10 +84,7 @@ export function TaskDetails(props: TaskDetailsProps) {
       ))}
       {draft && (
         <div className="flex gap-2">
-          <Button
-            disabled={isLocked || !title.trim() || draft.revision !== task.revision}
-            onClick={onSave}
-          >
+          <Button disabled={isLocked || !title.trim()} onClick={onSave}>
             {t('actions.TaskPageSaveChanges')}
           </Button>
           <Button variant="outline" disabled={isLocked} onClick={onDiscard}>

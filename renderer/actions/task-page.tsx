@@ -6,13 +6,14 @@ import {
   actionRequests,
   type Chat,
   chatRequests,
+  type InputOf,
   NO_LOCAL_ROUTE,
   NO_WORKING_COPY,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
 import { MissingLinks } from '../backups/index.ts';
 import { ChatPanel, proposalApplied, type TaskProposal, taskProposal } from '../chat/index.tsx';
-import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
+import { asActionsChange, ask, isOutdated, transientApiError, useRemote } from '../cloud/index.ts';
 import {
   Alert,
   AlertDescription,
@@ -31,7 +32,6 @@ import { errorText, t, useT } from '../language/index.ts';
 import { SkillPage } from '../skills/index.tsx';
 import {
   useAi,
-  useDraft,
   useNavigation,
   useSelectedWebsite,
   useWindowState,
@@ -39,12 +39,15 @@ import {
   useWorkspace,
 } from '../window/index.ts';
 import { LiveWork } from './live-work.tsx';
-import { assigned, editableTask, fields, isHuman, nextAction } from './task.ts';
+import { assigned, editableTask, isHuman, nextAction } from './task.ts';
 import { TaskDetails } from './task-details.tsx';
 import { TaskHistory } from './task-history.tsx';
 import { TaskParameters } from './task-parameters.tsx';
+import { afterFailure, useTaskDraft } from './use-task-draft.ts';
 
-export type Draft = ActionFields & { revision: number };
+type Update = Partial<ActionFields> & { revision?: number };
+
+type Decision = InputOf<typeof actionRequests.decide>['body'];
 
 type WaitsFor = NonNullable<AnswerOf<typeof actionRequests.read>['waitsFor']>;
 
@@ -59,8 +62,8 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const isWindowBusy = useWindowState(({ busy }) => busy);
   const remote = useRemote(actionRequests.read, { org: orgId, task: taskId }, asActionsChange);
   const { task, events = [] } = remote.value ?? {};
-  const kept = useDraft<Partial<Draft>>(`action:${orgId}:${taskId}`, () => ({}));
-  const draft = kept.fields.revision === undefined ? undefined : (kept.fields as Draft);
+  const written = useTaskDraft(orgId, task, taskId);
+  const { draft } = written;
   const [isPending, setPending] = useState(false);
   const [failure, setFailure] = useState('');
   const [notice, setNotice] = useState('');
@@ -71,7 +74,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const isLocked = isPending || remote.error !== undefined;
   const isDirty = draft !== undefined;
 
-  async function act(action: ActionDecision, update?: Draft, fromDiscussion = false) {
+  async function act(action: ActionDecision, update?: Update, fromDiscussion = false) {
     if (!task) return;
     setPending(true);
     setFailure('');
@@ -86,9 +89,9 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
         ...assigned(action, selection),
         ...(chatId && { chatId }),
       };
-      await ask(actionRequests.decide, { org: orgId, task: taskId, body });
+      await decide(body);
       const answer = await remote.reload();
-      kept.discard();
+      written.discard();
       discussion.dropProposal();
       // Where it could not be published as it was, its history says why.
       const reason = action === 'publish' && answer?.events.at(-1)?.details.note;
@@ -107,6 +110,22 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
     setPending(false);
   }
 
+  /** What somebody else has changed meanwhile stays, and what was saved without an answer is no failure. */
+  async function decide(body: Decision, before = task): Promise<void> {
+    try {
+      await ask(actionRequests.decide, { org: orgId, task: taskId, body });
+    } catch (reason) {
+      const isOpen = isOutdated(reason) || transientApiError(reason);
+      if (body.action !== 'update' || body.chatId || !before || !isOpen) throw reason;
+      const newest = (await remote.reload())?.task;
+      if (!newest) throw reason;
+      const state = afterFailure(body, before, newest);
+      if (state === 'saved') return;
+      if (state === 'collides' || !isOutdated(reason)) throw reason;
+      return decide({ ...body, revision: newest.revision }, newest);
+    }
+  }
+
   async function startChat(): Promise<Chat> {
     setPending(true);
     setFailure('');
@@ -122,9 +141,6 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
       setPending(false);
     }
   }
-
-  const edit = (changes: Partial<ActionFields>) =>
-    task && kept.edit({ ...(!draft && { ...fields(task), revision: task.revision }), ...changes });
 
   if (showsSkill && task?.source.skill)
     return (
@@ -149,7 +165,9 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 aria-label={text('actions.TaskPageTaskName')}
                 readOnly={isLocked || !editableTask(task)}
                 value={(draft ?? task).title}
-                onChange={(event) => edit({ title: event.target.value.replaceAll('\n', ' ') })}
+                onChange={(event) =>
+                  written.edit({ title: event.target.value.replaceAll('\n', ' ') })
+                }
               />
             </>
           ) : (
@@ -173,9 +191,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
               actions={false}
               disabled={isLocked || isDirty}
               onAction={act}
-              onPriority={(priority) =>
-                act('update', { ...fields(task), priority, revision: task.revision })
-              }
+              onPriority={(priority) => act('update', { priority })}
             />
             <Property label={text('actions.TaskPageWebsite')}>
               {remote.value?.website?.name ??
@@ -216,7 +232,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
               </AlertDescription>
             </Alert>
           )}
-          {draft && draft.revision !== task.revision && (
+          {written.collides && (
             <Alert>
               <AlertDescription>
                 {text('actions.TaskPageThisTaskChangedElsewhereYourDraft')}
@@ -241,9 +257,9 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                     : undefined
                 }
                 isLocked={isLocked}
-                onEdit={edit}
-                onSave={() => draft && act('update', draft)}
-                onDiscard={kept.discard}
+                onEdit={written.edit}
+                onSave={() => act('update', written.changes)}
+                onDiscard={written.discard}
                 onApply={(proposal) => act('update', proposal, true)}
               />
             </TabsContent>

@@ -69,20 +69,21 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
 
   const save = () =>
     run(async () => {
-      const { expectedVersion, ...content } = form;
-      const body = {
-        ...content,
-        defaults: JSON.parse(form.defaults),
-        files: JSON.parse(form.files),
-        siteId: skill?.site_id ?? null,
-      };
-      const { id } = skill
-        ? await ask(skillRequests.publish, {
-            org: orgId,
-            skill: skill.id,
-            body: { ...body, expectedVersion },
-          })
-        : await ask(skillRequests.create, { org: orgId, body });
+      const { id } = await written.save(({ expectedVersion, ...content }) => {
+        const body = {
+          ...content,
+          defaults: JSON.parse(content.defaults),
+          files: JSON.parse(content.files),
+          siteId: skill?.site_id ?? null,
+        };
+        return skill
+          ? ask(skillRequests.publish, {
+              org: orgId,
+              skill: skill.id,
+              body: { ...body, expectedVersion },
+            })
+          : ask(skillRequests.create, { org: orgId, body });
+      });
       written.saved();
       onSaved(id);
     });

@@ -83,23 +83,25 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
       const place = { org: orgId, site: binding.id, skill: skill.id };
       const needsRunner = andRun || form.cadence !== 'off';
       const runner = needsRunner ? await runnerHere(orgId, form.choice) : undefined;
-      const saved = await ask(skillRequests.configure, {
-        ...place,
-        body: {
-          revision: form.revision,
-          enabled: form.enabled,
-          version: form.version,
-          parameters: JSON.parse(form.overrides),
-          extraContext: form.context,
-          autoAccept: binding.auto_accept ?? false,
-          schedule: {
-            cadence: form.cadence,
-            hours: Number(form.hours),
-            timezone: form.timezone,
-            ...runner,
+      const saved = await draft.save((typed) =>
+        ask(skillRequests.configure, {
+          ...place,
+          body: {
+            revision: typed.revision,
+            enabled: typed.enabled,
+            version: typed.version,
+            parameters: JSON.parse(typed.overrides),
+            extraContext: typed.context,
+            autoAccept: binding.auto_accept ?? false,
+            schedule: {
+              cadence: typed.cadence,
+              hours: Number(typed.hours),
+              timezone: typed.timezone,
+              ...runner,
+            },
           },
-        },
-      });
+        }),
+      );
       setSaved(true);
       draft.saved({ revision: saved.revision });
       if (andRun && runner)

@@ -52,38 +52,39 @@ export function AgentSetup(props: AgentSetupProps) {
     policy: instance?.runner_policy ?? { runners: [], excludedUserIds: [] },
     hasNewRunners: false,
   }));
-  const { revision, parameters, context, cadence, hours, timezone, policy, hasNewRunners } =
-    draft.fields;
+  const { parameters, context, cadence, hours, timezone, policy } = draft.fields;
   const { isBusy, failure, operate } = useOperation();
   const changeSetup = (changes: Partial<typeof draft.fields>) =>
     draft.edit({ ...changes, hasNewRunners: true });
 
   function save(connected: boolean) {
-    const isConfigured = hasNewRunners || instance?.runner_policy || !saved;
-    const [primary] = policy.runners;
     return operate(async () => {
-      await ask(websiteAgentRequests.save, {
-        org: orgId,
-        site: siteId,
-        agent: agent.id,
-        body: {
-          revision,
-          connected,
-          parameters,
-          additionalContext: context,
-          ...(connected &&
-            isConfigured && {
-              runnerPolicy: primary ? policy : null,
-              executionSetup: primary
-                ? {
-                    deviceId: primary.deviceId,
-                    cadence,
-                    timezone,
-                    ...(cadence === 'custom' && { hours: Number(hours) }),
-                  }
-                : null,
-            }),
-        },
+      await draft.save((typed) => {
+        const isConfigured = typed.hasNewRunners || instance?.runner_policy || !saved;
+        const [primary] = typed.policy.runners;
+        return ask(websiteAgentRequests.save, {
+          org: orgId,
+          site: siteId,
+          agent: agent.id,
+          body: {
+            revision: typed.revision,
+            connected,
+            parameters: typed.parameters,
+            additionalContext: typed.context,
+            ...(connected &&
+              isConfigured && {
+                runnerPolicy: primary ? typed.policy : null,
+                executionSetup: primary
+                  ? {
+                      deviceId: primary.deviceId,
+                      cadence: typed.cadence,
+                      timezone: typed.timezone,
+                      ...(typed.cadence === 'custom' && { hours: Number(typed.hours) }),
+                    }
+                  : null,
+              }),
+          },
+        });
       });
       draft.saved();
       onSaved();

@@ -2,11 +2,15 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
-import { forgetAllKeptWords } from './kept-words.ts';
+import { forgetKeptWords } from './kept-words.ts';
 import { type Draft, useDraft } from './use-draft.ts';
 
 const person = vi.hoisted(() => ({ id: 'ada' }));
 vi.mock('./contexts.tsx', () => ({ usePerson: () => person }));
+const OUTDATED = 'This was changed elsewhere.';
+vi.mock('../cloud/index.ts', () => ({
+  isOutdated: ({ message }: Error) => message === OUTDATED,
+}));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 type Fields = { name: string; note: string; revision: number };
@@ -25,7 +29,7 @@ const type = (name: string) => act(() => draft.edit({ name }));
 
 afterEach(async () => {
   await leave();
-  forgetAllKeptWords();
+  await forgetKeptWords('ada');
   person.id = 'ada';
 });
 
@@ -40,7 +44,7 @@ test('what was typed is there again for its person and thing alone, on the versi
   expect(draft.fields.name).toBe('As it is');
   await leave();
   person.id = 'ada';
-  await show('skill', 2);
+  await show('skill', 2, { name: 'Theirs' });
   expect(draft).toMatchObject({ fields: { name: 'Mine', revision: 1 }, isLeftOver: true });
 
   await act(() => draft.replaceNewer?.());
@@ -48,7 +52,7 @@ test('what was typed is there again for its person and thing alone, on the versi
   expect(draft.replaceNewer).toBeUndefined();
 
   await act(() => draft.discard());
-  expect(draft).toMatchObject({ fields: { name: 'As it is', revision: 2 }, isLeftOver: false });
+  expect(draft).toMatchObject({ fields: { name: 'Theirs', revision: 2 }, isLeftOver: false });
 });
 
 test('words that were saved do not come back, those typed meanwhile do', async () => {
@@ -95,14 +99,32 @@ test('a save is not taken back by the record as it was read before it', async ()
   expect(draft.replaceNewer).toBeUndefined();
 });
 
-test('what the disk has no room for stays as long as the window', async () => {
-  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
-    throw new DOMException('Full', 'QuotaExceededError');
-  });
+test('a save whose answer was lost is no conflict, whatever was typed since', async () => {
   await show('skill');
-  await type('Long');
+  await type('Mine');
+  const refused = new Error(OUTDATED);
+  const send = vi.fn().mockRejectedValueOnce(new Error('No answer')).mockRejectedValueOnce(refused);
+  await expect(act(() => draft.save(send))).rejects.toThrow('No answer');
+  await type('Mine and more');
+  const saved = draft.save(send);
+  await show('skill', 2, { name: 'Mine', note: 'Theirs' });
+  await act(() => saved);
+  const onTop = { name: 'Mine and more', note: 'Theirs', revision: 2 };
+  expect(send).toHaveBeenLastCalledWith(onTop);
+
   await leave();
+  await show('skill', 3, { name: 'Mine and more', note: 'Theirs' });
+  expect(draft).toMatchObject({ isLeftOver: false, replaceNewer: undefined });
+});
+
+test('what both have changed is never replaced unasked', async () => {
   await show('skill');
-  full.mockRestore();
-  expect(draft.fields.name).toBe('Long');
+  await type('Mine');
+  const refused = new Error(OUTDATED);
+  const send = vi.fn().mockRejectedValue(refused);
+  const saved = expect(draft.save(send)).rejects.toThrow(OUTDATED);
+  await show('skill', 2, { name: 'Theirs' });
+  await saved;
+  expect(send).toHaveBeenCalledOnce();
+  expect(draft.replaceNewer).toBeDefined();
 });

@@ -1,4 +1,5 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { isOutdated } from '../cloud/index.ts';
 import { usePerson } from './contexts.tsx';
 import { keepWords, keptName, keptWords } from './kept-words.ts';
 
@@ -9,6 +10,11 @@ export type Draft<Fields extends object> = {
   isLeftOver: boolean;
   /** Somebody has saved a newer version since the first of them was typed. Called, they go on top of it. */
   replaceNewer: (() => void) | undefined;
+  /**
+   * Has the fields saved. Where somebody else has saved first, and the record is read anew, what was typed goes on top
+   * of that, unless both have changed the same.
+   */
+  save: <Answer>(send: (fields: Fields) => Promise<Answer>) => Promise<Answer>;
   /** The fields as they are in this moment have been saved; with these that the service has given them. */
   saved: (answered?: Partial<Fields>) => void;
   /** Back to what the form begins with. */
@@ -25,8 +31,13 @@ type State<Fields> = {
   /** What counts as saved: after a save that is newer than the record. */
   start: Fields;
   fields: Fields;
+  /** Each save that was begun: it may have been carried out without an answer. */
+  sent?: readonly Fields[];
   isLeftOver: boolean;
 };
+
+/** So long a form may take to learn of a version that has just refused its own. */
+const READING = 5000;
 
 /**
  * The fields of a form. What a person has changed in them is there again after a closed dialog, another page
@@ -51,9 +62,13 @@ export function useDraft<Fields extends object>(
   const state = caughtUp(latest.name === name ? latest : open(), initial());
   if (state !== latest) setLatest(state);
   const { start, fields, isLeftOver } = state;
+  const shown = useRef(state);
+  useLayoutEffect(() => {
+    shown.current = state;
+  });
 
   useEffect(() => {
-    keep(isSame(fields, start) ? '' : JSON.stringify(fields));
+    keep(isSame(fields, start) ? '' : written(fields, start));
   }, [keep, start, fields]);
 
   /** The form may be gone, or be another thing's by now. */
@@ -72,15 +87,36 @@ export function useDraft<Fields extends object>(
     }));
   const newer = newerVersion(start, fields);
 
+  async function save<Answer>(send: (fields: Fields) => Promise<Answer>): Promise<Answer> {
+    const sent = shown.current.fields;
+    setLatest((now) => ({ ...now, sent: [...(now.sent ?? []), sent] }));
+    try {
+      return await send(sent);
+    } catch (failure) {
+      if (!isOutdated(failure) || !(await goesOnTop(sent))) throw failure;
+      return save(send);
+    }
+  }
+
+  async function goesOnTop(refused: Fields) {
+    for (const until = Date.now() + READING; Date.now() < until; ) {
+      const { record, fields: latest } = shown.current;
+      if (newerVersion(record, refused)) return !newerVersion(record, latest);
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+    return false;
+  }
+
   return {
     fields,
     edit,
     isLeftOver,
     replaceNewer: newer && (() => edit(newer)),
+    save,
     saved: (answered) =>
-      begin((now) => ({
+      begin(({ sent = [], ...now }) => ({
         ...now,
-        start: { ...fields, ...answered },
+        start: { ...(sent.at(-1) ?? fields), ...answered },
         // The person may have typed on meanwhile.
         fields: { ...now.fields, ...answered },
         isLeftOver: false,
@@ -104,28 +140,44 @@ function newerVersion<Fields extends object>(record: Fields, fields: Fields) {
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
+const typedIn = <Fields extends object>(fields: Fields, start: Fields) =>
+  (Object.keys(fields) as (keyof Fields)[]).filter((key) => !isSame(fields[key], start[key]));
+
 /**
- * The record has got a newer version while the form is open. What was typed goes on top of it, unless the same
- * fields were changed: then all of it stays on the version that it was begun on.
+ * The record has got a newer version since the form was begun. What was typed goes on top of it, unless somebody else
+ * has changed the same fields: then all of it stays on the version that it was begun on.
  */
 function caughtUp<Fields extends object>(state: State<Fields>, record: Fields): State<Fields> {
   if (!newerVersion(record, state.record)) return state;
-  const { start, fields } = state;
-  const typed = (Object.keys(fields) as (keyof Fields)[]).filter(
-    (key) => !isSame(fields[key], start[key]),
+  const { start, fields, sent = [] } = state;
+  const typed = typedIn(fields, start);
+  const isApart = typed.every((key) =>
+    [start, fields, ...sent].some((own) => isSame(record[key], own[key])),
   );
-  const isApart = typed.every((key) => isSame(record[key], start[key]));
   const joined = { ...record, ...Object.fromEntries(typed.map((key) => [key, fields[key]])) };
   return { ...state, record, start: record, fields: isApart ? joined : fields };
 }
+
+/** With what the record said in the fields that were typed. */
+const written = <Fields extends object>(fields: Fields, start: Fields) =>
+  JSON.stringify({
+    ...fields,
+    onto: Object.fromEntries(typedIn(fields, start).map((key) => [key, start[key]])),
+  });
 
 function opened<Fields extends object>(
   name: string,
   initial: () => Fields,
   words: string,
 ): State<Fields> {
-  const start = initial();
+  const record = initial();
+  if (!words) return { name, record, start: record, fields: record, isLeftOver: false };
+  const { onto, ...typed } = JSON.parse(words);
   // A later version of the form may have fields that this one did not know.
-  const fields = words ? { ...start, ...JSON.parse(words) } : start;
-  return { name, record: start, start, fields, isLeftOver: words !== '' };
+  const fields: Fields = { ...record, ...typed };
+  if (!onto || !newerVersion(record, fields))
+    return { name, record, start: record, fields, isLeftOver: true };
+  const begun: Fields = { ...fields, ...onto };
+  const state = caughtUp({ name, record: begun, start: begun, fields, isLeftOver: true }, record);
+  return { ...state, isLeftOver: !isSame(state.fields, state.start) };
 }
