@@ -7,6 +7,7 @@ import { App, installQuietScrollbars } from './app/index.ts';
 import { recordFailures } from './diagnostics/index.ts';
 import { Contained, TooltipProvider } from './kit/index.ts';
 import { AddExtension } from './sign-in/index.tsx';
+import { readKeptWords } from './window/index.ts';
 
 recordFailures();
 installQuietScrollbars();
@@ -21,5 +22,5 @@ const show = () =>
       </TooltipProvider>
     </StrictMode>,
   );
-show();
+void readKeptWords().then(show);
 if (import.meta.hot) window.addEventListener('texts-changed', show);

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { untilForgotten, untilKept } from './support/kept-words.ts';
 import { type Example, startExample } from './support/window.ts';
 
 let example: Example;
@@ -79,7 +80,7 @@ test('a reply goes on through a split, another pane, another website and a reloa
   await ownField.press('Enter');
   await ownField.fill('Half a');
   const kept = 'A thought for later\n\nHalf a';
-  await page.waitForFunction((words) => Object.values(localStorage).includes(words), kept);
+  await untilKept(page, 'Half a');
   await page.reload();
   await reply().waitFor();
   expect(await ownField.inputValue()).toBe(kept);
@@ -209,7 +210,7 @@ test('the first words of a conversation that could not begin outlast a reload', 
   refusal = { status: 503 };
   await write(page, words);
   await conversation(page).getByText('Trellane is busy. Try again shortly.').waitFor();
-  await page.waitForFunction((text) => Object.values(localStorage).includes(text), words);
+  await untilKept(page, words);
   refusal = undefined;
   await page.reload();
   await expect.poll(() => field(page).inputValue()).toBe(words);
@@ -248,7 +249,7 @@ test('a person who signs out is asked first, and leaves no unsent words to the n
   const chat = 'Opening hours for the holidays';
   await page.getByRole('button', { name: chat, exact: true }).click();
   await field(page).fill('Only for me');
-  await page.waitForFunction(() => Object.values(localStorage).includes('Only for me'));
+  await untilKept(page, 'Only for me');
   await page.getByRole('button', { name: `Close ${chat}` }).click();
   await page.reload();
   await page.getByRole('button', { name: 'Choose workspace' }).click();
@@ -256,17 +257,12 @@ test('a person who signs out is asked first, and leaves no unsent words to the n
   const question = page.getByRole('alertdialog', { name: 'Sign out and lose what you typed?' });
   await question.getByRole('button', { name: 'Sign out' }).click();
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
-  expect(await page.evaluate(() => Object.values(localStorage))).not.toContain('Only for me');
+  await untilForgotten(page, 'Only for me');
 });
 
 test('words that the cloud took late are not there to be sent again', async () => {
   const page = await opened('Pinewood Dental');
   await page.getByRole('button', { name: 'Contact form sends no mail', exact: true }).click();
-  const kept = (isThere: boolean) =>
-    page.waitForFunction(
-      (wanted) => Object.values(localStorage).includes('Only once') === wanted,
-      isThere,
-    );
   let answer = () => {};
   const answered = new Promise<void>((resolve) => {
     answer = resolve;
@@ -276,10 +272,10 @@ test('words that the cloud took late are not there to be sent again', async () =
     await route.continue();
   });
   await write(page, 'Only once');
-  await kept(true);
+  await untilKept(page, 'Only once');
   answer();
   // The AI thinks: nothing else happens in the conversation.
-  await kept(false);
+  await untilForgotten(page, 'Only once');
 });
 
 test('a question is answered by a click, and shows the answer after a reload', async () => {
@@ -321,6 +317,18 @@ test('a good picture stays, a wrong one says why', async () => {
   await page.getByRole('tab', { name: 'New conversation' }).first().waitFor();
   await conversation(page).getByRole('img', { name: 'photo.png' }).waitFor();
   await ai(page, 'end');
+
+  await page.evaluate(() => {
+    const { put } = IDBObjectStore.prototype;
+    IDBObjectStore.prototype.put = function (value, ...key) {
+      if (value.name?.includes(':picture:')) throw new DOMException('Full', 'QuotaExceededError');
+      return put.call(this, value, ...key);
+    };
+  });
+  await conversation(page)
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'large.png', mimeType: 'image/png', buffer: png });
+  await conversation(page).getByText('There is no room to keep these pictures.').waitFor();
 });
 
 test('photos are made to fit, several together, too', async () => {
@@ -457,6 +465,24 @@ test('permissions are asked for on every page, and neither typing on nor a secon
   await dialog.getByRole('button', { name: 'Deny' }).click();
   await dialog.waitFor({ state: 'detached' });
   expect(await answer()).toBe('{"id":"p2","approved":true,"answers":{"decision":"deny"}}');
+
+  // Escape declines a question, but throws away no answer.
+  await page.evaluate(() =>
+    (window as never as { askPerson: (request: object) => void }).askPerson({
+      id: 'q1',
+      message: '',
+      questions: [{ id: 'colour', question: 'Which colour?' }],
+    }),
+  );
+  const colour = page.getByLabel('Which colour?');
+  await colour.click();
+  await page.keyboard.type('Blue');
+  await page.keyboard.press('Escape');
+  expect(await colour.inputValue()).toBe('Blue');
+  await colour.fill('');
+  await page.keyboard.press('Escape');
+  await colour.waitFor({ state: 'detached' });
+  expect(await answer()).toBe('{"id":"q1","approved":false}');
 });
 
 const askToRun = (page: Page, command: string) =>

@@ -1,8 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './support/ai-tools.ts';
 import { startApp } from './support/app.ts';
+import { untilKept } from './support/kept-words.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 
+const SVG =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><rect width="9" height="9"/></svg>';
 const { folder, running } = placeAiTools();
 const environment = { TRELLANE_AI_TOOLS: folder };
 let cloudIsSilent = false;
@@ -137,10 +140,30 @@ test('a killed app loses no word that was on the screen, and leaves nothing runn
   await expect.poll(running, { timeout: 10_000 }).toEqual([]);
   await expect.poll(accesses).toEqual([]);
 
-  await conversation().getByLabel('Message Trellane').fill('Half a thought');
-  await started.app.page.waitForFunction(() =>
-    Object.values(localStorage).includes('Half a thought'),
-  );
+  await started.app.stop();
+});
+
+test('what was typed outlasts the end of everything, and a quit right after the last key', async () => {
+  const start = async () => {
+    const { app, cloud } = started;
+    started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+  };
+  const field = () => conversation().getByLabel('Message Trellane');
+  await start();
+  await started.app.page.getByRole('button', { name: 'New conversation', exact: true }).click();
+  const picture = { name: 'photo.svg', mimeType: 'image/svg+xml', buffer: Buffer.from(SVG) };
+  await conversation().locator('input[type=file]').setInputFiles(picture);
+  await conversation().getByRole('button', { name: 'Remove photo.svg' }).waitFor();
+  await field().fill('Half a');
+  await untilKept(started.app.page, 'Half a');
+  await untilKept(started.app.page, 'photo.svg');
+  await started.app.kill();
+
+  await start();
+  await expect.poll(() => field().inputValue()).toBe('Half a');
+  await conversation().getByRole('button', { name: 'Remove photo.svg' }).click();
+  await field().press('End');
+  await started.app.page.keyboard.type(' thought');
   await started.app.stop();
 });
 

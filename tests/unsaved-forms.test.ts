@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Example, startExample } from './support/window.ts';
+import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
+import { workspaceRequests } from '../shared/cloud/index.ts';
+import { type Example, signInWindow, startExample } from './support/window.ts';
 
 let example: Example;
 let app: Page;
@@ -109,3 +111,47 @@ test.each(onWeb)(
   'on the web, a new $name is there again after a click beside it and a reload',
   (form) => comesBack(web, form, (path) => `${example.cloud.origin}${path}`),
 );
+
+test('two tabs of the console each keep their own words, also after one was closed', async () => {
+  const message = (page: Page) => page.getByLabel('Message', { exact: true });
+  const address = `${example.cloud.origin}/contact`;
+  const other = await web.context().newPage();
+  for (const page of [web, other]) await page.goto(address);
+  await message(web).fill('In the first');
+  await message(other).fill('In the second');
+  await web.reload();
+  await expect.poll(() => message(web).inputValue()).toBe('In the first');
+  await other.reload();
+  await expect.poll(() => message(other).inputValue()).toBe('In the second');
+
+  await message(web).fill('');
+  await other.close();
+  await web.reload();
+  await expect.poll(() => message(web).inputValue()).toBe('In the second');
+});
+
+test('whoever signs out takes no word of the next person at this computer along', async () => {
+  const { page, context } = await example.open();
+  const name = () => page.getByLabel('Workspace name', { exact: true });
+  const begin = async () => {
+    await press(page, 'Choose workspace');
+    await page.getByRole('menuitem', { name: 'Create workspace' }).click();
+  };
+  await begin();
+  await name().fill('Of Robin');
+  await page.keyboard.press('Escape');
+  const june = await example.cloud.person('june@other.example');
+  await june.ask(workspaceRequests.create, { body: { name: 'Studio June' } });
+  await signInWindow({ context, page }, example.cloud, 'june@other.example');
+  await page.getByText('Studio June').first().waitFor();
+  await begin();
+  expect(await name().inputValue()).toBe('');
+  await page.keyboard.press('Escape');
+  await press(page, 'Choose workspace');
+  await page.getByRole('menuitem', { name: 'Sign out' }).click();
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+  await signInWindow({ context, page }, example.cloud, EXAMPLE_ACCOUNT);
+  await page.getByText('Vale Studio').first().waitFor();
+  await begin();
+  await expect.poll(() => name().inputValue()).toBe('Of Robin');
+});

@@ -137,16 +137,16 @@ export function App() {
     const running = runningHereTexts(getLocale(), here ?? {});
     const hasWords = await hasUnsavedWords(id);
     if (hasWords || running.length) setAskingToLeave({ hasWords, running });
-    else await signOut();
+    else await signOut(id);
   }
 
-  async function signOut() {
+  async function signOut(personId: string) {
     setAskingToLeave(undefined);
     store.refuse('');
     setLeaving(true);
     try {
       await (window.trellane ? window.trellane.auth('sign-out') : signOutOfWeb());
-      forgetConversations();
+      await forgetConversations(personId);
       applyLanguage(null);
       // The address may name something of this person's, which is no place for the next one to begin.
       if (desktop) replace({ page: 'chat' });
@@ -205,7 +205,7 @@ export function App() {
             confirm={t('common.SidebarSignOut')}
             isBusy={false}
             onKeep={() => setAskingToLeave(undefined)}
-            onConfirm={signOut}
+            onConfirm={() => signOut(user.id)}
           />
         )}
         {isCreating && (

@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react';
 import type { Chat } from '../../shared/cloud/index.ts';
-import { forgetAllKeptWords, usePerson } from '../window/index.ts';
+import { forgetKeptWords, usePerson } from '../window/index.ts';
 import { Conversation } from './conversation.ts';
 import type { ThreadMessage } from './thread/messages.ts';
 import { moveUnsentWords, unsentKey, waitingKey } from './unsent-words.ts';
@@ -96,9 +96,9 @@ export function leaveNewConversation({ personId, orgId, siteId, tabId }: ClosedT
 }
 
 /** The person has signed out: nothing that they wrote stays behind. */
-export function forgetConversations() {
+export function forgetConversations(personId: string) {
   endConversations();
-  forgetAllKeptWords();
+  return forgetKeptWords(personId);
 }
 
 function endConversations(identity?: string) {

@@ -1,61 +1,96 @@
-import { keepWords, keptName, keptWords } from '../window/index.ts';
+import type { ChatImage } from '../../shared/cloud/index.ts';
+import { keepTogether, keepWords, keptName, keptWords } from '../window/index.ts';
 import { joined, type Written } from './composer/composer.ts';
+import type { UserMessage } from './thread/messages.ts';
 
 /** Typing must not wait for the storage. */
 const PAUSE = 300;
 
+type Source = { subscribe: (listener: () => void) => () => void };
+
 type UnsentWords = {
   /** Changes when a new conversation is saved itself. */
   key: () => string;
-  /** What the person wrote and the cloud does not have. */
+  /** Pictures are large: each is written once, wherever its message goes. */
+  pictureName: (image: ChatImage) => string;
+  /** What the person wrote and the cloud has not been given. */
   read: () => Written;
+  /** What is on its way to the cloud, and may arrive without this window hearing of it. */
+  onTheWay: () => readonly UserMessage[];
   /** Each tells when the words may have changed. */
-  sources: readonly { subscribe: (listener: () => void) => () => void }[];
+  sources: readonly Source[];
+  /** Tells when the cloud has taken some of them. */
+  arrivals: Source;
+  /** Pictures are there that will not outlast the window. */
+  onUnkept: () => void;
 };
 
+/** Messages as they lie on the disk, with the names of their pictures; earlier versions had those themselves. */
+type Sent = Written<Picture> & { id: string };
+type Picture = string | ChatImage;
+
 /** Keeps words for the next time, also after the app has been quit. The answered function ends it. */
-export function keepUnsentWords({ key, read, sources }: UnsentWords): () => void {
+export function keepUnsentWords(words: UnsentWords): () => void {
+  const { key, pictureName, read, onTheWay, sources, arrivals, onUnkept } = words;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let stored: { name: string; text: string; pictures: string } | undefined;
+  let name = key();
+  let pictures: ReadonlySet<string> = new Set(keptPictures(name));
   function store() {
     clearTimeout(timer);
     timer = undefined;
-    const name = key();
+    const before = name;
+    name = key();
     const { text, images } = read();
-    const pictures = images.map(({ id }) => id).join();
-    // A running reply tells of itself many times a second.
-    if (stored?.name === name && stored.text === text && stored.pictures === pictures) return;
-    if (stored && stored.name !== name) remove(stored.name);
-    // Pictures may be too large to be kept. Words come first.
-    if (stored?.pictures !== pictures) keepWords(picturesOf(name), '');
-    keepWords(name, text);
-    if (stored?.name !== name || stored.pictures !== pictures)
-      keepWords(picturesOf(name), images.length ? JSON.stringify(images) : '');
-    stored = { name, text, pictures };
+    const messages = onTheWay();
+    const sent = messages.map((message) => ({
+      id: message.id,
+      text: message.text,
+      images: message.images.map(pictureName),
+    }));
+    void keepTogether([
+      ...(before === name ? [] : emptied(before)),
+      ...filled(name, { text, images: images.map(pictureName) }, sent),
+    ]);
+    const left = new Set(pictures);
+    const all = [...messages.flatMap((message) => message.images), ...images];
+    for (const image of all)
+      if (!left.delete(pictureName(image)))
+        void keepWords(pictureName(image), JSON.stringify(image)).then(
+          (isKept) => isKept || onUnkept(),
+        );
+    void keepTogether([...left].map((picture) => [picture, '']));
+    pictures = new Set(all.map(pictureName));
   }
   const storeSoon = () => {
     timer ??= setTimeout(store, PAUSE);
   };
-  const endings = sources.map(({ subscribe }) => subscribe(storeSoon));
-  window.addEventListener('pagehide', store);
+  const endings = [
+    ...sources.map(({ subscribe }) => subscribe(storeSoon)),
+    arrivals.subscribe(store),
+  ];
+  // Some of what was kept may have arrived before the app was ended.
+  store();
+  // Ahead of the window's own look at what the disk does not have yet.
+  window.addEventListener('pagehide', store, true);
   return () => {
     for (const end of endings) end();
-    window.removeEventListener('pagehide', store);
+    window.removeEventListener('pagehide', store, true);
     store();
   };
 }
 
-export function unsentWords(name: string): Written {
-  const pictures = keptWords(picturesOf(name));
-  return { text: keptWords(name), images: pictures ? JSON.parse(pictures) : [] };
+/** What was written in a place, but for the messages that have arrived all the same. */
+export function unsentWords(name: string, arrived: readonly { id: string }[] = []): Written {
+  const sent = listIn<Sent>(sentOf(name));
+  const lost = sent.filter((message) => !arrived.some(({ id }) => id === message.id));
+  const { text, images } = joined<Picture>([...lost, writtenIn(name)]);
+  return { text, images: images.flatMap(pictureIn) };
 }
 
 /** Puts the words of one place behind those of another. */
 export function moveUnsentWords(from: string, to: string) {
-  const { text, images } = joined([unsentWords(to), unsentWords(from)]);
-  remove(from);
-  keepWords(to, text);
-  keepWords(picturesOf(to), images.length ? JSON.stringify(images) : '');
+  const all = [to, from].flatMap((name) => [...listIn<Sent>(sentOf(name)), writtenIn(name)]);
+  void keepTogether([...emptied(from), ...filled(to, joined<Picture>(all), [])]);
 }
 
 /** The name under which a conversation's words are kept. */
@@ -67,8 +102,32 @@ export const waitingKey = (personId: string, orgId: string, siteId = 'general') 
   unsentKey(personId, orgId, `next:${siteId}`);
 
 const picturesOf = (name: string) => `${name}:pictures`;
+const sentOf = (name: string) => `${name}:sent`;
 
-function remove(name: string) {
-  keepWords(name, '');
-  keepWords(picturesOf(name), '');
+type Kept = Written<Picture>;
+
+const filled = (name: string, { text, images }: Kept, sent: readonly Sent[]) =>
+  [
+    [name, text],
+    [picturesOf(name), images.length ? JSON.stringify(images) : ''],
+    [sentOf(name), sent.length ? JSON.stringify(sent) : ''],
+  ] as const;
+const emptied = (name: string) => filled(name, { text: '', images: [] }, []);
+
+const listIn = <Item>(name: string): Item[] => JSON.parse(keptWords(name) || '[]');
+const writtenIn = (name: string): Kept => ({
+  text: keptWords(name),
+  images: listIn<Picture>(picturesOf(name)),
+});
+
+const keptPictures = (name: string) =>
+  [...listIn<Sent>(sentOf(name)), writtenIn(name)]
+    .flatMap(({ images }) => images)
+    .filter((picture) => typeof picture === 'string');
+
+/** The app may have been ended before a picture was written. */
+function pictureIn(picture: Picture): ChatImage[] {
+  if (typeof picture !== 'string') return [picture];
+  const text = keptWords(picture);
+  return text ? [JSON.parse(text)] : [];
 }

@@ -4,14 +4,14 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
 import type { ConnectorSettingsChange, SiteConnectorEntry } from '../../shared/cloud/index.ts';
-import { forgetAllKeptWords } from '../window/index.ts';
+import { forgetKeptWords } from '../window/index.ts';
 import { useSettings } from './use-settings.ts';
 
 vi.mock('../window/contexts.tsx', () => ({ usePerson: () => ({ id: 'ada' }) }));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 afterEach(() => {
   delete window.trellane;
-  forgetAllKeptWords();
+  return forgetKeptWords('ada');
 });
 
 const id = 'a3bb189e-8bf9-4c1f-9d6e-2f1d1c0b7a55';

@@ -120,6 +120,8 @@ type ModalProps = {
    * in it, and a click beside it answers nothing.
    */
   opensByItself?: boolean;
+  /** Closing would throw away what the person typed, which Escape alone does not do. */
+  holdsWords?: boolean;
   onClose: () => void;
   /** Names the element that gets the focus afterwards; by default the one that had it before. */
   returnFocus?: () => HTMLElement | null | undefined;
@@ -133,6 +135,7 @@ export function Modal({
   description,
   busy = false,
   opensByItself = false,
+  holdsWords = false,
   onClose,
   returnFocus,
   footer,
@@ -153,7 +156,7 @@ export function Modal({
           if (!isMeant.current) event.preventDefault();
           meet();
         }}
-        onEscapeKeyDown={(event) => isMeant.current || event.preventDefault()}
+        onEscapeKeyDown={(event) => (isMeant.current && !holdsWords) || event.preventDefault()}
         {...(opensByItself && {
           onInteractOutside: (event: Event) => event.preventDefault(),
         })}

@@ -16,11 +16,13 @@ export {
   WindowContexts,
 } from './contexts.tsx';
 export {
-  forgetAllKeptWords,
+  forgetKeptWords,
   hasKeptWords,
+  keepTogether,
   keepWords,
   keptName,
   keptWords,
+  readKeptWords,
 } from './kept-words.ts';
 export { LeftDraft } from './left-draft.tsx';
 export { openChat } from './open-chat.ts';

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { t } from '../language/index.ts';
-import { usePerson, useStore, useWorkspace } from '../window/index.ts';
+import { keepWords, keptWords, usePerson, useStore, useWorkspace } from '../window/index.ts';
 import { GENERAL, layoutKey, restoreLayout, syncChatTitles } from './layout/index.ts';
 import type { WorkbenchStore } from './workbench-store.ts';
 
@@ -24,17 +24,18 @@ export function useStoredLayout(workbench: WorkbenchStore) {
 
   useEffect(() => {
     if (!hydrated) return;
-    try {
-      localStorage.setItem(key, JSON.stringify(layout));
-    } catch {
-      workbench.say(t('common.WorkbenchLayoutCouldNotBeSavedYour'));
-    }
+    // The words of a new conversation are found by its tab.
+    void keepWords(key, JSON.stringify(layout)).then((isKept) => {
+      if (isKept) localStorage.removeItem(key);
+      else workbench.say(t('common.WorkbenchLayoutCouldNotBeSavedYour'));
+    });
   }, [layout, hydrated, key, workbench]);
 }
 
 function readStored(key: string, onNotice: (notice: string) => void) {
   try {
-    return localStorage.getItem(key);
+    // Earlier versions kept it there.
+    return keptWords(key) || localStorage.getItem(key);
   } catch {
     onNotice(t('common.WorkbenchLayoutSavingIsUnavailableInThis'));
   }

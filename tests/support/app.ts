@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -31,6 +31,8 @@ export interface RunningApp {
   openLink(link?: string): Promise<void>;
   /** Joins the window again after its page's process has died. */
   rejoin(): Promise<void>;
+  /** Ends the app and its browser in one moment, as a crash of the system does. */
+  kill(): Promise<void>;
   /** Ends the app as the system would, and waits until it has gone. */
   stop(): Promise<void>;
 }
@@ -78,6 +80,12 @@ export async function startApp(options: AppOptions): Promise<RunningApp> {
         if (page) running.page = page;
       }
     },
+    async kill() {
+      // Some end with their parent before it is their turn.
+      spawnSync('kill', ['-KILL', ...withDescendants(app.pid ?? 0).map(String)]);
+      await ended;
+      await running.browser.close().catch(() => {});
+    },
     async stop() {
       app.kill('SIGTERM');
       await ended;
@@ -85,6 +93,15 @@ export async function startApp(options: AppOptions): Promise<RunningApp> {
     },
   };
   return running;
+}
+
+function withDescendants(id: number): number[] {
+  const lines = execFileSync('ps', ['-eo', 'pid=,ppid='], { encoding: 'utf8' }).trim().split('\n');
+  const all = lines.map((line) => line.trim().split(/\s+/).map(Number));
+  const found = [id];
+  for (const parent of found)
+    found.push(...all.filter((other) => other[1] === parent).map(([child = 0]) => child));
+  return found;
 }
 
 /** The window's own page, once it shows the interface. */

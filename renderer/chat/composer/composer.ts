@@ -16,10 +16,10 @@ type ComposerState = {
   error: string;
 };
 
-export type Written = { text: string; images: readonly ChatImage[] };
+export type Written<Image = ChatImage> = { text: string; images: readonly Image[] };
 
 /** Several messages as one. */
-export const joined = (messages: readonly Written[]): Written => ({
+export const joined = <Image = ChatImage>(messages: readonly Written<Image>[]): Written<Image> => ({
   text: messages
     .map(({ text }) => text)
     .filter(Boolean)

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { ProviderQuestion, ProviderRequest } from '../../../shared/runs/index.ts';
 import { Button, Input, Label, Modal } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
-import { useDraft } from '../../window/index.ts';
+import { type DraftStore, useDraft } from '../../window/index.ts';
 import { AskerLine } from './asker-line.tsx';
 import { useAnswer } from './respond.ts';
 import { visibleText } from './visible-text.ts';
@@ -17,7 +17,8 @@ type ProviderFormProps = { request: ProviderRequest; dismiss: () => void };
 export function ProviderForm({ request, dismiss }: ProviderFormProps) {
   const t = useT();
   const { busy, answer } = useAnswer(request.id, dismiss);
-  const draft = useDraft<Answers>(`answers:${request.id}`, () => ({}));
+  const [store] = useState(() => untilQuit(request.id));
+  const draft = useDraft<Answers>(`answers:${request.id}`, () => ({}), store);
   const [secrets, setSecrets] = useState<Answers>({});
   const answers = { ...draft.fields, ...secrets };
   // Once it is gone, the request is answered or withdrawn.
@@ -36,6 +37,7 @@ export function ProviderForm({ request, dismiss }: ProviderFormProps) {
       }
       busy={busy}
       opensByItself
+      holdsWords={Object.values(answers).some(Boolean)}
       onClose={() => answer({ approved: false })}
       footer={
         <>
@@ -84,6 +86,16 @@ export function ProviderForm({ request, dismiss }: ProviderFormProps) {
       </form>
     </Modal>
   );
+}
+
+/** A reload brings the question back. Once the app has been quit, nobody waits for its answer. */
+function untilQuit(requestId: string): DraftStore {
+  const name = `trellane:answers:${requestId}`;
+  return {
+    read: () => sessionStorage.getItem(name) ?? '',
+    keep: (words) =>
+      words ? sessionStorage.setItem(name, words) : sessionStorage.removeItem(name),
+  };
 }
 
 type QuestionProps = {

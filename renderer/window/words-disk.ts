@@ -1,0 +1,152 @@
+const DATABASE = 'trellane-words';
+const STORE = 'words';
+const TAKEN = 'taken';
+/** What a page had still to write when it went. */
+const LEFT = 'trellane:left:';
+
+/** Two tabs of one browser may each hold words of the same place. */
+type Kept = { name: string; tab: string; text: string; at: number };
+type Left = { at: number; words: [name: string, text: string][] };
+
+export type WordsDisk = Awaited<ReturnType<typeof openWordsDisk>>;
+
+/**
+ * Words on the disk. A browser writes its database at once, and its plain storage up to a minute late: there only
+ * what a page leaves behind has a place, as that can no longer wait for the database.
+ * @param earlier How the names of words began that lay in the plain storage themselves.
+ */
+export async function openWordsDisk(earlier: string) {
+  const opening = indexedDB.open(DATABASE, 1);
+  opening.onupgradeneeded = () => {
+    opening.result.createObjectStore(STORE, { keyPath: ['name', 'tab'] });
+    opening.result.createObjectStore(TAKEN);
+  };
+  const [database, tab] = await Promise.all([answerOf(opening), ownTab()]);
+  const kept = await readAll(database, earlier);
+  const open = await openTabs();
+
+  /** Those of this tab, and otherwise the newest whose tab has gone. */
+  const found = new Map<string, Kept>();
+  for (const one of kept.toSorted((a, b) => a.at - b.at)) {
+    const isOwn = one.tab === tab;
+    if (isOwn || (!open.has(one.tab) && found.get(one.name)?.tab !== tab)) found.set(one.name, one);
+  }
+
+  function change(act: (store: IDBObjectStore) => void) {
+    const transaction = database.transaction(STORE, 'readwrite');
+    act(transaction.objectStore(STORE));
+    const done = finished(transaction);
+    transaction.commit();
+    return done;
+  }
+
+  return {
+    read: [...found.values()].map(({ name, text }) => [name, text] as const),
+
+    async write(changes: readonly (readonly [name: string, text: string])[]) {
+      const taken = changes.flatMap(([name]) => found.get(name) ?? []);
+      await change((store) => {
+        for (const [name, text] of changes) {
+          found.delete(name);
+          if (text) store.put({ name, tab, text, at: Date.now() } satisfies Kept);
+          else store.delete([name, tab]);
+        }
+      });
+      const others = taken.filter((one) => one.tab !== tab);
+      if (!others.length) return;
+      // A tab that was only being loaded anew still has its words.
+      const nowOpen = await openTabs();
+      await change((store) => {
+        for (const one of others) if (!nowOpen.has(one.tab)) store.delete([one.name, one.tab]);
+      });
+    },
+
+    /** Keeps what could not be written any more, for the next time. */
+    leave(words: ReadonlyMap<string, string>) {
+      if (!words.size) return;
+      try {
+        const left: Left = { at: Date.now(), words: [...words] };
+        localStorage.setItem(LEFT + tab, JSON.stringify(left));
+      } catch {
+        // What is too long for it is on its way to the database.
+      }
+    },
+
+    has: async (beginning: string) =>
+      (await answerOf(database.transaction(STORE).objectStore(STORE).count(from(beginning)))) > 0,
+    forget: (beginning: string) => change((store) => store.delete(from(beginning))),
+  };
+}
+
+/** Everything that is kept, after what lies in the plain storage was taken over. */
+async function readAll(database: IDBDatabase, earlier: string): Promise<Kept[]> {
+  const lying = Object.keys(localStorage).flatMap(
+    (key): (Left & { key: string; tab: string })[] => {
+      const text = localStorage.getItem(key) ?? '';
+      if (key.startsWith(earlier)) return [{ key, tab: '', at: 0, words: [[key, text]] }];
+      return key.startsWith(LEFT)
+        ? [{ key, tab: key.slice(LEFT.length), ...JSON.parse(text) }]
+        : [];
+    },
+  );
+  const transaction = database.transaction([STORE, TAKEN], 'readwrite');
+  const store = transaction.objectStore(STORE);
+  const taken = transaction.objectStore(TAKEN);
+  for (const { key, tab, at, words } of lying) {
+    // Its removal, too, reaches the disk late: after a crash it lies there once more.
+    const before: number | undefined = await answerOf(taken.get(key));
+    if (before !== undefined && before >= at) continue;
+    taken.put(at, key);
+    for (const [name, text] of words)
+      if (text) store.put({ name, tab, text, at } satisfies Kept);
+      else store.delete([name, tab]);
+  }
+  const kept: Promise<Kept[]> = answerOf(store.getAll());
+  await finished(transaction);
+  for (const { key } of lying) localStorage.removeItem(key);
+  return kept;
+}
+
+const from = (beginning: string) => IDBKeyRange.bound([beginning], [`${beginning}\uffff`]);
+
+const TAB = 'trellane:tab';
+/** So long the page before may need to let go of its tab's name. */
+const RELOAD = 500;
+
+/** The name of this tab: a reload keeps it, and a copy of the tab gets one of its own. */
+async function ownTab(): Promise<string> {
+  const known = sessionStorage.getItem(TAB);
+  if (known && (await holds(known))) return known;
+  const tab = crypto.randomUUID();
+  sessionStorage.setItem(TAB, tab);
+  await holds(tab);
+  return tab;
+}
+
+/** Holds the name for as long as the page is there; answers whether nobody else does. */
+const holds = (tab: string) =>
+  new Promise<boolean>((resolve) => {
+    navigator.locks
+      .request(`${TAB}:${tab}`, { signal: AbortSignal.timeout(RELOAD) }, () => {
+        resolve(true);
+        return new Promise(() => {});
+      })
+      .catch(() => resolve(false));
+  });
+
+async function openTabs(): Promise<ReadonlySet<string>> {
+  const { held = [] } = await navigator.locks.query();
+  return new Set(held.map(({ name = '' }) => name.slice(TAB.length + 1)));
+}
+
+const answerOf = <Answer>(request: IDBRequest<Answer>) =>
+  new Promise<Answer>((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+
+const finished = (transaction: IDBTransaction) =>
+  new Promise<void>((resolve, reject) => {
+    transaction.oncomplete = () => resolve();
+    transaction.onabort = () => reject(transaction.error);
+  });
