@@ -302,7 +302,8 @@ test('a document that an agent moved is moved, also beside the saves of others',
   await rename(join(context, 'moved.md'), join(context, 'there.md'));
   await rename(join(context, 'both.md'), join(context, 'here.md'));
   await put({ path: 'beside.md', content: 'Of a colleague' });
-  await put({ ...both, content: 'Changed there' });
+  const { id, revision, path } = both;
+  await put({ id, revision, path, content: 'Changed there' });
   await saveOf(folder, known).saveContext(AbortSignal.timeout(60_000));
 
   const found = new Map((await documents()).map((one) => [one.path, one]));
@@ -315,6 +316,7 @@ test('a document that an agent moved is moved, also beside the saves of others',
 
 test('a deleted document comes back, and says so once', async () => {
   const folder = await prepare();
+  const before = await read(folder, central);
   await rm(join(folder, central));
   expect(await nameLeftFiles(folder)).toEqual({
     news: [{ path: 'context/trellane.md', reason: 'deleted' }],
@@ -322,7 +324,7 @@ test('a deleted document comes back, and says so once', async () => {
   });
   expect(await read(folder, 'context-recovery.md')).toContain('context/trellane.md: deleted here');
   expect((await nameLeftFiles(folder)).news).toEqual([]);
-  expect(await read(await prepare(), central)).toContain('Harbor Bakery');
+  expect(await read(await prepare(), central)).toBe(before);
 });
 
 test('the list of files that can’t be saved leaves alone what else the notice says', async () => {
