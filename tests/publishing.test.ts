@@ -211,6 +211,28 @@ test('staging has what was published, also after somebody has pushed that branch
   expect(await on('staging')).toEqual(['after', 'before']);
 });
 
+test('only those Actions are waited for that have changed the same lines', async () => {
+  const { commits, y, decide } = await twoInReview(world, 'once');
+  const files = [{ path: 'y.css', content: 'by hand' }];
+  const change = { branch: 'main', parent: commits[0], message: 'By hand', author: ANN, files };
+  await world.repository.commit(change);
+  expect(await decide(y, 'publish')).toMatchObject({ status: 200 });
+});
+
+test('nothing is tried on the branch that is live', async () => {
+  const { x, decide, on } = await twoInReview(world);
+  const { database } = world.cloud;
+  const branches = { site_id: world.site, staging: 'main', production: 'main' };
+  await database.insertInto('workflow_branches').values(branches).execute();
+  const answer = await decide(x, 'publish');
+  await database.deleteFrom('workflow_branches').execute();
+  expect(answer).toMatchObject({
+    status: 409,
+    error: expect.stringContaining('same branch, main'),
+  });
+  expect(await on('main')).toEqual(['before', 'before']);
+});
+
 test('an Action goes on when somebody has made its change on production meanwhile', async () => {
   const { commits, x, decide } = await twoInReview(world);
   const files = [{ path: 'x.css', content: 'by hand' }];

@@ -184,6 +184,7 @@ export default {
   sameLinesMeanwhile: 'Somebody has changed the same lines of {file} meanwhile. Retry this Action.',
   stoodOnDeclined: 'It stood on {names}, which was declined. It is prepared anew without that.',
   stoodOnFormer: '{branch} has changed the same lines meanwhile. It is prepared anew on them.',
+  pushedAnew: '{branch} was pushed anew without it. It is prepared anew.',
   stoodInFormerRepository: 'The website has another repository now. It is prepared anew there.',
   actionMoved: 'This Action has moved on. Reload it and decide again.',
   actionQueued: 'This Action is already queued or in progress.',

@@ -285,6 +285,21 @@ async function decideAtRandom(
     declined.push(change);
   }
 
+  /** What was declined is wanted after all, in other words. */
+  async function reopen(change: Change) {
+    const title = `${change.title}again`;
+    log.push(`reopen ${change.title} as ${title}`);
+    declined.splice(declined.indexOf(change), 1);
+    const { id: task, file, line } = change;
+    const { revision } = (await read(task)).task;
+    const body = { action: 'update', revision, title } as const;
+    expect(await robin.send(actionRequests.decide, { org, task, body })).toMatchObject({
+      status: 200,
+    });
+    await decide(task, 'approve');
+    await follow({ id: task, title, file, line });
+  }
+
   async function commit(number: number) {
     const branch = isTried && random() < 0.4 ? 'staging' : 'main';
     const file = one(FILES);
@@ -332,14 +347,15 @@ async function decideAtRandom(
   }
   for (let step = 0; step < STEPS; step++) {
     const chance = random();
-    const [waiting, broken] = [one(inReview), one(stopped)];
+    const [waiting, broken, unwanted] = [one(inReview), one(stopped), one(declined)];
     if (chance < 0.2) await commit(step);
     else if (broken && chance < 0.5) {
       log.push(`retry ${broken.title}`);
       await decide(broken.id, 'retry');
       await follow(broken);
-    } else if (waiting && chance < 0.55) await publish(waiting);
+    } else if (waiting && chance < 0.5) await publish(waiting);
     else if (waiting && chance < 0.65) await decline(waiting);
+    else if (unwanted && chance < 0.72) await reopen(unwanted);
     else await approve(step);
     await check();
   }
@@ -351,8 +367,8 @@ export async function claimed({ robin, org }: Pick<PublishingWorld, 'robin' | 'o
   return (await robin.ask(attemptRequests.claim, { org, body })).task;
 }
 
-/** Two Actions wait for their review, each with a file of its own. */
-export async function twoInReview(world: PublishingWorld) {
+/** Two Actions wait for their review, each with a file of its own. Others may have changed the first file before. */
+export async function twoInReview(world: PublishingWorld, ...earlier: string[]) {
   const { cloud, org, staging, repository } = world;
   const { database } = cloud;
   await database.deleteFrom('tasks').execute();
@@ -364,9 +380,13 @@ export async function twoInReview(world: PublishingWorld) {
   await repository.move(ANN, [{ branch: 'staging', from: former, to: from }]);
   const ids: string[] = [];
   const commits = [from];
-  for (const { path } of before) {
+  const changes = [
+    ...earlier.map((content) => ({ path: 'x.css', content })),
+    ...before.map(({ path }) => ({ path, content: 'after' })),
+  ];
+  for (const { path, content } of changes) {
     const [parent = ''] = commits.slice(-1);
-    const files = [{ path, content: 'after' }];
+    const files = [{ path, content }];
     const to = await repository.commit({ ...prepared, branch: 'staging', parent, files });
     commits.push(to);
     const artifact = { repository: 'robin-vale/harbor-bakery', revision: to, files };
@@ -381,7 +401,7 @@ export async function twoInReview(world: PublishingWorld) {
     });
     ids.push(id);
   }
-  const [x = '', y = ''] = ids;
+  const [x = '', y = ''] = ids.slice(-2);
   const decide = (task: string, action: ActionDecision) =>
     world.robin.send(actionRequests.decide, { org, task, body: { action, revision: 1 } });
   const on = async (branch: string) => {

@@ -172,15 +172,24 @@ async function takeOffToMakeAnew(
     : `${names.production} has changed the same lines meanwhile. It is prepared anew on them.`;
 }
 
-/** Whether the earlier change can't be taken out from under the later one. */
+/**
+ * Whether the later change needs the earlier one: that can't be taken out from under it, or it can't be made without. What
+ * others have built on the earlier one is in the way of both, and doesn't count.
+ */
 async function standsOn(
   { repository }: WebsiteBranches,
   later: ActionsChange,
   earlier: ActionsChange,
 ): Promise<boolean> {
   if (!(await repository.holds(later.to, earlier.to))) return false;
-  const apart = { ours: later.to, theirs: earlier.from, base: earlier.to };
-  return (await repository.join(apart)).conflicts.length > 0;
+  const takenOut = async (ours: string) =>
+    (await repository.join({ ours, theirs: earlier.from, base: earlier.to })).conflicts;
+  const made = async (ours: string) =>
+    (await repository.join({ ours, theirs: later.to, base: later.from })).conflicts;
+  const others = await takenOut(later.from);
+  if ((await takenOut(later.to)).some((path) => !others.includes(path))) return true;
+  const anyway = await made(earlier.to);
+  return (await made(earlier.from)).some((path) => !anyway.includes(path));
 }
 
 /** Whether people's own commits on the staging branch are what production lacks: they would be there once more. */
