@@ -1,6 +1,25 @@
+import { existsSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setAsideAfterRestore } from './actions/index.ts';
 import type { Secrets } from './base/secrets.ts';
 import type { Database } from './database/index.ts';
 import { type Keeping, missingFolders } from './github/index.ts';
+import { skipMissedRuns } from './schedules/index.ts';
+
+/** The commands that restore a backup leave this file in the data folder. */
+const MARK = 'restored';
+
+/** Nothing that may have been done since the backup was made is done a second time unless somebody asks for it. */
+export async function holdBackAfterRestore(database: Database, folder: string) {
+  const mark = join(folder, MARK);
+  if (!existsSync(mark)) return;
+  const actions = await setAsideAfterRestore(database);
+  const schedules = await skipMissedRuns(database);
+  rmSync(mark);
+  console.log(
+    `Restored from a backup. Actions that wait for somebody to queue them again: ${actions}. Schedules that left out a run: ${schedules}.`,
+  );
+}
 
 /** Says what a restored copy of the service lacks, so that nobody finds out while they work. */
 export async function reportLacking(services: {

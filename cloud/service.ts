@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -27,10 +26,17 @@ import { usagePage } from './http/usage-page.ts';
 import { webBuild } from './http/web-build.ts';
 import { type Instances, joinInstances } from './instances/index.ts';
 import { tidyGitFolders } from './repositories/index.ts';
-import { reportLacking } from './restored.ts';
+import { holdBackAfterRestore, reportLacking } from './restored.ts';
 import { ROUTES } from './routes/index.ts';
 import { startDueWork } from './schedules/index.ts';
-import { CLIENT_ADDRESS, createSignIn, newPasswordLinks, type SignIn } from './sign-in/index.ts';
+import {
+  CLIENT_ADDRESS,
+  createSignIn,
+  newPasswordLinks,
+  plainSecrets,
+  type SignIn,
+  signingSecret,
+} from './sign-in/index.ts';
 import { updateInstalledSkills } from './skills/index.ts';
 import { mailSupportMessages } from './support/index.ts';
 import { Reach, WebsiteServers } from './website-server/index.ts';
@@ -110,7 +116,10 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   const database = await openDatabase(options.database, options.onQuery);
   const server = createServer({ keepAliveTimeout: IDLE });
   try {
-    const secret = await signingSecret(database);
+    const secrets = options.keys
+      ? secretsWithKeys(options.keys)
+      : secretsWithKeyIn(options.keyFile);
+    const secret = await signingSecret(database, secrets);
     await new Promise<void>((resolve, reject) => {
       server.once('error', reject);
       server.listen(options.port, '127.0.0.1', resolve);
@@ -119,9 +128,6 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     const origin = options.origin ?? `http://localhost:${port}`;
     const { deliver, isRegistrationOpen = false, gitFolder } = options;
     const signIn = createSignIn({ database, origin, secret, deliver, isRegistrationOpen });
-    const secrets = options.keys
-      ? secretsWithKeys(options.keys)
-      : secretsWithKeyIn(options.keyFile);
     const keeping = { database, origin, folder: options.gitHubFolder, userOf: signIn.user };
     const { github, pages } = createGitHub({ ...keeping, secrets, app: options.gitHubApp });
     let instances: Instances | undefined;
@@ -170,9 +176,12 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ],
       fault: options.fault,
     });
+    const forgetPlainSecrets = plainSecrets(database);
     const dueWork = setInterval(() => {
+      if (health.state !== 'ready') return;
       startDueWork(services).catch((error) => console.error('Due work:', error));
       withdrawKeys(services).catch((error) => console.error('Keys of former websites:', error));
+      forgetPlainSecrets().catch((error) => console.error('Former secrets:', error));
       mailSupportMessages(services).catch((error) => console.error('Mail to support:', error));
     }, 60_000).unref();
     // Nothing is awaited between the first connection and the listener: it would never get an answer.
@@ -192,6 +201,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       await servers.findLost();
       const hasOthers = Boolean((await instances?.others())?.length);
       await inTurn(database, 'start', async () => {
+        await holdBackAfterRestore(database, options.dataFolder);
         await tidyGitFolders(services);
         await reportLacking({ database, secrets, keeping });
         await updateInstalledSkills(services);
@@ -286,19 +296,3 @@ function clientAddress(origin: string) {
 
 const NO_ADDRESS =
   'A request came without X-Forwarded-For. If your proxy does not add it, all people count as one, and a stranger’s wrong passwords keep everybody out. The configurations in docs/service.md add it.';
-
-/** Signs the session cookies; made once for each database, so that sessions outlive a restart. */
-async function signingSecret(database: Database): Promise<string> {
-  const name = 'signing-secret';
-  await database
-    .insertInto('service_settings')
-    .values({ name, value: randomBytes(32).toString('hex') })
-    .onConflict((conflict) => conflict.column('name').doNothing())
-    .execute();
-  const { value } = await database
-    .selectFrom('service_settings')
-    .select('value')
-    .where('name', '=', name)
-    .executeTakeFirstOrThrow();
-  return value;
-}

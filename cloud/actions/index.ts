@@ -1,3 +1,4 @@
+export { setAsideAfterRestore } from './after-restore.ts';
 export { demandApproved, demandDecided, editAsAgent } from './approval.ts';
 export {
   acceptReport,

@@ -455,7 +455,7 @@ test('what takes long is done once, and told when the same request comes again',
     prepare: async () => work,
   });
   const requestId = randomUUID();
-  const services = { database: cloud.database };
+  const services = { database: cloud.database, secrets: cloud.secrets };
   const asked = { services, user, requestId, siteId: null } as unknown as AgentRequest;
   const ask = (patience?: number) => runAppOperation(operation, asked, {}, patience);
   expect(await ask(20)).toEqual({ state: 'running', result: null });
@@ -466,7 +466,7 @@ test('what takes long is done once, and told when the same request comes again',
   expect(await ask()).toEqual({ state: 'succeeded', result: 'Done' });
   expect(work).toHaveBeenCalledOnce();
   // The service was ended in the middle of it.
-  await cloud.database.updateTable('app_operations').set({ outcome: null }).execute();
+  await cloud.database.updateTable('app_operations').set({ sealed_outcome: null }).execute();
   expect(await ask()).toMatchObject({ state: 'unknown' });
 });
 

@@ -392,7 +392,9 @@ export interface Tables {
     user_id: string;
     request_id: string;
     body_hash: string;
+    /** Of former builds. */
     outcome: Json<AnswerOf<typeof appOperationRequests.run> | null>;
+    sealed_outcome: string | null;
     created_at: Time;
   };
   discoveries: {
@@ -665,6 +667,7 @@ export interface Tables {
     id: string;
     address: string;
     seen_at: Date;
+    seals_secrets: Generated<boolean>;
   };
   running_work: { key: string; holder: string; until: Date };
   sent_invitations: { user_id: string; count: number; until: Date };

@@ -17,6 +17,7 @@ import { desktopSignIns } from './desktop.ts';
 import { GuessLimit } from './guesses.ts';
 
 export { askForNewPassword, newPasswordLinks } from './new-password.ts';
+export { plainSecrets, signingSecret } from './signing-secret.ts';
 
 /** The address that a request really came from; set by the server. */
 export const CLIENT_ADDRESS = 'x-trellane-client-address';
@@ -119,6 +120,8 @@ export function createSignIn(options: SignInOptions) {
     },
     verification: {
       modelName: 'verifications',
+      // The links for new passwords: nobody finds one in a copy of the database.
+      storeIdentifier: 'hashed',
       fields: { expiresAt: 'expires_at', createdAt: 'created_at', updatedAt: 'updated_at' },
     },
     plugins: [desktopSignIns(database)],
@@ -206,11 +209,7 @@ export function createSignIn(options: SignInOptions) {
       if (!found) throw new Refusal(404, `Nobody has an account with the address ${email}.`);
       const value = found.user.id;
       // A former link may have gone astray.
-      await database
-        .deleteFrom('verifications')
-        .where('identifier', 'like', `${NEW_PASSWORD}%`)
-        .where('value', '=', value)
-        .execute();
+      await database.deleteFrom('verifications').where('value', '=', value).execute();
       const token = randomBytes(32).toString('hex');
       await internalAdapter.createVerificationValue({
         identifier: NEW_PASSWORD + token,

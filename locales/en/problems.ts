@@ -142,6 +142,8 @@ export default {
     'The connection to the task worker was interrupted. Inspect the conversation before retrying.',
   attemptSilent:
     'Nothing was heard of the computer for 15 minutes: it slept, was offline or was switched off. So that others can go on with the website, this attempt has ended. Look at what is live before you retry.',
+  attemptRestored:
+    'The service was restored from a backup, and this may have been done since. Look at the website, then retry.',
   stagingRemoved:
     'The staging website of this Action was removed. Set up the website’s workflow, then retry.',
   stagingInUse:
@@ -224,6 +226,7 @@ export default {
   runNotApproved: 'This run was left out: its Action was not approved.',
   runDisabled: 'This run was left out: its skill was disabled for this website.',
   runSiteDisabled: 'This run was left out: its website was disabled.',
+  runRestored: 'This run was left out: the service was restored from a backup.',
   runPassed: 'The time of this run has passed. Choose a later one.',
   skillDisabled: 'The skill was disabled for this website.',
   tooManyInvitations: 'You have sent 50 invitations within an hour. Send the next one later.',

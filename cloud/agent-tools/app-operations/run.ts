@@ -2,8 +2,8 @@ import type { AnswerOf, appOperationRequests } from '../../../shared/cloud/index
 import { hashOf } from '../../../shared/hash.ts';
 import { faultOf } from '../../../shared/parsed.ts';
 import { inTurn } from '../../base/one-at-a-time.ts';
-import type { Database } from '../../database/index.ts';
 import { Refusal, requestReused } from '../../http/refusal.ts';
+import type { Services } from '../../http/route.ts';
 import { demandPermitted } from '../../rights/index.ts';
 import { NothingStarted } from '../../website-server/index.ts';
 import type { AgentRequest, AppOperation } from './operation.ts';
@@ -42,16 +42,17 @@ export async function runAppOperation(
   if (operation.reads) return { state: 'succeeded', result: await work() };
   if (operation.waitsForPerson) return (await work()) as Outcome;
 
-  const { database } = services;
   const request = {
     user_id: asked.user.id,
     request_id: asked.requestId,
     body_hash: hashOf(JSON.stringify(sent)),
   };
-  await known(database, request);
+  await known(services, request);
   // A repeated request waits for the same end.
-  const end = inTurn(database, `operation ${request.request_id} of ${request.user_id}`, () =>
-    once(database, request, work),
+  const end = inTurn(
+    services.database,
+    `operation ${request.request_id} of ${request.user_id}`,
+    () => once(services, request, work),
   );
   // Whoever waits is told; there may be nobody left.
   end.catch(() => {});
@@ -68,32 +69,38 @@ async function within(patience: number, end: Promise<Outcome>): Promise<Outcome>
 }
 
 type Request = { user_id: string; request_id: string; body_hash: string };
+type Store = Pick<Services, 'database' | 'secrets'>;
 
 /** Does the work, or answers what came of it when it was asked for before. */
-async function once(database: Database, request: Request, work: () => Promise<unknown>) {
-  const first = await database
+async function once(store: Store, request: Request, work: () => Promise<unknown>) {
+  const first = await store.database
     .insertInto('app_operations')
     .values(request)
     .onConflict((conflict) => conflict.doNothing())
     .returning('request_id')
     .executeTakeFirst();
-  if (first) return perform(database, request, work);
+  if (first) return perform(store, request, work);
   // Without an outcome the service was ended in the middle of it.
-  return (await known(database, request))?.outcome ?? UNKNOWN;
+  return (await known(store, request)) ?? UNKNOWN;
 }
 
-async function known(database: Database, request: Request) {
+async function known({ database, secrets }: Store, request: Request): Promise<Outcome | null> {
   const earlier = await database
     .selectFrom('app_operations')
-    .select(['body_hash', 'outcome'])
+    .select(['body_hash', 'outcome', 'sealed_outcome'])
     .where('user_id', '=', request.user_id)
     .where('request_id', '=', request.request_id)
     .executeTakeFirst();
   if (earlier && earlier.body_hash !== request.body_hash) throw requestReused();
-  return earlier;
+  const sealed = earlier?.sealed_outcome && secrets.open(earlier.sealed_outcome);
+  return sealed ? JSON.parse(sealed) : (earlier?.outcome ?? null);
 }
 
-async function perform(database: Database, request: Request, work: () => Promise<unknown>) {
+async function perform(
+  { database, secrets }: Store,
+  request: Request,
+  work: () => Promise<unknown>,
+) {
   const outcome = await outcomeOf(work).catch(async (error) => {
     // Nothing was done, so the same request may be tried again.
     await database
@@ -105,7 +112,7 @@ async function perform(database: Database, request: Request, work: () => Promise
   });
   await database
     .updateTable('app_operations')
-    .set({ outcome: JSON.stringify(outcome) })
+    .set({ sealed_outcome: secrets.seal(JSON.stringify(outcome)) })
     .where('user_id', '=', request.user_id)
     .where('request_id', '=', request.request_id)
     .execute();

@@ -1,0 +1,95 @@
+import { createHmac, randomBytes } from 'node:crypto';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { sql } from 'kysely';
+import { afterEach, expect, test, vi } from 'vitest';
+import { accountRequests } from '../../shared/cloud/index.ts';
+import { secretsWithKeyIn } from '../base/secrets.ts';
+import { startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { plainSecrets, signingSecret } from './signing-secret.ts';
+
+let cloud: TestCloud;
+afterEach(() => cloud.close());
+
+const newKey = () => secretsWithKeyIn(join(mkdtempSync(join(tmpdir(), 'keys-')), 'key'));
+
+/** Who somebody is that has read the whole database, and signs the newest session with every text of the settings. */
+async function whoeverReads({ database, caller }: TestCloud) {
+  const { rows } = await sql<{ token: string }>`
+    select token from sessions order by created_at desc limit 1`.execute(database);
+  const token = rows[0]?.token ?? '';
+  const settings = await database.selectFrom('service_settings').select('value').execute();
+  const users = settings.map(async ({ value }) => {
+    const signature = createHmac('sha256', value).update(token).digest('base64');
+    const cookie = `trellane.session_token=${encodeURIComponent(`${token}.${signature}`)}`;
+    return (await caller(cookie).ask(accountRequests.me, {})).user?.email;
+  });
+  return (await Promise.all(users)).filter(Boolean);
+}
+
+test('everybody stays signed in when the secret is sealed, and then a copy of the database opens nothing', async () => {
+  cloud = await startTestCloud();
+  const { database, secrets } = cloud;
+  const { ask } = await cloud.person('owner@example.com');
+  // As a former build has left it, and an instance of it goes on.
+  const value = await signingSecret(database, secrets);
+  await database.insertInto('service_settings').values({ name: 'signing-secret', value }).execute();
+  const former = { id: crypto.randomUUID(), address: 'a.example:1', seen_at: new Date() };
+  await database.insertInto('service_instances').values(former).execute();
+  expect(await whoeverReads(cloud)).toEqual(['owner@example.com']);
+
+  vi.useFakeTimers({ toFake: ['Date'] });
+  try {
+    const forget = plainSecrets(database);
+    const after = async (minutes: number) => {
+      vi.setSystemTime(Date.now() + minutes * 60_000);
+      await forget();
+      return whoeverReads(cloud);
+    };
+    expect(await after(30)).toHaveLength(1);
+    await database.deleteFrom('service_instances').where('id', '=', former.id).execute();
+    // The update may still go back to it.
+    expect(await after(10)).toHaveLength(1);
+    expect(await after(10)).toEqual([]);
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(await ask(accountRequests.me, {})).toMatchObject({ user: { email: 'owner@example.com' } });
+});
+
+test('whoever starts without the server key signs nobody out for good', async () => {
+  cloud = await startTestCloud();
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { database, secrets } = cloud;
+  const first = await signingSecret(database, secrets);
+  const wrong = newKey();
+  const meanwhile = await Promise.all([
+    signingSecret(database, wrong),
+    signingSecret(database, wrong),
+  ]);
+  expect(new Set([first, ...meanwhile]).size).toBe(2);
+  expect(log).toHaveBeenCalledWith(expect.stringContaining('TRELLANE_SERVER_KEY'));
+  log.mockRestore();
+  expect(await signingSecret(database, secrets)).toBe(first);
+});
+
+test('a secret that a former build has made anew counts for all instances', async () => {
+  cloud = await startTestCloud();
+  const { database, secrets } = cloud;
+  const value = randomBytes(32).toString('hex');
+  await database.insertInto('service_settings').values({ name: 'signing-secret', value }).execute();
+  expect(await signingSecret(database, secrets)).toBe(value);
+  await database.deleteFrom('service_settings').where('name', '=', 'signing-secret').execute();
+  expect(await signingSecret(database, secrets)).toBe(value);
+});
+
+test('no link for a new password lies in the database', async () => {
+  cloud = await startTestCloud();
+  const { user } = await cloud.person('forgetful@example.com');
+  const link = await cloud.signIn.newPasswordLink(user.email);
+  const { rows } = await sql<{ identifier: string }>`
+    select identifier from verifications`.execute(cloud.database);
+  expect(rows).toHaveLength(1);
+  expect(link).not.toContain(rows[0]?.identifier.replace(/^.*:/, ''));
+});
