@@ -1,0 +1,89 @@
+#!/usr/bin/env bash
+# Updates the service that docs/service.md sets up. The next build is made beside the running one and takes its place
+# once it is whole. Its instances are restarted one after another; where one does not work with it, the former build returns.
+set -euo pipefail
+umask 022
+
+here=$(cd "$(dirname "$0")/.." && pwd -P)
+next=$here-next
+former=$here-former
+# In a build that took its place and has not proved itself yet.
+unproven=unproven-update
+# Some seconds: the first start of a new build may have much to change in the database.
+patience=${TRELLANE_UPDATE_PATIENCE:-300}
+
+exec 9> "$here.lock"
+flock -n 9 || { echo 'Another update is under way.' >&2; exit 1; }
+
+# Done again, it undoes itself.
+swap() {
+  mv --exchange -T "$next" "$here" 2> /dev/null && return
+  # Older systems can't do it at once.
+  mv -T "$here" "$next.swap" && mv -T "$next" "$here" && mv -T "$next.swap" "$next"
+}
+
+answers() {
+  node -e 'fetch(`http://127.0.0.1:${process.argv[1]}/health`).then(({ ok }) => process.exit(ok ? 0 : 1), () => process.exit(1))' "$1"
+}
+
+restarts() { systemctl show --value -p NRestarts "$1"; }
+
+# Fails where the instance does not work afterwards.
+restart() {
+  local port=${1#*@} before end=$((SECONDS + patience))
+  port=${port%.service}
+  systemctl restart "$1" || return 1
+  before=$(restarts "$1")
+  until answers "$port"; do
+    # One that ends at its start is started again and again.
+    if [ "$(restarts "$1")" != "$before" ] || [ $SECONDS -ge $end ]; then return 1; fi
+    sleep 1
+  done
+}
+
+isSwapped=
+restarted=()
+undo() {
+  trap '' EXIT HUP INT TERM PIPE
+  set +e
+  if [ "$isSwapped" ]; then
+    echo 'The new build does not work here. The former one returns.' >&2
+    swap
+    for instance in "${restarted[@]}"; do restart "$instance"; done
+  fi
+  echo 'Not updated. The service goes on as before.' >&2
+  exit 1
+}
+trap undo EXIT
+trap 'exit 1' HUP INT TERM PIPE
+
+# What a former try has left, whose machine or shell was ended.
+if [ -d "$next.swap" ]; then rm -rf "$next" && mv -T "$next.swap" "$next"; fi
+if [ -e "$here/$unproven" ] && [ -d "$next" ]; then swap; fi
+rm -rf "$next"
+
+mapfile -t instances < <(
+  systemctl list-units --plain --no-legend --state=active,activating 'trellane@*' | cut -d' ' -f1
+)
+[ ${#instances[@]} -gt 0 ] || { echo 'No instance of the service runs here.' >&2; exit 1; }
+
+cp -a "$here" "$next"
+cd "$next"
+git pull --no-edit
+npm ci
+npm run build
+touch "$unproven"
+
+isSwapped=1
+swap
+for instance in "${instances[@]}"; do
+  # The last one to be restarted is the first one to go back.
+  restarted=("$instance" "${restarted[@]}")
+  restart "$instance"
+done
+
+rm "$here/$unproven"
+trap - EXIT
+rm -rf "$former"
+mv -T "$next" "$former"
+echo 'The service runs the new build.'
