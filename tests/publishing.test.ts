@@ -122,6 +122,27 @@ test('people who decide at the same moment get what they are told', async () => 
   expect(await on('main')).toEqual(['after', 'after']);
 });
 
+test('what an Action commits while another one is being published is published with it', async () => {
+  const { commits, x, y, decide, on } = await twoInReview(world);
+  const moving = whenProductionMoves(world.folder, WAIT);
+  const published = decide(x, 'publish');
+  await expect.poll(() => on('main')).toEqual(['after', 'before']);
+  const from = commits.at(-1);
+  const files = [{ path: 'y.css', content: 'mended' }];
+  const change = { parent: from, message: 'Mend', author: ANN, files };
+  const to = await world.repository.prepare(change);
+  const made = { from, to, at: new Date().toISOString(), on: ['staging'] };
+  await world.cloud.database
+    .updateTable('tasks')
+    .set({ open_changes: sql`open_changes || ${JSON.stringify([made])}::jsonb` })
+    .where('id', '=', y)
+    .execute();
+  moving.end();
+  expect(await published).toMatchObject({ status: 200 });
+  expect(await decide(y, 'publish')).toMatchObject({ status: 200 });
+  expect(await on('main')).toEqual(['after', 'mended']);
+});
+
 const databaseServer = inject('databaseServer');
 
 test.skipIf(!databaseServer)(

@@ -1,5 +1,5 @@
 import { sql } from 'kysely';
-import type { Database } from '../../database/index.ts';
+import { type Database, transaction } from '../../database/index.ts';
 import { branchesOf, type Repository } from '../../github/index.ts';
 import type { Task } from '../tasks.ts';
 
@@ -93,21 +93,32 @@ async function formerChanges(
   return changes;
 }
 
-/** Notes on which branches the changes are now. Whoever publishes a lost one has to hear of that. */
+/**
+ * Notes on which branches the changes are now. What an Action has committed meanwhile stays noted, and whoever publishes a
+ * lost change has to hear of that.
+ */
 export async function saveOpenChanges(
-  open: Database,
+  database: Database,
   before: readonly ActionsChange[],
   after: readonly ActionsChange[],
 ): Promise<void> {
-  for (const id of new Set(before.map(({ task }) => task.id))) {
-    const own = after.filter(({ task }) => task.id === id);
-    const left = own.filter((one) => one.on.length > 0 || (one.isLost && !isDeclined(one)));
-    await save(
-      open,
-      id,
-      left.map(({ task: _, ...change }) => change),
-    );
-  }
+  for (const id of new Set(before.map(({ task }) => task.id)))
+    await transaction(database, async (open) => {
+      const now = await open
+        .selectFrom('tasks')
+        .select('open_changes')
+        .where('id', '=', id)
+        .forUpdate()
+        .executeTakeFirst();
+      const changes = (now?.open_changes ?? []).flatMap((noted) => {
+        const known = after.find(({ task, to }) => task.id === id && to === noted.to);
+        if (!known) return noted;
+        const { task: _, ...change } = known;
+        const isOpen = change.on.length > 0 || (change.isLost && !isDeclined(known));
+        return isOpen ? change : [];
+      });
+      await save(open, id, changes);
+    });
 }
 
 const save = (database: Database, taskId: string, changes: readonly OpenChange[]) =>
