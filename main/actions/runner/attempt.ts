@@ -37,6 +37,8 @@ export interface Attempt {
   access: Pick<ActionAccess, 'close'> | undefined;
   /** The folder of the website's source in the WordPress on this computer, once it is worked in. */
   sourcePlace: string | undefined;
+  /** What people have written about the work since they approved it, as far as its agent knows. */
+  heard: string[];
   /** What it changes in the person's working copy. */
   edits: OpenEdits | undefined;
   /** Where the backup from before the work is, or why there is none: however it ends, people read that at its end. */

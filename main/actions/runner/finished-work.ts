@@ -9,11 +9,16 @@ import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { type CloudCall, tell } from '../../cloud/call/index.ts';
 import { LONG_REQUEST } from './attempt.ts';
 import { closeEdits } from './open-edits.ts';
+import { canBePutRight, forgetRefused, keepRefused, type MadeFor } from './refused-work.ts';
 
 /** What an attempt hands over at its end. */
 type Result =
   | { kind: 'report'; input: InputOf<typeof attemptRequests.report> }
-  | { kind: 'prepared'; input: InputOf<typeof attemptRequests.deliverPrepared> };
+  | {
+      kind: 'prepared';
+      input: InputOf<typeof attemptRequests.deliverPrepared>;
+      madeFor: MadeFor;
+    };
 
 const keptResult = z.object({
   /** Whose it is: somebody else may sign in meanwhile. */
@@ -37,6 +42,14 @@ async function deliver(
   if (kind === 'report') return tell(api, attemptRequests.report, input, { timeout });
   await tell(api, attemptRequests.deliverPrepared, input, { timeout });
   await closeEdits(root, { task: input.task, attempt: input.body.attempt });
+  await forgetRefused(root, input.task);
+}
+
+/** The next attempt hands over what this one could not, once somebody has put right what was in the way. */
+async function keepForNext(root: string, userId: string, result: Result) {
+  if (result.kind !== 'prepared' || !result.madeFor) return;
+  const { input, madeFor } = result;
+  await keepRefused(root, input.task, { userId, madeFor, files: input.body.files });
 }
 
 export type FinishedWork = ReturnType<typeof createFinishedWork>;
@@ -70,6 +83,7 @@ export function createFinishedWork(root: string, userId: string) {
     async handOver(api: CloudCall, limit?: number) {
       if (!kept) return;
       await deliver(root, api, kept, limit).catch(async (error) => {
+        if (canBePutRight(error)) await keepForNext(root, userId, kept as Result);
         if (isFinalRefusal(error)) await forget();
         throw error;
       });
@@ -84,8 +98,10 @@ export async function handOverKept(root: string, { userId, lastingApi }: Session
     const file = join(folderIn(root), name);
     const kept = keptResult.safeParse(parsedJson(await readFile(file, 'utf8'))).data;
     if (kept && kept.userId !== userId) continue;
-    const isSettled = kept && (await settled(root, lastingApi, kept.result));
-    if (isSettled || !kept || kept.until < Date.now()) await rm(file, { force: true });
+    const isSettled = kept && (await settled(root, kept, lastingApi));
+    const isLate = kept && !isSettled && kept.until < Date.now();
+    if (isLate) await keepForNext(root, userId, kept.result);
+    if (isSettled || isLate || !kept) await rm(file, { force: true });
   }
 }
 
@@ -94,11 +110,16 @@ export const isStillKept = async (root: string, attempt: string) =>
   (await standingAt(fileOf(root, attempt))) !== undefined;
 
 /** Whether the cloud has taken it, or has refused it for good. Then the Action says why. */
-const settled = (root: string, api: CloudCall, result: Result): Promise<boolean> =>
+const settled = (
+  root: string,
+  { userId, result }: z.infer<typeof keptResult>,
+  api: CloudCall,
+): Promise<boolean> =>
   deliver(root, api, result).then(
     () => true,
     async (error) => {
       if (!isFinalRefusal(error)) return false;
+      if (canBePutRight(error)) await keepForNext(root, userId, result);
       const { org, task, body } = result.input;
       const failure = { attempt: body.attempt, error: error.message, canceled: false };
       await tell(api, attemptRequests.fail, { org, task, body: failure }).catch(() => {});

@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import {
   attemptRequests,
   type CloudRequest,
@@ -25,6 +26,10 @@ const LAST_WORDS_LIMIT = 2 * 60_000;
 const STOPPED = 'Stopped at your request. This task is preserved in Backlog.';
 const NO_SOURCE_NEEDED =
   'Nothing had to change in the website’s code. This Action goes on with the website itself.';
+
+const recovery = z.object({ people: z.array(z.object({ text: z.string() })) });
+const wordsIn = (told: unknown) =>
+  recovery.safeParse(told).data?.people.map(({ text }) => text) ?? [];
 
 /** Carries the Action out and tells the cloud how it ended. Answers why it failed, or nothing. */
 export async function runAttempt(
@@ -61,6 +66,7 @@ export async function runAttempt(
     api: boundTo(lasting, signal),
     access: undefined,
     sourcePlace: undefined,
+    heard: wordsIn(task.recovery),
     edits: undefined,
     backupNote: '',
     finished: createFinishedWork(options.root, person.userId),

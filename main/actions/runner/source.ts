@@ -17,7 +17,11 @@ import { type Attempt, LONG_REQUEST } from './attempt.ts';
 import { noteOpenEdits, unfinishedEdits } from './open-edits.ts';
 import type { LocalActionRuntime } from './prompt.ts';
 
+type Reviewed = AnswerOf<typeof attemptRequests.readSource>;
+
 interface PreparedSource {
+  /** Where it lies. */
+  root: string;
   localSource?: BoundSource;
   localRuntime?: LocalActionRuntime;
   /** The folder with what an earlier attempt had to leave unfinished. */
@@ -26,8 +30,8 @@ interface PreparedSource {
   collect(): Promise<SourceFile[]>;
 }
 
-/** Gives the agent the website's source to change: a copy of its own, or the person's working copy. */
-export async function layOutSource(attempt: Attempt, folder: string): Promise<PreparedSource> {
+/** The website's source as the change is made of it. */
+export async function readReviewed(attempt: Attempt): Promise<Reviewed> {
   const { options, task, place, signal, lease } = attempt;
   const reviewed = await lease.during(() =>
     ask(
@@ -38,17 +42,29 @@ export async function layOutSource(attempt: Attempt, folder: string): Promise<Pr
     ),
   );
   signal.throwIfAborted();
-  const { mode } = task.delivery ?? {};
+  return reviewed;
+}
+
+/** Gives the agent the website's source to change: a copy of its own, or the person's working copy. */
+export async function layOutSource(
+  attempt: Attempt,
+  folder: string,
+  reviewed: Reviewed,
+): Promise<PreparedSource> {
+  const { mode } = attempt.task.delivery ?? {};
   if (mode === 'local-first' || mode === 'local-production')
     return inWorkingCopy(attempt, folder, reviewed);
   await prepareTaskSource(folder, reviewed.files);
-  return { collect: () => collectTaskSource(folder, reviewed.files) };
+  return {
+    root: join(folder, 'source'),
+    collect: () => collectTaskSource(folder, reviewed.files),
+  };
 }
 
 async function inWorkingCopy(
   attempt: Attempt,
   folder: string,
-  reviewed: AnswerOf<typeof attemptRequests.readSource>,
+  reviewed: Reviewed,
 ): Promise<PreparedSource> {
   const { options, task, signal, stage } = attempt;
   const { source, local } = options;
@@ -87,6 +103,7 @@ async function inWorkingCopy(
   });
   attempt.sourcePlace = relative(localRuntime.wordpressPath, localSource.root).split(sep).join('/');
   return {
+    root: localSource.root,
     localSource,
     localRuntime,
     unfinished: await unfinishedEdits(folder),

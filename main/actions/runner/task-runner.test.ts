@@ -507,6 +507,89 @@ test('an Action that is stopped after its agent’s last word is finished, unles
   expect(readdirSync(join(root, 'task-results'))).toEqual([]);
 });
 
+const PROTECTED = 'GitHub did not take the changes: refs/heads/main is protected.';
+const WORDS = 'Make it green.';
+
+test.each<[string, object, object, number]>([
+  ['it is handed over as it was', {}, {}, 0],
+  ['its agent begins anew for another order', { details: 'Blue' }, {}, 1],
+  ['its agent begins anew for other words', { recovery: { people: [{ text: 'Or red' }] } }, {}, 1],
+  ['its agent begins anew on another commit', {}, { revision: 'b'.repeat(40) }, 1],
+])(
+  'when GitHub refuses finished work and somebody retries it, %s',
+  async (_, task, source, turns) => {
+    const reviewed = {
+      repository: 'robin/shop',
+      revision: 'a'.repeat(40),
+      files: [{ path: 'inc/style.css', content: 'live' }],
+    };
+    let unread = [{ id: randomUUID(), text: WORDS }];
+    const first = await attempt({
+      task: { phase: 'prepare' },
+      answers: {
+        source: () => reviewed,
+        inputs: ({ received }) => {
+          if (received) unread = [];
+          return { inputs: unread };
+        },
+        prepared: () => {
+          throw new CloudRequestError(PROTECTED, 403);
+        },
+      },
+      says: [
+        async ({ cwd }) => {
+          writeFileSync(join(cwd, 'source/inc/style.css'), 'new');
+          return REPORT;
+        },
+      ],
+    });
+    expect(first.result).toMatchObject({ error: PROTECTED });
+    const recovery = { people: [{ text: WORDS, author: 'Robin' }] };
+    const retry = (attemptId: string, fields = task) =>
+      attempt({
+        root: first.root,
+        task: { ...first.task, recovery, attempt: attemptId, ...fields },
+        answers: { source: () => ({ ...reviewed, ...source }) },
+      });
+    const second = await retry('two');
+    expect(second.turns).toHaveLength(turns);
+    expect(second.sent('prepared')).toEqual(
+      turns ? [] : [{ attempt: 'two', files: [{ path: 'inc/style.css', content: 'new' }] }],
+    );
+    // What the cloud has taken is not handed over once more.
+    if (!turns) expect((await retry('three')).turns).toHaveLength(1);
+  },
+);
+
+test('refused work is in the person’s working copy again when it is handed over', async () => {
+  const copy = workingCopy();
+  const answers = { source: () => copy.source };
+  const first = await attempt({
+    ...copy.options,
+    answers: {
+      ...answers,
+      prepared: () => {
+        throw new CloudRequestError(PROTECTED, 403);
+      },
+    },
+    says: [
+      async () => {
+        copy.edit('new');
+        return REPORT;
+      },
+    ],
+  });
+  expect(copy.texts()).toEqual(UNTOUCHED);
+  const { turns, sent } = await attempt({
+    ...copy.options,
+    root: first.root,
+    task: { ...first.task, attempt: 'two' },
+    answers,
+  });
+  expect([turns.length, sent('prepared').length]).toEqual([0, 1]);
+  expect(copy.texts()).toEqual(['new', 'new', 'mine']);
+});
+
 test('people’s words are answered twenty times at most', async () => {
   const inputs = () => ({ inputs: [{ id: randomUUID(), text: 'More' }] });
   const { result, turns } = await attempt({

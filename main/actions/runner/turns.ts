@@ -71,12 +71,13 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
 }
 
 /** What people have written since, which counts as read from now on. Once nothing waits, sealing ends the writing. */
-async function newWords({ api, place, task: { attempt } }: Attempt, seal: boolean) {
+async function newWords({ api, place, heard, task: { attempt } }: Attempt, seal: boolean) {
   const { readInputs } = attemptRequests;
   const { inputs } = await ask(api, readInputs, { ...place, body: { attempt, seal } });
   const received = inputs.map(({ id }) => id);
   if (received.length)
     await ask(api, readInputs, { ...place, body: { attempt, received, seal: false } });
+  heard.push(...inputs.map(({ text }) => String(text)));
   return inputs;
 }
 

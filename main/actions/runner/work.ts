@@ -9,8 +9,9 @@ import { conversationFolder, ownFolder } from './folders.ts';
 import { persistent } from './persistent.ts';
 import { phaseInstructions, pinProcedures } from './procedures.ts';
 import { readTools } from './read-tools.ts';
+import { handOverRefused, orderOf } from './refused-work.ts';
 import { isUnfinished } from './report.ts';
-import { layOutReviewed, layOutSource } from './source.ts';
+import { layOutReviewed, layOutSource, readReviewed } from './source.ts';
 import { workWithAgent } from './turns.ts';
 
 const IN_WORKING_COPY =
@@ -23,6 +24,7 @@ export async function carryOut(attempt: Attempt) {
   const executes = phase === 'execute';
   const body = { attempt: task.attempt };
   await stage(`Preparing to work on ${task.title}.`);
+  if (await handOverRefused(attempt)) return;
   const selection = await usableTool(attempt);
   const { backup, warning, note } =
     executes || phase === 'prepare' ? await backUp(attempt) : NO_BACKUP;
@@ -55,7 +57,8 @@ export async function carryOut(attempt: Attempt) {
   const { folder, skills, startSsh, saveContext } = executes
     ? await conversationFolder(attempt, access)
     : await ownFolder(attempt);
-  const source = phase === 'prepare' ? await layOutSource(attempt, folder) : undefined;
+  const reviewed = phase === 'prepare' ? await readReviewed(attempt) : undefined;
+  const source = reviewed && (await layOutSource(attempt, folder, reviewed));
   if (executes || phase === 'qa') await layOutReviewed(folder, task.delivery?.artifact);
   const websiteName = String(Object(session.context.website).name ?? '');
   const pinnedProcedures = await pinProcedures(folder, task.source, websiteName);
@@ -88,8 +91,15 @@ export async function carryOut(attempt: Attempt) {
   // What can't be saved now arrives later. The work on the website is done all the same.
   await saveContext?.().catch(() => signal.throwIfAborted());
   const files = isUnfinished(report) ? undefined : await source?.collect();
-  if (files)
-    await finished.keep({ kind: 'prepared', input: { ...place, body: { ...body, files } } });
+  if (files && reviewed) {
+    const { repository, revision } = reviewed;
+    const madeFor = { order: orderOf(task, attempt.heard), repository, revision };
+    await finished.keep({
+      kind: 'prepared',
+      input: { ...place, body: { ...body, files } },
+      madeFor,
+    });
+  }
   await lease.finish();
   await finished.handOver(attempt.api);
 }
