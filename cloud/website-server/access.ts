@@ -79,6 +79,8 @@ interface RunningAgentCommand extends AgentCommand {
 
 const MOST_MESSAGE_BYTES = 4 * 1024 * 1024;
 const SWEEP = 60_000;
+/** Whoever connects says at once what for. */
+const LONGEST_SILENCE = 10_000;
 
 const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
 const NO_LOGIN =
@@ -91,6 +93,10 @@ function reasonOf(error: unknown): string {
   if (error instanceof Refusal) return error.message;
   throw error;
 }
+
+/** Waits for nothing from the other side. */
+const hangUp = (socket: Duplex, status: string) =>
+  void socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`, () => socket.destroy());
 
 /** Runs on websites' servers what the desktop app's people and agents ask for. */
 export class WebsiteServers {
@@ -124,8 +130,8 @@ export class WebsiteServers {
   }
 
   /**
-   * Takes a request for a WebSocket. A browser's page of another website gets none. What another instance has handed
-   * through goes no further.
+   * Takes a request for a WebSocket. A browser's page of another website gets none, nor does a stranger: a proxy has few
+   * connections for all. What another instance has handed through goes no further.
    */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer, isHandedThrough = false) {
     // Whoever hangs up before the socket is handed on must not end the whole service.
@@ -134,7 +140,7 @@ export class WebsiteServers {
     const parts = sshChannelParts(request.url ?? '');
     const foreign = origin && origin !== `${SCHEME}:/` && origin !== this.#options.origin;
     if (!parts || foreign) {
-      socket.end(`HTTP/1.1 ${parts ? '403 Forbidden' : '404 Not Found'}\r\n\r\n`);
+      hangUp(socket, parts ? '403 Forbidden' : '404 Not Found');
       return;
     }
     const headers = new Headers({ cookie: request.headers.cookie ?? '' });
@@ -142,15 +148,18 @@ export class WebsiteServers {
       this.#sockets.handleUpgrade(request, gatherWrites(socket), head, (connection) =>
         this.#serve(connection, parts, headers),
       );
-    const others = this.#options.others();
-    if (!others || isHandedThrough || this.#channels.has(parts.channel)) return serve();
-    const elsewhere = async () =>
-      (await others.addressOf(parts.channel)) ??
-      (this.#beginsNothing ? others.addressOfAny() : undefined);
-    elsewhere().then(
-      (address) => (address ? others.handThrough(address, request, socket, head) : serve()),
-      () => socket.destroy(),
-    );
+    if (isHandedThrough) return serve();
+    const admit = async () => {
+      if (!(await this.#options.user(headers))) return hangUp(socket, '401 Unauthorized');
+      const others = this.#options.others();
+      if (!others || this.#channels.has(parts.channel)) return serve();
+      const address =
+        (await others.addressOf(parts.channel)) ??
+        (this.#beginsNothing ? await others.addressOfAny() : undefined);
+      if (address) others.handThrough(address, request, socket, head);
+      else serve();
+    };
+    admit().catch(() => socket.destroy());
   }
 
   /** Another instance has ended an access. */
@@ -341,17 +350,21 @@ export class WebsiteServers {
 
   #serve(socket: WebSocket, parts: Parts, headers: Headers) {
     let opened: Promise<RemoteChannel | undefined> | undefined;
+    const silence = setTimeout(() => socket.terminate(), LONGEST_SILENCE).unref();
     socket.on('error', () => {});
+    socket.on('close', () => clearTimeout(silence));
     socket.on('message', (data) => {
       const message = readToSshServer(String(data));
       if (!message) return;
       if (opened) void opened.then((channel) => channel?.receive(message, socket));
-      else if (message.type === 'open')
+      else if (message.type === 'open') {
+        clearTimeout(silence);
         opened = this.#open(message, socket, parts, headers).catch(() => {
           // The desktop comes back for it.
           socket.terminate();
           return undefined;
         });
+      }
     });
   }
 

@@ -127,6 +127,11 @@ export function relayChannel(
       input.confirm(Number(count));
       if (started) takeInput();
     });
+    connection.on('unexpected-response', (_, { statusCode }) => {
+      // The session is over, and no later try gets any further.
+      if (statusCode === 401) fail();
+      connection.terminate();
+    });
     connection.on('error', () => {});
     connection.on('close', () => {
       if (finished) return;
