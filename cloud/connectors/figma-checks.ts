@@ -3,6 +3,7 @@ import { beginAlone } from '../base/one-at-a-time.ts';
 import type { Database } from '../database/index.ts';
 import type { Services } from '../http/route.ts';
 import { OutsideFailure, readerOf } from './access.ts';
+import { oneByOne } from './figma-memory.ts';
 import type { ReadOutside } from './outside-services.ts';
 
 const MOST = 20;
@@ -43,12 +44,14 @@ export async function checkFigmaLinks(
 }
 
 /** The website uses another account, which may open other designs. */
-export const forgetChecks = (open: Database, siteId: string) =>
-  open
+export async function forgetChecks(open: Database, siteId: string): Promise<void> {
+  await oneByOne(open, siteId);
+  await open
     .updateTable('figma_references')
     .set({ verification: 'unverified', verified_at: null })
     .where('site_id', '=', siteId)
     .execute();
+}
 
 async function check(services: Services, siteId: string, accountId: string) {
   const { database } = services;

@@ -10,6 +10,10 @@ const MOST_IN_DOCUMENT = 200;
 export const checkedAgain = sql<FigmaReference['verification']>`case figma_references.verification
   when 'unavailable' then 'unverified' else figma_references.verification end`;
 
+/** People who share the same designs at once, each in an order of their own, would wait for each other. */
+export const oneByOne = (open: Database, siteId: string) =>
+  sql`select pg_advisory_xact_lock(hashtextextended(${`designs of ${siteId}`}, 0))`.execute(open);
+
 /** Remembers the designs that somebody shares in a website's conversation. Answers whether there were any. */
 export async function rememberShared(
   open: Database,
@@ -20,6 +24,7 @@ export async function rememberShared(
   const links = figmaLinksIn(message);
   if (!links.length) return false;
   const kept = links.slice(0, MOST_IN_MESSAGE);
+  await oneByOne(open, siteId);
   await open
     .insertInto('figma_references')
     // The first of them gets the highest place.
@@ -53,6 +58,7 @@ export async function rememberDocument(
 ): Promise<void> {
   const links = figmaLinksIn(text).slice(0, MOST_IN_DOCUMENT);
   if (!links.length) return;
+  await oneByOne(open, siteId);
   await open
     .insertInto('figma_references')
     .values(
@@ -72,8 +78,9 @@ export async function rememberDocument(
 }
 
 /** The website's documents no longer speak of some designs. */
-export const forgetDropped = (open: Database, siteId: string) =>
-  open
+export async function forgetDropped(open: Database, siteId: string): Promise<void> {
+  await oneByOne(open, siteId);
+  await open
     .updateTable('figma_references')
     .set({ notes_in_document: false })
     .where('site_id', '=', siteId)
@@ -89,6 +96,7 @@ export const forgetDropped = (open: Database, siteId: string) =>
       ),
     )
     .execute();
+}
 
 /** A conversation without a website gets one: the designs that were shared in it come along. */
 export async function rememberConversation(

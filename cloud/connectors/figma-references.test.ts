@@ -212,3 +212,28 @@ test('a long list comes in pages, and agents hear of the newest in a form that t
     notes: `${'n'.repeat(600)}…`,
   });
 });
+
+test('people who share the same designs at the same moment don’t fail each other', async () => {
+  const { id: chat } = await person.ask(chatRequests.create, {
+    org: place.org,
+    body: { title: 'Both', siteId: place.site },
+  });
+  const shared = Array.from({ length: 15 }, (_, number) => link(`both${number}`));
+  const say = (content: string) => {
+    const body: NewMessage = {
+      id: randomUUID(),
+      status: 'complete',
+      role: 'user',
+      content,
+      images: [],
+      provider: null,
+    };
+    return person.send(chatRequests.saveMessage, { org: place.org, chat, body });
+  };
+  const answers = await Promise.all(
+    Array.from({ length: 60 }, (_, number) =>
+      say((number % 2 ? shared : shared.toReversed()).join(' ')),
+    ),
+  );
+  expect(answers.filter(({ status }) => status !== 200)).toEqual([]);
+}, 60_000);

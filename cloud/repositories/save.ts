@@ -208,8 +208,8 @@ async function saveDocuments(open: Database, documents: readonly Document[]) {
       .returning('id')
       .executeTakeFirst();
     if (!saved) throw requestTaken();
-    await rememberDocument(open, document.site_id, document.content);
   }
+  for (const { site_id, content } of documents) await rememberDocument(open, site_id, content);
   const [first] = documents;
   if (first) await forgetDropped(open, first.site_id);
 }
