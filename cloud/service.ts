@@ -225,7 +225,9 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     server.on('request', (request, response) => {
       // Whoever keeps a connection for the next request would find it ended.
       if (health.state === 'ending') response.shouldKeepAlive = false;
-      if (answerHealth(health, request, response)) return;
+      const isCutOff = health.state === 'ready' && instances?.isCutOff;
+      const present: Health = isCutOff ? { state: 'without database' } : health;
+      if (answerHealth(present, request, response)) return;
       requests++;
       response.once('close', () => requests--);
       void answer(request, response);

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 
 export interface Health {
-  state: 'starting' | 'ready' | 'ending';
+  state: 'starting' | 'ready' | 'ending' | 'without database';
 }
 
 /**

@@ -13,6 +13,8 @@ const HEARTBEAT = 10_000;
 const LONG_AGO = sql<Date>`now() - interval '35 seconds'`;
 /** So long another instance may take to accept a connection. */
 const PATIENCE = 3000;
+/** So long the way to the database may be lost before anybody has to go elsewhere. */
+const GAP = 3000;
 const CHANNEL = 'trellane_news';
 const PROOF = 'x-trellane-instance';
 
@@ -52,6 +54,8 @@ export class Instances {
   #listener: pg.Client | undefined;
   #heartbeat: NodeJS.Timeout | undefined;
   #closed = false;
+  /** Since when the database does not answer. */
+  #lostAt: number | undefined;
 
   constructor(options: Options) {
     this.#options = options;
@@ -88,6 +92,11 @@ export class Instances {
       void beat().catch(() => {});
       this.#checkListener();
     }, HEARTBEAT).unref();
+  }
+
+  /** Whether this instance has been without its database for some seconds. */
+  get isCutOff(): boolean {
+    return this.#lostAt !== undefined && Date.now() - this.#lostAt > GAP;
   }
 
   /** Tells all others; this one has heard of it already. */
@@ -188,6 +197,7 @@ export class Instances {
     const again = () => {
       if (isLost || this.#closed) return;
       isLost = true;
+      this.#lostAt ??= Date.now();
       const missed = () => this.#options.onNews({ kind: 'access' });
       setTimeout(() => void this.#listen().then(missed, () => {}), 1000).unref();
     };
@@ -197,6 +207,7 @@ export class Instances {
       await listener.connect();
       await listener.query(`listen ${CHANNEL}`);
       this.#listener = listener;
+      this.#lostAt = undefined;
     } catch (error) {
       again();
       throw error;

@@ -1,12 +1,12 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { mkdtempSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, connect } from 'node:net';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { sql } from 'kysely';
 import ssh2 from 'ssh2';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { type FromSshServer, sshChannelPath, teamRequests } from '../../shared/cloud/index.ts';
 import { freshDatabase, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
@@ -191,6 +191,41 @@ onServer('whoever is removed at one instance has no terminal at the other', asyn
     await expect.poll(() => heard.at(-1)?.type, { timeout: 6000 }).toBe('exit');
     await database.insertInto('members').values({ workspace_id, user_id, role: 'admin' }).execute();
   }
+});
+
+onServer('an instance that has lost its database for some seconds says so', async () => {
+  const { place, drop } = await freshDatabase(DATABASE_URL);
+  const address = new URL(place.kind === 'server' ? place.address : '');
+  const port = Number(address.port || 5432);
+  const folder = address.searchParams.get('host');
+  address.searchParams.delete('host');
+  const real = folder
+    ? { path: join(folder, `.s.PGSQL.${port}`) }
+    : { host: address.hostname, port };
+  const sockets = new Set<Socket>();
+  let isThere = true;
+  const way = createServer((socket) => {
+    socket.on('error', () => {});
+    if (!isThere) return socket.destroy();
+    const database = connect(real).on('error', () => {});
+    sockets.add(socket);
+    socket.pipe(database).pipe(socket);
+  });
+  await new Promise<void>((resolve) => way.listen(0, '127.0.0.1', resolve));
+  address.host = `127.0.0.1:${(way.address() as AddressInfo).port}`;
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const cloud = await startTestCloud({ database: { kind: 'server', address: address.href } });
+  const health = async () => (await fetch(`${cloud.origin}/health`)).status;
+  expect(await health()).toBe(200);
+  isThere = false;
+  for (const socket of sockets) socket.destroy();
+  await expect.poll(health, { timeout: 10_000 }).toBe(503);
+  isThere = true;
+  await expect.poll(health, { timeout: 10_000 }).toBe(200);
+  await cloud.close();
+  log.mockRestore();
+  way.close();
+  await drop();
 });
 
 onServer('wrong passwords count together', async () => {
