@@ -1,7 +1,10 @@
 import { useEffect, useEffectEvent } from 'react';
+import { managesWorkspace } from '../../shared/cloud/index.ts';
 import type { WindowState, WindowStore } from '../window/index.ts';
 
 const TICK_EVERY = 15_000;
+/** For whoever sits before a window without websites, and was just told that they may see one. */
+const LOOK_EVERY = 4000;
 
 /**
  * Lets the main process take up waiting tasks, while no reply is streaming. What running ones have asked comes at once,
@@ -42,15 +45,18 @@ export function useTaskTick({ user, orgId, busy, data }: WindowState, isShown: b
 
 /**
  * Reads anew what can have changed while the person was elsewhere, for example in the web console, and what could not
- * be read before.
+ * be read before. Whom others let see websites is shown each of them soon.
  */
 export function useForegroundRefresh(
   store: WindowStore,
-  { user, orgId, error }: WindowState,
+  { user, orgId, error, data }: WindowState,
   refreshProvider: () => Promise<void>,
 ) {
   const isActive = Boolean(window.trellane && user);
   const isUpToDate = orgId !== '' && !error;
+  const isGivenAccess = data.shared || !managesWorkspace(data);
+  const looksAgain = !isUpToDate || isGivenAccess;
+  const every = isUpToDate && data.awaits_access ? LOOK_EVERY : TICK_EVERY;
 
   const updateWorkspaces = useEffectEvent(async () => {
     if (document.hidden || store.getState().busy) return;
@@ -73,11 +79,11 @@ export function useForegroundRefresh(
     };
     window.addEventListener('focus', onForeground);
     document.addEventListener('visibilitychange', onForeground);
-    const timer = isUpToDate ? undefined : setInterval(update, TICK_EVERY);
+    const timer = looksAgain ? setInterval(update, every) : undefined;
     return () => {
       window.removeEventListener('focus', onForeground);
       document.removeEventListener('visibilitychange', onForeground);
       clearInterval(timer);
     };
-  }, [isActive, isUpToDate, refreshProvider]);
+  }, [isActive, looksAgain, every, refreshProvider]);
 }
