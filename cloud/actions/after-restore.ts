@@ -2,8 +2,11 @@ import { type Database, transaction } from '../database/index.ts';
 import { failAttempt } from './attempts.ts';
 import { changeTask, lockedTask } from './tasks.ts';
 
-const RESTORED =
+const NOTE =
   'The service was restored from a backup, and this may have been done since. Look at the website, then retry.';
+
+/** The setting that tells since when the database is another one than people's lists come from. */
+export const RESTORED = 'restored-at';
 
 /**
  * After a restore, nobody knows what was done since the backup: what waited for a computer lies in the backlog, and what
@@ -16,7 +19,7 @@ export async function setAsideAfterRestore(database: Database): Promise<number> 
     .where('ended_at', 'is', null)
     .execute();
   for (const attempt of taken)
-    await failAttempt(database, attempt, { error: RESTORED, canceled: false });
+    await failAttempt(database, attempt, { error: NOTE, canceled: false });
   const waiting = await database
     .selectFrom('tasks')
     .select('id')
@@ -24,11 +27,17 @@ export async function setAsideAfterRestore(database: Database): Promise<number> 
     .execute();
   for (const { id } of waiting)
     await transaction(database, async (open) => {
-      const aside = { status: 'backlog', waiting: false, error: RESTORED } as const;
+      const aside = { status: 'backlog', waiting: false, error: NOTE } as const;
       await changeTask(open, await lockedTask(open, id), aside, {
         kind: 'backlog',
-        note: RESTORED,
+        note: NOTE,
       });
     });
+  const value = new Date().toISOString();
+  await database
+    .insertInto('service_settings')
+    .values({ name: RESTORED, value })
+    .onConflict((conflict) => conflict.column('name').doUpdateSet({ value }))
+    .execute();
   return taken.length + waiting.length;
 }

@@ -1,6 +1,7 @@
 import { sql } from 'kysely';
 import { z } from 'zod';
 import {
+  CLOSED,
   MODEL_UNAVAILABLE,
   needsNoSource,
   stagingRoute,
@@ -20,7 +21,6 @@ import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
 import {
-  CLOSED,
   changeTask,
   lockedTask,
   recordEvent,

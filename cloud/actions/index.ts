@@ -31,15 +31,16 @@ export {
   withdrawScheduled,
 } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
+export { closedTasks, recentTasks } from './recent.ts';
 export { sourcePathsOf } from './route.ts';
 export { runsLive, setExecution } from './settings.ts';
 export { acceptPrepared, reviewedSource } from './source.ts';
 export { demandHarmless, NOT_STAGING } from './staging-protections.ts';
 export {
-  CLOSED,
   CONVERSATION_SOURCE,
   changeTask,
-  listedTasks,
+  listed,
+  listRecord,
   lockedTask,
   recordEvent,
   settingOf,

@@ -1,14 +1,14 @@
 import type { IncomingMessage } from 'node:http';
 import { sql } from 'kysely';
 import { z } from 'zod';
-import { isSafeSourcePath } from '../../shared/cloud/index.ts';
+import { CLOSED, isSafeSourcePath } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { openRepository } from '../repositories/index.ts';
 import { type Access, visibleSite } from '../rights/index.ts';
 import { InnerAddress, NothingStarted, quoted, serverFor } from '../website-server/index.ts';
-import { CLOSED, settingOf } from './tasks.ts';
+import { settingOf } from './tasks.ts';
 
 export interface WorkPlace {
   services: Services;

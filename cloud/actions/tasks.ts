@@ -12,9 +12,6 @@ import type { Sendable } from '../http/route.ts';
 
 export type Task = Row<'tasks'>;
 
-/** As its people want it: nothing of it is left to do or to undo. */
-export const CLOSED = ['complete', 'declined'] as const;
-
 /** The fields that a change is told by. */
 const RECORDED = ['title', 'priority', 'details', 'acceptance', 'risks', 'status'] as const;
 const recorded = (task: Task) =>
@@ -47,12 +44,9 @@ export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask>
   };
 }
 
-/** A list is read every few seconds, so the database leaves out what is long and nobody reads there. */
-export async function listedTasks(
-  database: Database,
-  siteIds: readonly string[],
-): Promise<Sendable<ListedAction>[]> {
-  const tasks = await database
+/** Those of these websites. The database leaves out what is long and nobody reads in a list. */
+export const listed = (database: Database, siteIds: readonly string[]) =>
+  database
     .selectFrom('tasks')
     .select(LISTED)
     .select(
@@ -64,14 +58,21 @@ export async function listedTasks(
     .where('site_id', 'in', siteIds)
     .where('phase', '!=', 'generate')
     .orderBy('created_at', 'desc')
-    .execute();
-  return tasks.map(({ error, live, queued_at, ...task }) => ({
-    ...task,
-    ...(error && { error }),
-    ...(live && { live }),
-    ...(queued_at && { queued_at }),
-  }));
-}
+    .orderBy('id');
+
+type Listed = Awaited<ReturnType<ReturnType<typeof listed>['execute']>>[number];
+
+export const listRecord = ({
+  error,
+  live,
+  queued_at,
+  ...task
+}: Listed): Sendable<ListedAction> => ({
+  ...task,
+  ...(error && { error }),
+  ...(live && { live }),
+  ...(queued_at && { queued_at }),
+});
 const LISTED = [
   'id',
   'site_id',

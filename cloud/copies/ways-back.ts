@@ -1,4 +1,4 @@
-import { CLOSED } from '../actions/index.ts';
+import { CLOSED } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 
 /** The backups of a person that open Actions name, or will name when the work on them is cut off now. */

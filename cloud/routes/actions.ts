@@ -5,6 +5,7 @@ import {
   activityOf,
   chatOf,
   claim,
+  closedTasks,
   decide,
   deliveryFor,
   demandHarmless,
@@ -14,12 +15,14 @@ import {
   failAttempt,
   isDelivered,
   isHeldBy,
-  listedTasks,
+  listed,
+  listRecord,
   liveAttempt,
   liveNow,
   noteComputer,
   readInputs,
   readToolDefinitions,
+  recentTasks,
   rememberHeldFiles,
   reviewedSource,
   setExecution,
@@ -32,6 +35,7 @@ import {
 } from '../actions/index.ts';
 import { PROJECT_OPERATIONS, useWorkflowTool } from '../agent-tools/index.ts';
 import { chatRecord } from '../base/records.ts';
+import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { openRepository } from '../repositories/index.ts';
@@ -52,22 +56,32 @@ const WORKING: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
 const APPROVING: readonly ActionDecision[] = ['approve', 'retry', 'update'];
 
 export const actionRoutes: Routes<typeof actionRequests> = {
-  list: inWorkspace('see', async ({ access, query: { siteId, agentSources }, ...services }) => {
+  list: inWorkspace('see', async ({ access, query, ...services }) => {
     const { database } = services;
-    await endLapsedAttempts(services);
-    const sites = await visibleSites(database, access);
-    const seen = sites.filter((id) => !siteId || id === siteId);
-    if (!seen.length) return { tasks: [], settings: [] };
-    const tasks = await listedTasks(database, seen);
+    const { siteId, agentSources, only, since } = query;
+    if (only !== 'settings') await endLapsedAttempts(services);
+    const siteIds = await seenSites(database, access, siteId);
+    if (!siteIds.length) return { tasks: [], settings: [] };
     const settings = await database
       .selectFrom('workflow_settings')
       .selectAll()
-      .where('site_id', 'in', seen)
+      .where('site_id', 'in', siteIds)
       .execute();
+    if (only === 'settings') return { tasks: [], settings };
+    const { workspaceId } = access;
+    if (only)
+      return { ...(await recentTasks(database, { workspaceId, siteIds, since })), settings };
+    const tasks = await listed(database, siteIds).execute();
     return {
-      tasks: tasks.filter(({ source }) => agentSources || source.kind !== 'agent'),
+      tasks: tasks.filter(({ source }) => agentSources || source.kind !== 'agent').map(listRecord),
       settings,
     };
+  }),
+
+  closed: inWorkspace('see', async ({ database, access, query: { siteId, ...page } }) => {
+    const siteIds = await seenSites(database, access, siteId);
+    if (!siteIds.length) return { tasks: [] };
+    return closedTasks(database, { ...page, workspaceId: access.workspaceId, siteIds });
   }),
 
   read: inWorkspace('see', async ({ parts, user, ...services }) => {
@@ -303,6 +317,9 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     return {};
   }),
 };
+
+const seenSites = async (database: Database, access: Access, siteId: string | undefined) =>
+  (await visibleSites(database, access)).filter((id) => !siteId || id === siteId);
 
 /** The caller's attempt, where they may work on its website: not always that of the Action itself. */
 async function attemptOnWebsite(request: {

@@ -1,17 +1,20 @@
 import { useId, useState } from 'react';
 import { actionRequests, type WorkflowSetting } from '../../shared/cloud/index.ts';
-import { ask } from '../cloud/index.ts';
+import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
 import { Failure, Loading, Switch } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { NoWebsites } from '../websites/index.ts';
 import { useWorkspace } from '../window/index.ts';
-import { useActions } from './task-list.tsx';
 
 /** Whether what agents suggest for a website runs by itself. */
 export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
   const t = useT();
   const { orgId, data } = useWorkspace();
-  const { value, error, reload } = useActions(orgId, siteId);
+  const { value, error, reload } = useRemote(
+    actionRequests.list,
+    { org: orgId, query: { agentSources: '1', only: 'settings', ...(siteId && { siteId }) } },
+    asActionsChange,
+  );
   const [failure, setFailure] = useState('');
   const [isBusy, setBusy] = useState(false);
   const noteId = useId();

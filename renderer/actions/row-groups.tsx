@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 
 const GROUP = 30;
 /** Beyond what is seen, so that fast scrolling meets no gap. */
-const MARGIN = '1000px';
+export const MARGIN = '1000px';
 /** Of a row that was never drawn. */
 const LIKELY_HEIGHT = 66;
 
@@ -68,7 +68,7 @@ function Group({ label, count, isFirst, children }: GroupProps) {
 }
 
 /** What scrolls the list; nothing where that is the page itself. */
-function scrollerOf({ parentElement }: Element): Element | null {
+export function scrollerOf({ parentElement }: Element): Element | null {
   if (!parentElement || /auto|scroll/.test(getComputedStyle(parentElement).overflowY))
     return parentElement;
   return scrollerOf(parentElement);

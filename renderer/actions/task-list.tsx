@@ -7,7 +7,7 @@ import {
   actionRequests,
   type ListedAction,
 } from '../../shared/cloud/index.ts';
-import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
+import { ask } from '../cloud/index.ts';
 import {
   Button,
   Empty,
@@ -20,15 +20,11 @@ import {
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useAi, useNavigation, useWorkspace } from '../window/index.ts';
+import { EarlierActions } from './earlier-actions.tsx';
 import { RowGroups } from './row-groups.tsx';
-import { assigned, type Filter, orderedActions, taskNames } from './task.ts';
+import { assigned, type Filter, taskNames } from './task.ts';
 import { TaskRow } from './task-row.tsx';
-
-/** The Actions and settings of the whole workspace, or of one website. */
-export function useActions(orgId: string, siteId: string | undefined) {
-  const query = { agentSources: '1' as const, ...(siteId && { siteId }) };
-  return useRemote(actionRequests.list, { org: orgId, query }, asActionsChange);
-}
+import { useActions } from './use-actions.ts';
 
 type TaskListProps = {
   siteId: string | undefined;
@@ -41,17 +37,14 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
   const { orgId } = useWorkspace();
   const { navigate } = useNavigation();
   const { selection } = useAi();
-  const { value, error, reload } = useActions(orgId, siteId);
   const [filter, setFilter] = useState<Filter>('all');
+  const { isKnown, error, reload, rows, counted, earlier, readEarlier } = useActions(
+    orgId,
+    siteId,
+    filter,
+  );
   const [failure, setFailure] = useState('');
   const [isBusy, setBusy] = useState(false);
-
-  const shown = (value?.tasks ?? []).filter(
-    ({ site_id, phase }) => phase !== 'generate' && (!siteId || site_id === siteId),
-  );
-  const rows = orderedActions(shown, filter);
-  const counted = (name: Filter) =>
-    name === 'all' ? shown.length : shown.filter(({ status }) => status === name).length;
 
   async function decide(
     { id, revision }: ListedAction,
@@ -70,7 +63,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
     setBusy(false);
   }
 
-  if (value && !shown.length)
+  if (isKnown && !counted('all'))
     return (
       <Empty icon={ListChecks} text={t('actions.TaskListRunASkillToCreateYour')}>
         <Button onClick={() => navigate('library')}>{t('common.navigationSkillLibrary')}</Button>
@@ -85,12 +78,12 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
           {(['all', ...ACTION_STATUSES] as const).map((name) => (
             <TabsTrigger key={name} value={name}>
               {name === 'all' ? ownedCopy('All tasks') : taskNames(name)}
-              {value && <span className="text-faint">{counted(name)}</span>}
+              {isKnown && <span className="text-faint">{counted(name)}</span>}
             </TabsTrigger>
           ))}
         </TabsList>
         <TabsContent value={filter}>
-          {!value && !error && <Loading>{t('actions.TaskListLoadingTasks')}</Loading>}
+          {!isKnown && !error && <Loading>{t('actions.TaskListLoadingTasks')}</Loading>}
           <RowGroups items={rows} label={t('actions.TaskListTasks')}>
             {(task, index) => (
               <TaskRow
@@ -104,7 +97,8 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
               />
             )}
           </RowGroups>
-          {value && !rows.length && (
+          {earlier && <EarlierActions key={`${filter} ${earlier.id}`} read={readEarlier} />}
+          {isKnown && !rows.length && !earlier && (
             <p className="text-muted">{t('actions.TaskListNoTasksWithThisStatus')}</p>
           )}
         </TabsContent>

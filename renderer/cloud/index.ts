@@ -13,5 +13,11 @@ export { isOutdated, isSuperseded, transientApiError, workspaceIsClosed } from '
 export { answerAfter, keepAnswer, keptAnswer } from './kept-answers.ts';
 export { retryRequest } from './retry-request.ts';
 export { thisDevice } from './this-device.ts';
-export { asActionsChange, type Remote, taskChangedEvent, useRemote } from './use-remote.ts';
+export {
+  asActionsChange,
+  type Continued,
+  type Remote,
+  taskChangedEvent,
+  useRemote,
+} from './use-remote.ts';
 export { readSupportSubmissions, useSupportSubmissions } from './use-support-submissions.ts';

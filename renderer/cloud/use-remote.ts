@@ -17,6 +17,12 @@ type Repetition = { every: number; at?: readonly string[] };
 /** For Actions and agents, which computers and teammates change at any time. */
 export const asActionsChange: Repetition = { every: 15_000, at: ['focus', taskChangedEvent] };
 
+/** For an answer that would grow for years: once it is known, only what is new is asked for, by this end of the path. */
+export interface Continued<Value> {
+  query(known: Value): string;
+  join(known: Value, news: Value): Value;
+}
+
 type Outcome<Value> = { path: string; value?: Value; error?: string };
 
 export type Remote<Row extends CloudRequest> = ReturnType<typeof useRemote<Row>>;
@@ -30,6 +36,8 @@ export function useRemote<Row extends CloudRequest>(
   row: Row,
   input: InputOf<Row>,
   { every, at }: Partial<Repetition> = {},
+  /** Stays the same object. */
+  continued?: Continued<AnswerOf<Row>>,
 ) {
   type Value = AnswerOf<Row>;
   const { path } = filled(row, input);
@@ -43,7 +51,9 @@ export function useRemote<Row extends CloudRequest>(
       if (request.current === own) setLatest(next);
     };
     try {
-      const value = (await api(path)) as Value;
+      const known = continued && (keptAnswer(path) as Value | undefined);
+      const answer = (await api(known ? path + continued.query(known) : path)) as Value;
+      const value = known ? continued.join(known, answer) : answer;
       if (request.current !== own) return;
       keepAnswer(path, value);
       store(() => ({ path, value }));
@@ -56,7 +66,7 @@ export function useRemote<Row extends CloudRequest>(
         error,
       }));
     }
-  }, [path]);
+  }, [path, continued]);
 
   useEffect(() => {
     reload();

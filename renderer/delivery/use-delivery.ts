@@ -30,7 +30,7 @@ export function useDelivery(siteId: string, options: Options = {}) {
   const { orgId, data } = useWorkspace();
   const { value, error, reload } = useRemote(
     actionRequests.list,
-    { org: orgId, query: { siteId } },
+    { org: orgId, query: { only: 'settings', siteId } },
     asActionsChange,
   );
   const isLoaded = value !== undefined;

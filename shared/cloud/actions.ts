@@ -193,6 +193,13 @@ const listedAction = workflowTask.pick({
 });
 export type ListedAction = z.infer<typeof listedAction>;
 
+/** As their people want them: nothing of them is left to do or to undo. */
+export const CLOSED = ['complete', 'declined'] as const;
+
+/** Where the closed Actions go on that were made earlier. */
+const earlier = listedAction.pick({ id: true, created_at: true });
+export type Earlier = z.infer<typeof earlier>;
+
 /** How one website's Actions run. A website without one runs them, and delivers to production. */
 export const workflowSetting = z.object({
   site_id: id,
@@ -270,8 +277,37 @@ const MOST_FILE_BYTES = 4 * 1024 * 1024;
 /** What people do. */
 export const actionRequests = {
   list: request('GET', '/api/workspaces/{org}/workflow/tasks', {
-    query: z.strictObject({ siteId: id.optional(), agentSources: z.literal('1').optional() }),
-    answer: z.object({ tasks: z.array(listedAction), settings: z.array(workflowSetting) }),
+    query: z.strictObject({
+      siteId: id.optional(),
+      agentSources: z.literal('1').optional(),
+      /** The settings alone; or all open Actions with the latest closed ones. */
+      only: z.enum(['settings', 'recent']).optional(),
+      /** `recent.until` of an answer that is known: then only what has changed since. */
+      since: z.string().max(100).optional(),
+    }),
+    answer: z.object({
+      tasks: z.array(listedAction),
+      settings: z.array(workflowSetting),
+      recent: z
+        .object({
+          until: z.string(),
+          /** It takes the place of what was known. */
+          isWhole: z.boolean(),
+          /** How many there are; left out while nothing has changed. */
+          counts: z.partialRecord(status, z.number()).optional(),
+          earlier: earlier.optional(),
+        })
+        .optional(),
+    }),
+  }),
+  /** A page of those that are closed, the latest first. */
+  closed: request('GET', '/api/workspaces/{org}/workflow/closed-tasks', {
+    query: z.strictObject({
+      siteId: id.optional(),
+      status: z.enum(CLOSED).optional(),
+      before: id.optional(),
+    }),
+    answer: z.object({ tasks: z.array(listedAction), earlier: earlier.optional() }),
   }),
   read: request('GET', '/api/workspaces/{org}/workflow/tasks/{task}', {
     answer: z.object({

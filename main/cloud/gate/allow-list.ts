@@ -1,5 +1,10 @@
 import { z } from 'zod';
-import { accountRequests, objectId, workspaceRequests } from '../../../shared/cloud/index.ts';
+import {
+  accountRequests,
+  actionRequests,
+  objectId,
+  workspaceRequests,
+} from '../../../shared/cloud/index.ts';
 import { relativeFile } from '../../../shared/file-names.ts';
 import { cloudPath, REPOSITORY_PATHS } from '../path/index.ts';
 
@@ -43,11 +48,13 @@ export const isWorkspaceRequest: Classifier = (path, method) => method !== 'PUT'
 const workspace = '/api/workspaces/{id}';
 const website = `${workspace}/sites/{id}`;
 
-export const isTaskListRead = queryRead(
-  [`${workspace}/workflow/tasks`],
-  z.strictObject({ siteId: z.uuid().optional(), agentSources: z.literal('1').optional() }),
+const taskList = queryRead([`${workspace}/workflow/tasks`], actionRequests.list.query, 512);
+const closedTasks = queryRead(
+  [`${workspace}/workflow/closed-tasks`],
+  actionRequests.closed.query,
   512,
 );
+export const isTaskListRead = either(taskList, closedTasks);
 
 export const isScheduleListRead = queryRead(
   [`${workspace}/workflow/(?:schedules|skills)`],

@@ -121,7 +121,7 @@ function usePartners(site: Website) {
     ({ site_id }) => site_id === site.id,
   )?.environment;
   const isStaging = attachedTo !== null || environment === 'staging';
-  const query = isStaging ? {} : { siteId: site.id };
+  const query = { only: 'settings' as const, ...(!isStaging && { siteId: site.id }) };
   const { value, error, reload } = useRemote(
     actionRequests.list,
     { org: orgId, query },
