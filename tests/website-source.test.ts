@@ -69,12 +69,12 @@ const ask = <Answer>(action: string, more = {}) => {
 const get = (update = false) =>
   ask<WebsiteSourceStatus>('get', { address: 'https://harborbakery.example', update });
 
-async function publish(content: string | Buffer, branch = 'main') {
+async function publish(content: string | Buffer, branch = 'main', path = 'notes.txt') {
   const place = { owner: 'robin-vale', name: 'harbor-bakery', github_id: null };
   const source = example.cloud.github.open(place);
   const parent = (await source.headOf(branch)) ?? (await source.headOf('main'));
   const author = { id: example.userId, name: 'Ana', email: 'ana@example.com' };
-  const files = [{ path: 'notes.txt', content }];
+  const files = [{ path, content }];
   const to = await source.prepare({ parent, message: 'Note', author, files });
   await source.move(author, [{ branch, from: await source.headOf(branch), to }]);
 }
@@ -242,6 +242,19 @@ test('files that are gone from a website on this computer are placed there again
   expect(await ask('status')).toMatchObject({ problem: expect.stringContaining('Get the files') });
   expect(await get()).toMatchObject({ path: theme, upToDate: true });
   expect(readdirSync(theme)).toContain('style.css');
+});
+
+test('a repository that can’t be read any more is told of beside its copy, and a refused one by its file', async () => {
+  expect(await get()).not.toHaveProperty('problem');
+  const error = 'GitHub lets you read this repository no more.';
+  example.faults.next = (_method, path) =>
+    path.endsWith('/tree') ? { kind: 'status', status: 403, error } : undefined;
+  expect(await ask('status')).toMatchObject({ bound: true, upToDate: null, problem: error });
+  example.faults.next = undefined;
+
+  await publish('', 'main', 'parts/aux.css');
+  await expect(get(true)).rejects.toThrow('The file is parts/aux.css.');
+  gitIn(repository)('update-ref', 'refs/heads/main', 'main~1');
 });
 
 test('a branch is got also where a tag has its name', async () => {

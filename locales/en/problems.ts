@@ -161,6 +161,9 @@ export default {
     'You have no working copy of this website on this computer yet. Choose “Set up workflow”, then retry this Action.',
   chosenFolderMissing:
     'The chosen folder {folder} is not there. Connect its disk, or choose another folder. Nothing was changed.',
+  refusedFile: 'The file is {path}.',
+  repositoryTooMany:
+    'The repository holds more than 10,000 files and folders. Existing files were preserved.',
   attemptPutBack:
     'What this attempt had changed in the website’s files was put back. It is kept on the computer {computer} in {folder}.',
   attemptLeftFiles: 'These files could not be put back and stay changed: {names}.',

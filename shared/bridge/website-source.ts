@@ -28,6 +28,8 @@ export type WebsiteSourceStatus = { repository: string; branch: string | null } 
       latest: string | null;
       upToDate: boolean | null;
       history: 'full' | 'latest-only';
+      /** Why the repository can't be read any more. */
+      problem?: string;
       localChanges?: number;
       missingFiles?: number;
     }

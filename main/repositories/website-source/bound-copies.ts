@@ -69,6 +69,7 @@ export function createBoundCopies(
     }
     const head = await headOf(bound.path);
     let isMoved = false;
+    let refusal: string | undefined;
     const tree = await readCloud(person, `${endpointOf(site)}/tree`, signal).then(
       (answer) => treeAnswer.parse(answer),
       async (error) => {
@@ -76,6 +77,7 @@ export function createBoundCopies(
         // The access may have ended, or another repository was chosen that holds no files yet.
         const isRefused = error instanceof CloudRequestError && error.status < 500;
         if (isRefused) isMoved = (await askAgain()).repository !== repository;
+        if (isRefused) refusal = error.message;
         return undefined;
       },
     );
@@ -95,6 +97,7 @@ export function createBoundCopies(
       latest,
       upToDate: latest === null || isOther ? null : latest === head.revision,
       history: await sourceHistory(bound.path),
+      ...(refusal !== undefined && { problem: refusal }),
     };
   }
 

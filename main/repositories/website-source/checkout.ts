@@ -34,6 +34,12 @@ const TOO_LARGE =
   'This repository is larger than the 256 MB download limit. Existing files were preserved.';
 const UNSUPPORTED =
   'The repository contains unsupported or conflicting source paths. Existing files were preserved.';
+const TOO_MANY =
+  'The repository holds more than 10,000 files and folders. Existing files were preserved.';
+const FILES_TOO_LARGE =
+  'This repository’s files are larger than the 512 MB working copy limit, or one file is over 32 MB. Existing files were preserved.';
+const refused = (sentence: string, path: string) =>
+  new SafeToolError(`${sentence} The file is ${path}.`);
 const INTERRUPTED =
   'The download of this website’s files was interrupted. Check the connection and try again. Existing files were preserved.';
 
@@ -279,17 +285,15 @@ async function checkTree(
       const name = path.normalize('NFC').toLowerCase();
       const mode = await entry?.mode();
       const isKnown = mode !== undefined && [0o40000, 0o100644, 0o100755].includes(mode);
-      if (seen.has(name) || !safeSourcePath(path) || seen.size >= MOST_PATHS || !isKnown)
-        throw new SafeToolError(UNSUPPORTED);
+      if (seen.size >= MOST_PATHS) throw new SafeToolError(TOO_MANY);
+      if (seen.has(name) || !safeSourcePath(path) || !isKnown) throw refused(UNSUPPORTED, path);
       seen.add(name);
       if (mode === 0o40000) return undefined;
       const content = await entry?.content().catch(() => undefined);
-      if (!content) throw new SafeToolError(UNSUPPORTED);
+      if (!content) throw refused(UNSUPPORTED, path);
       bytes += content.length;
-      if (content.length > MOST_FILE_BYTES || bytes > WORKING_COPY_BYTES)
-        throw new SafeToolError(
-          'This repository’s files are larger than the 512 MB working copy limit, or one file is over 32 MB. Existing files were preserved.',
-        );
+      if (content.length > MOST_FILE_BYTES) throw refused(FILES_TOO_LARGE, path);
+      if (bytes > WORKING_COPY_BYTES) throw new SafeToolError(FILES_TOO_LARGE);
       return undefined;
     },
   });

@@ -233,6 +233,7 @@ function Explorer(props: RepositoryExplorerProps) {
                     ? t('websites.RepositoryExplorerTheRepositoryHasNewerChanges')
                     : status.branch}
               </p>
+              <Failure text={status.problem} />
               <div className="flex gap-2">
                 <Button
                   variant="outline"
@@ -266,6 +267,7 @@ function Explorer(props: RepositoryExplorerProps) {
           )}
         </div>
       )}
+      {isCompact && <Failure text={status?.bound && status.problem} />}
       <Failure text={readError} retry={reload} />
       <Failure
         text={gitHub.error}
