@@ -1,7 +1,9 @@
 // Gets everything ready that `npm run package` packs for this system.
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { runnerImport } from 'vite';
+import { plugins } from './plugins.mjs';
 import { root } from './set-up.mjs';
 
 const run = (program, ...given) => execFileSync(program, given, { cwd: root, stdio: 'inherit' });
@@ -14,3 +16,17 @@ if (process.platform === 'darwin') {
   run('npm', 'install', '--no-save', '--force', ...wanted);
 }
 run(process.execPath, 'scripts/build.mjs');
+
+// The service answers every released app in a form that it reads; scripts/answers.test.ts compares them.
+const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+const released = join(root, 'shared/cloud/released');
+const { module } = await runnerImport(join(root, 'scripts/answers.ts'), {
+  configFile: false,
+  logLevel: 'error',
+  plugins,
+});
+mkdirSync(released, { recursive: true });
+const rows = Object.entries(module.presentAnswers()).map((row) =>
+  row.map((one) => JSON.stringify(one)).join(':'),
+);
+writeFileSync(join(released, `${version}.json`), `{\n${rows.join(',\n')}\n}\n`);

@@ -5,6 +5,7 @@ import {
   type InputOf,
 } from '../../../shared/cloud/index.ts';
 import type { CloudCall } from './cloud-call.ts';
+import { readKnown } from './known-fields.ts';
 
 interface Limits {
   /** In milliseconds, in place of the limit of the route. */
@@ -23,7 +24,7 @@ export async function ask<Row extends CloudRequest>(
   { timeout, signal }: Limits = {},
 ): Promise<AnswerOf<Row>> {
   const { path, method, body } = filled(row, input);
-  const answer = row.answer.safeParse(await api(path, method, body, timeout, signal));
+  const answer = readKnown(row.answer, await api(path, method, body, timeout, signal));
   if (!answer.success) throw new SyntaxError(`Unexpected answer to ${method} ${row.path}`);
   return answer.data as AnswerOf<Row>;
 }
