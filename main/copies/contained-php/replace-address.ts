@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
+import replacing from './replace-address.php?raw';
 import { containedEnvironment, disabledPhpFunctions, phpSettings } from './surroundings.ts';
 
 const run = promisify(execFile);
@@ -24,13 +25,30 @@ export const inReplacingOrder = (addresses: readonly string[]): string[] =>
 /** As it stands within JSON, which is how page builders keep their pages. */
 const inJson = (address: string) => address.replaceAll('/', '\\/');
 
-/** Has WP-CLI put another address into a website's whole database, without running the website's own code. */
-export async function replaceAddress(from: string, to: string, replacement: Replacement) {
-  await replaceText(from, to, replacement);
-  await replaceText(inJson(from), inJson(to), replacement);
+const withoutProtocol = (address: string) => address.slice(address.indexOf('//'));
+
+/**
+ * What takes the place of what. Pages name an address also by the other protocol, or by none, and would lead to the live
+ * website.
+ */
+export function movedAddresses(from: string, to: string): Record<string, string> {
+  const [place, target] = [withoutProtocol(from), withoutProtocol(to)];
+  const plain = [
+    [`https:${place}`, to],
+    [`http:${place}`, to],
+    [place, target],
+  ] as const;
+  return Object.fromEntries([
+    ...plain,
+    ...plain.map(([former, next]) => [inJson(former), inJson(next)]),
+  ]);
 }
 
-async function replaceText(from: string, to: string, replacement: Replacement) {
+/** Has WP-CLI put another address into a website's whole database, without running the website's own code. */
+export async function replaceAddress(from: string, to: string, replacement: Replacement) {
+  const values = JSON.stringify([new URL(from).host, movedAddresses(from, to)]);
+  const code = `${replacing.replace('<?php', '')}
+trellane_move_all(...json_decode(base64_decode('${Buffer.from(values).toString('base64')}'), true));`;
   const { command, wpCli, site, work, milliseconds, signal } = replacement;
   const settings = phpSettings({
     memory_limit: '256M',
@@ -39,10 +57,9 @@ async function replaceText(from: string, to: string, replacement: Replacement) {
     disable_functions: disabledPhpFunctions,
   });
   const options = ['--skip-plugins', '--skip-themes', '--skip-packages', '--no-color'];
-  const replace = ['search-replace', from, to, '--all-tables', '--precise', '--skip-columns=guid'];
   const [program = '', ...args] = [
     ...[...command, ...settings, wpCli],
-    ...[`--path=${site}`, ...options, ...replace],
+    ...[`--path=${site}`, ...options, 'eval', code],
   ];
   await run(program, args, {
     cwd: work,

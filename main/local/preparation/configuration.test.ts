@@ -15,12 +15,27 @@ CREATE TABLE wp_posts (ID INT, post_status TEXT, post_type TEXT);
 INSERT INTO wp_posts VALUES (7, 'publish', 'page');
 CREATE TABLE wp_users (id INT); CREATE TABLE wp_usermeta (id INT); CREATE TABLE wp_postmeta (id INT);`;
 
-/** Replaces what WP-CLI would, by the website's own settings. */
-const WP_CLI = `<?php
+/** Runs code with the database of the website’s own settings, as WP-CLI does. */
+const WP_CLI = String.raw`<?php
 require substr( preg_grep( '/^--path=/', $argv )[1], 7 ) . '/wp-config.php';
-list( , $from, $to ) = array_values( array_filter( $argv, fn( $word ) => '-' !== $word[0] && __FILE__ !== $word ) ) + array( 1 => '', 2 => '' );
 $database = mysqli_connect( null, DB_USER, DB_PASSWORD, DB_NAME, 0, substr( DB_HOST, 10 ) );
-$database->execute_query( 'UPDATE wp_options SET option_value = REPLACE( option_value, ?, ? )', array( $from, $to ) );`;
+const ARRAY_A = 'ARRAY_A';
+$wpdb = new class( $database ) {
+	function __construct( private $database ) {}
+	function query( $sql ) { return $this->database->query( $sql ); }
+	function get_results( $sql, $form = '' ) {
+		$rows = $this->query( $sql )->fetch_all( MYSQLI_ASSOC );
+		return $form ? $rows : array_map( fn( $row ) => (object) $row, $rows );
+	}
+	function get_col( $sql ) { return array_column( $this->query( $sql )->fetch_all(), 0 ); }
+	function get_var( $sql ) { return $this->get_col( $sql )[0]; }
+	function esc_like( $text ) { return addcslashes( $text, '_%\\' ); }
+	function prepare( $sql, $values ) {
+		$escaped = array_map( $this->database->real_escape_string( ... ), (array) $values );
+		return vsprintf( str_replace( '%s', "'%s'", $sql ), $escaped );
+	}
+};
+eval( end( $argv ) );`;
 
 const PAGE = `<?php
 require __DIR__ . '/wp-config.php';
