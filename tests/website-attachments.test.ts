@@ -53,7 +53,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     const activity: string[] = [];
     const attachments = createReplyAttachments(() => mkdtempSync(join(tmpdir(), 'workspace-')), {
       ...createWorkingFolders(prepareBrightfenCore, () => {}),
-      waitingEdits: { begin: async () => async () => {} },
+      waitingEdits: { begin: async () => async () => true },
       accesses: accessesFor(session),
     })({
       api,

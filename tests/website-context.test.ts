@@ -85,6 +85,7 @@ test('what a colleague and a person write in one document at once is all there',
   await colleagueSaves(started, 'notes/holidays.md', 'Closed on Monday.\n\nBread: 4\n');
   await button('Save document').click();
   await page.getByText('Bread: 5').waitFor();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.getByText('Closed on Monday.').waitFor();
 });
 

@@ -343,8 +343,9 @@ test('the list of files that can’t be saved leaves alone what else the notice 
 
 function waitingEdits(through: CloudCall, activeChatRuns = new Map<string, never>()) {
   const uploads = createBackgroundUploads();
+  const arrived = vi.fn();
   const edits = createWaitingEdits({
-    arrived() {},
+    arrived,
     state: { activeChatRuns },
     session: signedIn(through, userId).account.session,
     personalFolder: () => join(root, 'person'),
@@ -352,7 +353,7 @@ function waitingEdits(through: CloudCall, activeChatRuns = new Map<string, never
     workingFolders: preparation,
     uploads,
   });
-  return { edits, uploads };
+  return { edits, uploads, arrived };
 }
 
 test('a reply that begins while older edits are sent keeps its access to the website', async () => {
@@ -385,13 +386,13 @@ test('what was written while the context was out of reach comes to the cloud by 
   const known = await documents();
   const folder = await prepare(known);
   expect(folder).toContain('/fallbacks/');
-  const { edits, uploads } = waitingEdits(example.api);
+  const { edits, uploads, arrived } = waitingEdits(example.api);
   const edited = { orgId, chatId, siteId, savesContext: true };
   const saved = await edits.begin(userId, edited, folder);
   await writeFile(join(folder, '.trellane/context/offline.md'), 'Written offline.');
   const save = saveOf(folder, known);
   await save.saveContext(new AbortController().signal);
-  await saved();
+  expect(await saved()).toBe(false);
 
   example.faults.next = undefined;
   edits.sendWaitingEdits();
@@ -399,6 +400,7 @@ test('what was written while the context was out of reach comes to the cloud by 
     (await documents()).find(({ path }) => path === 'offline.md')?.content;
   await expect.poll(content).toBe('Written offline.');
   await uploads.finish();
+  expect(arrived).toHaveBeenCalledExactlyOnceWith(edited);
   edits.stop();
 });
 

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import {
   chatRequests,
   filled,
@@ -11,7 +13,12 @@ import { RESPONSE_ENDING } from '../../shared/runs/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../ai/providers/index.ts';
 import { laterThan } from '../base/time-limit/index.ts';
 import { tell } from '../cloud/call/index.ts';
-import { leftFilesMessages, nameLeftFiles } from '../repositories/context/index.ts';
+import {
+  canPublishContext,
+  leftFilesMessages,
+  nameLeftFiles,
+  walkFiles,
+} from '../repositories/context/index.ts';
 import { whileToolIsHeld } from '../website-access/commands/index.ts';
 import type { Continuation } from './continuation.ts';
 import type { KeptReply, ReplyPlace } from './kept-replies.ts';
@@ -28,8 +35,8 @@ interface EndingOptions {
   run: Run;
   providerOptions: ProviderRunOptions;
   continuation: Continuation;
-  /** Brings the agent's edits of its working folder to the cloud. */
-  upload: (signal: AbortSignal) => Promise<unknown>;
+  /** Brings the agent's edits of its working folder to the cloud, and answers whether they are there. */
+  upload: (signal: AbortSignal) => Promise<boolean>;
   folder: string;
   kept: KeptReply;
   /** Whether the app itself began this work, and wants to know how it ends. */
@@ -72,6 +79,7 @@ export function createEnding({
   const whyEnded = (stopped: boolean) =>
     reporter.lastError() ?? (stopped ? INTERRUPTED : undefined);
   let turns = 0;
+  const begun = Date.now();
 
   return async function endTurn(end: TurnEnd) {
     turns++;
@@ -245,9 +253,8 @@ export function createEnding({
     for (const message of leftFilesMessages(news)) reporter.send({ type: 'warning', message });
     let haveArrived = false;
     const uploaded = options.uploads.keep(async (background) => {
-      await upload(background);
-      haveArrived = true;
-      reporter.tellOfEdits('arrived');
+      haveArrived = await upload(background);
+      if (haveArrived) reporter.tellOfEdits('arrived');
     });
     let timer: NodeJS.Timeout | undefined;
     const limit = new Promise<void>((resolve) => {
@@ -255,8 +262,19 @@ export function createEnding({
     });
     await Promise.race([uploaded, limit]);
     clearTimeout(timer);
-    if (hasEdits && !haveArrived) reporter.tellOfEdits('on their way');
+    if (haveArrived || !(hasEdits || (await wroteAside(folder, begun).catch(() => false)))) return;
+    // They may have come while that was looked at.
+    if (!haveArrived) reporter.tellOfEdits('on their way');
   }
+}
+
+/** Whether the agent has written in a folder from which nothing is saved: its edits go on with the next one. */
+async function wroteAside(folder: string, since: number): Promise<boolean> {
+  const context = join(folder, '.trellane/context');
+  if (canPublishContext(context)) return false;
+  for await (const path of walkFiles(context, () => true))
+    if ((await stat(join(context, path))).mtimeMs > since) return true;
+  return false;
 }
 
 const ENDED =

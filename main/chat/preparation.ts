@@ -190,15 +190,17 @@ async function prepareFolder(
     attachments,
     /** What the agent of a Study needs besides its tools. */
     study: study && { ...study, saveContext: () => saveContext(signal) },
-    /** Brings the agent's edits to the cloud, while nobody prepares the folder anew. */
-    upload: (background: AbortSignal) =>
-      Promise.all([
+    /** Brings the agent's edits to the cloud, while nobody prepares the folder anew; answers whether they are there. */
+    async upload(background: AbortSignal) {
+      const [haveArrived] = await Promise.all([
         options.workingFolders.holdFolder(root, identity, async () => {
           await save.saveAll(background, { withContext: hasContext });
-          await editsArrived();
+          return editsArrived();
         }),
         attachments.flush(background),
-      ]),
+      ]);
+      return haveArrived;
+    },
   };
 }
 

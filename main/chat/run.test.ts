@@ -82,7 +82,7 @@ async function conversation(turns: Turn[], refused?: string) {
     workingRoot: () => folder,
     personalFolder: () => folder,
     uploads: createBackgroundUploads(),
-    waitingEdits: { begin: async () => async () => {} },
+    waitingEdits: { begin: async () => async () => true },
     workingFolders: {
       prepareCore: async () => folder,
       prepareWebsiteWorkspace: async () => folder,

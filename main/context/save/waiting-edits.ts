@@ -212,12 +212,15 @@ export function createWaitingEdits(options: {
       };
     },
 
-    /** An agent starts to work in a folder. The answer is called once the folder has been saved. */
+    /**
+     * An agent starts to work in a folder. The answer is called once the folder has been saved, and says whether the
+     * cloud has its edits with that.
+     */
     async begin(
       userId: string,
       edited: EditedFolder,
       workingFolder: string,
-    ): Promise<() => Promise<void>> {
+    ): Promise<() => Promise<boolean>> {
       const file = fileOf(userId, edited);
       const reply = {};
       newest.set(file, reply);
@@ -227,6 +230,7 @@ export function createWaitingEdits(options: {
         // From a fallback nothing is saved: its edits come by way of the conversation's own folder.
         const isSaved = canPublishContext(join(workingFolder, '.trellane/context'));
         if (isSaved && newest.get(file) === reply) await rm(file, { force: true });
+        return isSaved;
       };
     },
 

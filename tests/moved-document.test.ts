@@ -1,0 +1,39 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startSignedIn } from './support/signed-in-app.ts';
+
+let started: Awaited<ReturnType<typeof startSignedIn>>;
+beforeAll(async () => {
+  started = await startSignedIn();
+  started.app.page.setDefaultTimeout(30_000);
+});
+afterAll(() => started?.stop());
+
+test('a document as long as an agent’s keeps its history when it is moved, and is brought back in its new place', async () => {
+  const { page } = started.app;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const dialog = page.getByRole('dialog');
+  await button('Harbor Bakery').first().click();
+  await button('New context document').click();
+  await page.getByLabel('Folder and filename').fill('long/first.md');
+  await page.getByLabel('Title', { exact: true }).fill('Long');
+  await page.getByLabel('Content', { exact: true }).fill('First version. '.repeat(15_000));
+  await button('Save document').click();
+  await dialog.waitFor({ state: 'detached' });
+  await button('Edit or move').click();
+  await page.getByLabel('Folder and filename').fill('long/second.md');
+  await page.getByLabel('Content', { exact: true }).fill('Second version.');
+  await button('Save document').click();
+  await dialog.waitFor({ state: 'detached' });
+
+  await button('History').click();
+  await dialog.getByText('Add long/first.md').click();
+  await dialog.getByRole('button', { name: 'Restore this file' }).click();
+  await button('Restore file').click();
+  const saved = () =>
+    started.cloud.database
+      .selectFrom('documents')
+      .select('path')
+      .where('content', 'like', 'First version.%')
+      .execute();
+  await expect.poll(saved).toEqual([{ path: 'long/second.md' }]);
+});
