@@ -75,7 +75,7 @@ export async function repeat(
     .select('id')
     .where('task_id', '=', taskId)
     .where('created_at', '>=', dueAt)
-    .where(sql`details->'previous'->>'status'`, '=', 'in_progress')
+    .where(sql`details->'previous'->>'status'`, 'in', ['queued', 'in_progress'])
     .limit(1)
     .executeTakeFirst();
   if (endedLater) return false;

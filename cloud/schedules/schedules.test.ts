@@ -289,13 +289,11 @@ async function scheduledAction() {
   return id;
 }
 
-test('an Action that was stopped stays so, though its schedule came due while it worked', async () => {
+test('an Action that was stopped or put aside stays so, though its schedule came due before', async () => {
   const id = await scheduledAction();
-  await owner.ask(actionRequests.decide, {
-    org,
-    task: id,
-    body: { action: 'approve', revision: 1, selection },
-  });
+  const decide = (action: 'approve' | 'backlog') =>
+    owner.ask(actionRequests.decide, { org, task: id, body: { action, revision: 1, selection } });
+  await decide('approve');
   const { attempt = '' } = (await claim(owner, laptop)) ?? {};
   await cloud.database.updateTable('schedules').set({ next_due: new Date() }).execute();
   const stopped = { attempt, error: 'Stopped.', canceled: true };
@@ -305,6 +303,11 @@ test('an Action that was stopped stays so, though its schedule came due while it
   await cloud.database.updateTable('schedules').set({ next_due: new Date() }).execute();
   await lookAt(new Date());
   expect(await tasks()).toMatchObject([{ status: 'queued', waiting: true }]);
+  await cloud.database.deleteFrom('schedule_runs').execute();
+  await cloud.database.updateTable('schedules').set({ next_due: new Date() }).execute();
+  await decide('backlog');
+  await lookAt(new Date());
+  expect(await tasks()).toMatchObject([{ status: 'backlog', waiting: false }]);
 });
 
 test('an Action that was declined after it was scheduled is left out, and its schedule says so', async () => {
