@@ -506,7 +506,8 @@ export default {
   liveRunning:
     'A website command of that attempt still runs. Nothing else changes the website until it has ended.',
   livePuttingBack: 'Putting back …',
-  liveDown: 'The website is down: its visitors get error {failure}. “Retry task” mends it.',
+  liveDown: 'The website is down: its visitors get error {failure}.',
+  liveRetry: '“Retry task” mends it.',
   liveBackup: 'The backup from before it ({time}) lies on the computer {computer}: {folder}',
   liveBackupGone: 'The backup from before it ({time}) is no longer on this computer.',
   liveBackupShow: 'Show backup',

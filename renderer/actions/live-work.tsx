@@ -5,7 +5,7 @@ import { ask } from '../cloud/index.ts';
 import { Alert, AlertDescription, Button, Failure, formatDateTime } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { openChat, useOperation, useWorkspace } from '../window/index.ts';
-import { liveWork } from './task.ts';
+import { canRetry, liveWork } from './task.ts';
 
 const STATES = {
   nothing: 'actions.liveNothing',
@@ -25,7 +25,11 @@ export function LiveWork({ task }: { task: ListedAction }) {
     <Alert role="note">
       <AlertDescription className="wrap-anywhere flex flex-col gap-1">
         <LiveSentence task={task} live={live} />
-        {failure && <p className="text-warn">{t('actions.liveDown', { failure })}</p>}
+        {failure && (
+          <p className="text-warn">
+            {t('actions.liveDown', { failure })} {canRetry(task) && t('actions.liveRetry')}
+          </p>
+        )}
         {running && <p>{t(puttingBack ? 'actions.livePuttingBack' : 'actions.liveRunning')}</p>}
         {backup && (
           <WayBack backup={backup}>
