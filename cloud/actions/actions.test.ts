@@ -485,6 +485,14 @@ test('an Action says for whose computer it waits, and what keeps that from it', 
   await commands.begin(command, { runId: run }, 'wp option update blogname');
   await commands.left(command, true);
   expect(await waitsFor(owner)).toMatchObject({ reason: 'command' });
+  // An Action on another website waits for neither.
+  await cloud.database
+    .updateTable('tasks')
+    .set({ site_id: staging })
+    .where('id', '=', task)
+    .execute();
+  expect(await waitsFor(owner)).toMatchObject({ reason: 'moment' });
+  await cloud.database.updateTable('tasks').set({ site_id: site }).where('id', '=', task).execute();
   await commands.end(command, 0);
   await owner.ask(websiteAccessRequests.end, { org, run });
   await cloud.database

@@ -61,14 +61,24 @@ async function onComputer(database: Database, { user_id, device_id, isOn }: Busy
     .where('user_id', '=', user_id)
     .where('chat_id', 'is not', null)
     .where('renewed_at', '>', new Date(Date.now() - RENEWED))
-    .where(({ not, exists, selectFrom }) =>
-      not(
-        exists(
-          selectFrom('task_attempts')
-            .select('task_attempts.id')
-            .whereRef('run_id', '=', 'project_runs.id'),
+    .where(({ and, not, exists, selectFrom, ref }) =>
+      and([
+        not(
+          exists(
+            selectFrom('task_attempts')
+              .select('task_attempts.id')
+              .whereRef('run_id', '=', 'project_runs.id'),
+          ),
         ),
-      ),
+        // Whose computer has left a command is over.
+        not(
+          exists(
+            leftBehind(database)
+              .select('server_commands.id')
+              .where('server_commands.run_id', '=', ref('project_runs.id')),
+          ),
+        ),
+      ]),
     )
     .limit(1)
     .executeTakeFirst();
