@@ -20,6 +20,8 @@ export function place() {
   // The name that the installer gives to the app's icon; under another, its window would stand beside that icon.
   if (packaged && process.platform === 'win32') app.setAppUserModelId(SCHEME);
   const apiOrigin = cloudOrigin(process.env.TRELLANE_API_ORIGIN);
+  // Browsers send six requests to one address at a time. An agent's command can take a quarter of an hour.
+  app.commandLine.appendSwitch('ignore-connections-limit', new URL(apiOrigin).hostname);
   const resources = packaged
     ? process.resourcesPath
     : fileURLToPath(new URL('../../resources', import.meta.url));

@@ -1,4 +1,4 @@
-import { app, dialog } from 'electron';
+import { app, dialog, net } from 'electron';
 import { loadTexts } from '../shared/texts/index.ts';
 import { InterfaceLanguages } from './account/languages/index.ts';
 import { createQuitSequence } from './account/personal-services/index.ts';
@@ -6,6 +6,7 @@ import { registrationIntent } from './account/sign-in/index.ts';
 import { createQuitQuestion, watchSystemEnd } from './app/closing/index.ts';
 import type { LinkReceivers } from './app/links/index.ts';
 import { stepAsideForUpdate, writeHandoff } from './app/updates/index.ts';
+import { createSystemFetch } from './base/network/index.ts';
 import type { Opening } from './opening.ts';
 import { ownPlatform } from './own-platform.ts';
 import type { Place } from './place.ts';
@@ -17,6 +18,8 @@ export type Program = Awaited<ReturnType<typeof createProgram>>;
 
 /** Everything behind the window: what the app can do, and who answers the window's requests. */
 export async function createProgram(place: Place, opening: Opening) {
+  // Whatever this process asks of others, it asks by the same road as the person's browser.
+  globalThis.fetch = createSystemFetch(net, fetch);
   await loadTexts('uk');
   const { platform, servesBrowser } = ownPlatform(place);
   const { userData, appVersion } = place;

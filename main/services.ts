@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { app, BrowserWindow, clipboard, safeStorage, shell } from 'electron';
+import { app, BrowserWindow, clipboard, safeStorage, session, shell } from 'electron';
 import type { RunningHere } from '../shared/bridge/index.ts';
 import { accountRequests, connectorRequests } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
@@ -28,6 +28,7 @@ import { createAiTools, isolatedCodexConfig } from './ai/providers/index.ts';
 import { push, signal } from './app/bridge/index.ts';
 import { createCloseQuestion, repliesAtWork } from './app/closing/index.ts';
 import { loadAutoUpdater, UpdateController } from './app/updates/index.ts';
+import { createSystemAgent } from './base/network/index.ts';
 import { createChatRuns } from './chat/index.ts';
 import { ask, createCloudCall, tell } from './cloud/call/index.ts';
 import { createCloudGate } from './cloud/gate/index.ts';
@@ -75,7 +76,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     secrets: persistent ? systemSecrets(safeStorage) : keptInMemory,
     openBrowser: (address) => shell.openExternal(address),
     onSignedIn: () => signal(state.window?.webContents, 'onAuthenticated'),
-    onFailed: () => void appWindow.opened.then(() => tellFailedSignIn(state.window)),
+    onFailed: (reason) => void appWindow.opened.then(() => tellFailedSignIn(state.window, reason)),
   });
   const cookie = authClient.getCookie;
   const startBrowserBridge = () => platform.browserBridge.start();
@@ -112,10 +113,11 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     showInFolder: (file) => shell.showItemInFolder(file),
   });
   const workingFolders = createWorkingFolders(platform.bundledCore.prepare, setAside.keep);
+  const agent = createSystemAgent(session.defaultSession);
   const accesses = createWebsiteAccesses({
     session: account.session,
     personalFolder,
-    startRelay: (relay) => startNativeSsh({ ...relay, localSsh: platform.localSsh }),
+    startRelay: (relay) => startNativeSsh({ ...relay, localSsh: platform.localSsh, agent }),
   });
   const contextUploads = createBackgroundUploads();
   const waitingEdits = createWaitingEdits({

@@ -1,7 +1,11 @@
+import { certificateNotTrusted, proxyInTheWay } from './errors/index.ts';
+
 /** What a person reads of an update that failed, by its reason. */
 export const updateFailures = {
   unavailable:
     'The update service could not be reached. You can check again now; Trellane by Brightfen also checks automatically every hour.',
+  certificate: certificateNotTrusted,
+  proxy: proxyInTheWay,
   verification:
     'This update could not be verified and was not installed. Trellane by Brightfen will check for a replacement every hour. You can also check now.',
   preparation:

@@ -39,7 +39,7 @@ test.each([
     const tool = page.getByRole('group', { name });
     for (const [answer, sentence] of [
       ['breaks', 'could not download the AI connection software'],
-      ['leads nowhere', 'returned an unexpected destination'],
+      ['leads elsewhere', 'returned an unexpected destination'],
     ] as const) {
       installers.next = answer;
       await tool.getByRole('button', { name: 'Connect' }).click();

@@ -10,7 +10,7 @@ import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts
 import { bundlePlaces } from '../stand-ins/mac-app/bundle.ts';
 import { type RunningApp, startApp } from './support/app.ts';
 import { applicationsFolder, packageMacApp, publishMacApp } from './support/mac-app.ts';
-import { signInLink } from './support/signed-in-app.ts';
+import { checkForUpdates, openUpdates, signInLink } from './support/signed-in-app.ts';
 import { canSignForWindows, packageWindowsApp, publishWindowsApp } from './support/windows-app.ts';
 
 let cloud: TestCloud;
@@ -55,12 +55,8 @@ function release(version: string, signer = key) {
 const installed = () =>
   JSON.parse(readFileSync(join(bundlePlaces(bundle).app, 'package.json'), 'utf8')).version;
 
-async function openSettings() {
-  await app.page.getByRole('button', { name: 'Choose workspace' }).click();
-  await app.page.getByRole('menuitem', { name: 'Settings' }).click();
-  await app.page.getByRole('tab', { name: 'App updates' }).click();
-}
-const checkNow = () => app.page.getByRole('button', { name: 'Check for updates' }).first().click();
+const openSettings = () => openUpdates(app.page);
+const checkNow = () => checkForUpdates(app.page);
 
 async function signIn() {
   await app.page.getByRole('button', { name: 'Continue in browser' }).click();

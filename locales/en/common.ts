@@ -1039,6 +1039,10 @@ export default {
   errorHelpUnknownFailure:
     'Trellane could not complete this request. Check whether it finished before trying again. If it keeps failing, contact support.',
   errorHelpDiskFull: 'This computer’s disk is full. Free up space, then try again.',
+  errorHelpCertificate:
+    'This computer does not trust the certificate of this connection. A proxy or an antivirus program may have put its own in place. Check this computer’s date, or ask whoever looks after its network.',
+  errorHelpProxy:
+    'The proxy in this computer’s network settings does not let Trellane through. Check those settings, or ask whoever looks after your network.',
   errorHelpPendingSignIn:
     'A sign-in is already running. Complete it in your browser, or choose Cancel sign-in and try again.',
   errorHelpContextAccess:

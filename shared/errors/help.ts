@@ -6,6 +6,13 @@ export const unknownFailure = english('common.errorHelpUnknownFailure');
 export const pendingSignIn = english('common.errorHelpPendingSignIn');
 export const notReached = english('common.ownedTrellaneCouldNotBeReachedCheck74');
 export const diskIsFull = english('common.errorHelpDiskFull');
+export const certificateNotTrusted = english('common.errorHelpCertificate');
+export const proxyInTheWay = english('common.errorHelpProxy');
+/** What on this computer, or around it, has kept a request from its goal; nothing where that isn't the reason. */
+export const obstacleOf = (error: unknown) =>
+  [certificateNotTrusted, proxyInTheWay].find(
+    (sentence) => error instanceof Error && error.message === sentence,
+  );
 export const didNotAnswer = english('common.ownedTrellaneDidNotAnswerInTime75');
 
 const guidance: [technicalText: string, sentence: LabelKey][] = [

@@ -1,10 +1,13 @@
 export { cloudErrorMessage } from './cloud-error-message.ts';
 export {
+  certificateNotTrusted,
   didNotAnswer,
   diskIsFull,
   help,
   notReached,
+  obstacleOf,
   pendingSignIn,
+  proxyInTheWay,
   unknownFailure,
 } from './help.ts';
 export { userErrorMessage } from './user-error-message.ts';

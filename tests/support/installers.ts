@@ -18,7 +18,8 @@ export async function serveInstallers() {
 
   const server = createServer({ key, cert }, (_request, response) => {
     const { next } = installers;
-    if (next === 'leads nowhere') response.writeHead(302, { location: 'https://' }).end();
+    if (next === 'leads elsewhere')
+      response.writeHead(302, { location: 'https://elsewhere.example/' }).end();
     else if (next === 'breaks') {
       response.writeHead(200, { 'content-length': 100 });
       response.write('echo', () => response.destroy());
@@ -27,10 +28,10 @@ export async function serveInstallers() {
   await new Promise<void>((done) => server.listen(port, '127.0.0.1', done));
   const installers = {
     /** What whoever asks next gets. */
-    next: 'breaks' as 'breaks' | 'leads nowhere' | { script: string },
+    next: 'breaks' as 'breaks' | 'leads elsewhere' | { script: string },
     environment: {
       TRELLANE_EXAMPLE_NAMES: names,
-      NODE_EXTRA_CA_CERTS: authority,
+      TRELLANE_SYSTEM_CERTIFICATES: authority,
       NODE_OPTIONS: `--import=${pathToFileURL(resolve('dist/stand-ins/example-names.js'))}`,
     },
     close() {

@@ -45,6 +45,8 @@ export function layOutApp(bundle: string, version: string, systemName: 'darwin' 
   writeFileSync(
     program,
     `#!/bin/sh
+# A packaged app is deaf to these.
+unset NODE_OPTIONS NODE_EXTRA_CA_CERTS
 [ "$ELECTRON_RUN_AS_NODE" ] && exec '${process.execPath}' "$@"
 exec '${process.execPath}' "$(dirname "$0")/../Resources/app/dist/main/index.js" "$@"
 `,

@@ -74,3 +74,12 @@ export async function connectAiTool(page: Page, connection: 'Claude' | 'ChatGPT'
   await group.getByText('@stand-in.example').waitFor();
   await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
 }
+
+export async function openUpdates(page: Page) {
+  await page.getByRole('button', { name: 'Choose workspace' }).click();
+  await page.getByRole('menuitem', { name: 'Settings' }).click();
+  await page.getByRole('tab', { name: 'App updates' }).click();
+}
+
+export const checkForUpdates = (page: Page) =>
+  page.getByRole('button', { name: 'Check for updates' }).first().click();

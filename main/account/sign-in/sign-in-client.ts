@@ -8,6 +8,7 @@ import {
   readSignInCallback,
   SIGN_IN_PATHS,
 } from '../../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { SCHEME } from '../../../shared/product.ts';
 import type { AuthStorage } from './auth-storage.ts';
 import type { Secrets } from './secrets.ts';
@@ -31,8 +32,8 @@ export function createSignInClient(options: {
   secrets: Secrets;
   openBrowser: (address: string) => Promise<void>;
   onSignedIn: () => void;
-  /** A link should have signed somebody in, and nobody is. */
-  onFailed: () => void;
+  /** A link should have signed somebody in, and nobody is. The reason is a sentence, where there is one. */
+  onFailed: (reason?: string) => void;
 }) {
   const { apiOrigin, storage, secrets, openBrowser, onSignedIn, onFailed } = options;
   /** Verifiers of the sign-ins that are open in the browser, by their state. */
@@ -69,8 +70,10 @@ export function createSignInClient(options: {
     });
 
   /** Who is signed in already has only opened an old link again. */
-  function tellFailed() {
-    if (!getCookie()) onFailed();
+  function tellFailed(error?: unknown) {
+    // The cloud was never asked.
+    const reason = error instanceof TypeError ? cloudErrorMessage(error) : undefined;
+    if (!getCookie()) onFailed(reason);
   }
 
   async function exchange(callback: SignInCallback) {
@@ -127,8 +130,8 @@ export function createSignInClient(options: {
       exchanging.add(callback.state);
       try {
         await exchange(callback);
-      } catch {
-        tellFailed();
+      } catch (error) {
+        tellFailed(error);
       } finally {
         exchanging.delete(callback.state);
       }

@@ -2,6 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { INSTALLER_HOSTS, INSTALLERS, type InstallerAddress } from '../../../shared/ai-tools.ts';
+import { obstacleOf } from '../../../shared/errors/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import type { ProviderId } from '../../../shared/runs/index.ts';
 import { withTimeLimit } from '../../base/time-limit/index.ts';
@@ -83,7 +84,9 @@ export async function downloadProviderInstaller(
   for (let count = 0; count < MOST_REQUESTS; count++) {
     if (!address || !isKnown(address, hosts))
       throw new Error('The connection download returned an unexpected destination. Try again.');
-    const response = await request(address, { signal, redirect: 'manual' }).catch(() => undefined);
+    const response = await request(address, { signal, redirect: 'manual' }).catch((error) => {
+      if (obstacleOf(error)) throw error;
+    });
     signal.throwIfAborted();
     if (response && REDIRECTS.includes(response.status)) {
       await response.body?.cancel();

@@ -4,6 +4,8 @@ type FailureKind = keyof typeof updateFailures;
 
 /** The first row that fits is the reason; an error's words are all that the updater tells of it. */
 const REASONS: readonly [FailureKind, RegExp][] = [
+  ['certificate', /err_cert_|does not trust the certificate/],
+  ['proxy', /err_\w*(proxy|tunnel)|^the proxy in this computer/],
   [
     'verification',
     /code signature|code requirement|signature.*(valid|match|reject)|checksum|sha512/,
@@ -13,7 +15,7 @@ const REASONS: readonly [FailureKind, RegExp][] = [
   ['permission', /eacces|eperm|permission denied|authorization.*(denied|cancell?ed)/],
   [
     'unavailable',
-    /network|fetch failed|enotfound|econn|etimedout|timed out|timeout|release policy unavailable|http.*\b[45]\d\d\b|\b[45]\d\d\b.*(not found|unavailable)/,
+    /net::err_|network|fetch failed|enotfound|econn|etimedout|timed out|timeout|release policy unavailable|http.*\b[45]\d\d\b|\b[45]\d\d\b.*(not found|unavailable)/,
   ],
 ];
 

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import type { GitHttpRequest, GitHttpResponse } from 'isomorphic-git';
 import { z } from 'zod';
 import { objectId } from '../../../shared/cloud/index.ts';
-import { cloudErrorMessage, diskIsFull } from '../../../shared/errors/index.ts';
+import { cloudErrorMessage, diskIsFull, obstacleOf } from '../../../shared/errors/index.ts';
 import { move } from '../../../shared/move.ts';
 import type { Session } from '../../account/session/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
@@ -149,11 +149,13 @@ const besideName = (revision: string) => `website-source-${revision.slice(0, 12)
 /** The connection broke, or stood still until the time was up. */
 const isInterruption = (error: unknown) =>
   error instanceof Error &&
-  (error.name === 'TimeoutError' || /terminated|fetch failed/.test(error.message));
+  (error.name === 'TimeoutError' ||
+    /terminated|fetch failed/.test(error.message) ||
+    obstacleOf(error) !== undefined);
 
 const inWords = (signal: AbortSignal) => (error: unknown) => {
   signal.throwIfAborted();
-  throw isInterruption(error) ? new SafeToolError(INTERRUPTED) : error;
+  throw isInterruption(error) ? new SafeToolError(obstacleOf(error) ?? INTERRUPTED) : error;
 };
 
 const incompleteUnlessTold = (signal: AbortSignal) => (error: unknown) => {
@@ -245,7 +247,7 @@ async function proxied(
       : new TransferFailed(sentence);
   }
   return {
-    url: answer.url,
+    url,
     method,
     statusCode: answer.status,
     statusMessage: answer.statusText,

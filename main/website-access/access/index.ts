@@ -44,7 +44,7 @@ export function createWebsiteAccesses({
   startRelay,
   ...options
 }: Parameters<typeof createHeldAccesses>[0] & {
-  startRelay: (relay: Omit<SshRelayOptions, 'localSsh'>) => Promise<SshRelay>;
+  startRelay: (relay: Omit<SshRelayOptions, 'localSsh' | 'agent'>) => Promise<SshRelay>;
 }) {
   const { hold, returnLeft } = createHeldAccesses(options);
   const commands = new Set<string>();

@@ -1,5 +1,6 @@
 import { randomUUID, timingSafeEqual } from 'node:crypto';
 import { chmod, rm, writeFile } from 'node:fs/promises';
+import type { Agent } from 'node:https';
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import ssh2, { type AuthContext, type Connection, type Session } from 'ssh2';
@@ -39,6 +40,8 @@ export interface SshRelayOptions {
   /** Told "running" for each command, and once how it ended. */
   onActivity?: (channelId: string, state: ChannelState, command: string) => void;
   localSsh: DesktopPlatform['localSsh'];
+  /** Opens the connections to a service that lies elsewhere than on this computer. */
+  agent?: Agent;
   /** Keeps the client's files out of the working folder; they go with the relay. */
   ephemeralConfig?: boolean;
   /** For terminals, where nobody would be told of a command that goes on without its client. */
@@ -112,6 +115,7 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
       address.protocol = address.protocol === 'https:' ? 'wss:' : 'ws:';
       const socket = new WebSocket(address, {
         headers: options.person.headers(),
+        agent: address.protocol === 'wss:' ? options.agent : undefined,
         perMessageDeflate: false,
         generateMask: unmasked,
       });
