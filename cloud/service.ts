@@ -14,7 +14,7 @@ import {
   type RepositoryHost,
   websiteSourceProxy,
 } from './github/index.ts';
-import { withdrawKeys } from './hostings/index.ts';
+import { withdrawKeys, withdrawRefused } from './hostings/index.ts';
 import { createApp } from './http/app.ts';
 import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
@@ -137,6 +137,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       origin,
       user: signIn.user,
       reach: new Reach(options.privateAddresses),
+      onRefused: withdrawRefused({ database, secrets }),
       others: () => instances,
     });
     const exports = new WebsiteExports({

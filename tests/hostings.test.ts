@@ -119,6 +119,46 @@ test.skipIf(!hasSshServer)(
 );
 
 test.skipIf(!hasSshServer)(
+  'what a server refuses is connected nowhere, and comes back with its websites once it is let in',
+  async () => {
+    const { person, site, server } = world;
+    const { ssh, ...place } = await hostingOf('Studio server');
+    const keys = join(dirname(server.home), 'servers/server1.studio.example/authorized-keys');
+    const letsIn = readFileSync(keys);
+    const state = async () => {
+      const { hosting, sites } = await person.ask(workspaceRequests.snapshot, { org: place.org });
+      const one = hosting.find(({ id }) => id === place.hosting);
+      const { status, last_check_error } = sites.find(({ id }) => id === site.id) ?? {};
+      const isVerified = one?.connection.ssh?.verifiedAt !== undefined;
+      return { hosting: one?.status, isVerified, site: status, last_check_error };
+    };
+    const connected = {
+      hosting: 'verified',
+      isVerified: true,
+      site: 'verified',
+      last_check_error: null,
+    };
+    expect(await state()).toEqual(connected);
+    // No check of the hosting: an agent's work is refused.
+    writeFileSync(keys, '');
+    const folder = { org: place.org, site: site.id, body: { sitePath: world.siteFolder } };
+    await person.send(websiteRequests.setFolder, folder);
+    expect(await state()).toEqual({
+      hosting: 'not-connected',
+      isVerified: false,
+      site: 'not-connected',
+      last_check_error: expect.stringContaining('did not accept'),
+    });
+    const body = { fingerprint: ssh?.fingerprint ?? '', trustServer: false };
+    const verify = () => person.ask(hostingRequests.verifyServer, { ...place, body });
+    expect(await verify()).toMatchObject({ ok: false });
+    writeFileSync(keys, letsIn);
+    expect(await verify()).toMatchObject({ ok: true });
+    await expect.poll(state, { timeout: 30_000 }).toEqual(connected);
+  },
+);
+
+test.skipIf(!hasSshServer)(
   'an address is one website of a server, which keeps its own folder there',
   async () => {
     const { person, site, siteFolder } = world;

@@ -370,7 +370,13 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     });
     const reach = new Reach();
     const others = () => undefined;
-    const anew = new WebsiteServers({ ...cloud, user: async () => null, reach, others });
+    const anew = new WebsiteServers({
+      ...cloud,
+      user: async () => null,
+      reach,
+      onRefused: async () => {},
+      others,
+    });
     await anew.findLost();
     await expect.poll(running).toBe(2);
     await pause(8000);

@@ -12,7 +12,7 @@ import {
   serverSecretOf,
   usableSecretOf,
 } from '../website-server/index.ts';
-import { discoveryAfter } from './access-revision.ts';
+import { disconnect, OTHER_IDENTITY, reconnect, withSsh } from './saved-access.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
 
 type Ssh = NonNullable<HostingConnection['ssh']>;
@@ -58,10 +58,16 @@ export async function saveAccess(
       ...(fingerprint && { fingerprint }),
       ...(pendingFingerprint && { pendingFingerprint }),
     }));
-    await disconnect(database, hostingId);
+    await database
+      .updateTable('hostings')
+      .set({ status: 'not-connected', verified_at: null })
+      .where('id', '=', hostingId)
+      .execute();
   });
   services.servers.endLapsed();
 }
+
+const ofHosting = (hostingId: string) => ({ hostingId, serverId: null });
 
 export const newKey = () => newSshKeyPair(KEY_NAME);
 
@@ -99,7 +105,8 @@ export async function verifyServer(
     await transaction(database, (open) => awaitTrust(open, hostingId, ssh, { ...ssh }, shown));
     return { ok: false, error: CHANGED_IDENTITY };
   }
-  const signIn = { ...ssh, fingerprint, secret };
+  const savedAt = ofHosting(hostingId);
+  const signIn = { ...ssh, fingerprint, secret, savedAt };
   const problem = await signInProblem(services, signIn, signal);
   if (problem) return { ok: false, error: problem };
   const placed = ssh.method === 'password' ? await placeKey(services, signIn, signal) : undefined;
@@ -120,6 +127,8 @@ export async function verifyServer(
       .where('id', '=', hostingId)
       .execute();
   });
+  const secretNow = placed ? { privateKey: placed.private } : secret;
+  await reconnect(services, savedAt, { ...signIn, secret: secretNow });
   return { ok: true };
 }
 
@@ -141,15 +150,8 @@ async function awaitTrust(
     if (!isAt(saved, read)) throw changedMeanwhile();
     return { ...server, pendingFingerprint: seen };
   });
-  await disconnect(open, hostingId);
+  await disconnect(open, ofHosting(hostingId), OTHER_IDENTITY);
 }
-
-const disconnect = (open: Database, hostingId: string) =>
-  open
-    .updateTable('hostings')
-    .set({ status: 'not-connected', verified_at: null })
-    .where('id', '=', hostingId)
-    .execute();
 
 /** Moves the saved access to another address. Behind the same identity is the same server, so nothing else changes. */
 export async function moveServer(
@@ -251,7 +253,6 @@ const saveSsh = (
   hostingId: string,
   change: (saved: Ssh | undefined) => Ssh | undefined,
 ) =>
-  changeConnection(database, hostingId, (connection) => {
-    const ssh = change(connection.ssh);
-    return { ...connection, ssh, customDiscovery: discoveryAfter(connection.customDiscovery, ssh) };
-  });
+  changeConnection(database, hostingId, (connection) =>
+    withSsh(connection, change(connection.ssh)),
+  );

@@ -33,6 +33,7 @@ export {
   readFromProvider,
 } from './hosting-requests.ts';
 export { forgetProviderToken, providerToken } from './provider-token.ts';
+export { withdrawRefused } from './saved-access.ts';
 export { lockHosting } from './saved-connection.ts';
 export { checkServer } from './server-check.ts';
 export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.ts';
@@ -40,6 +41,7 @@ export { setAddress } from './set-address.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
 export { connectSiteGroundWebsite, saveInventory } from './siteground-account.ts';
 export { takenBy, websitesIn } from './taken-folder.ts';
+export { verifyWordPress } from './verify-wordpress.ts';
 export {
   checkKey,
   KEY_PROVIDERS,
@@ -49,4 +51,4 @@ export {
   withdrawKeys,
 } from './website-key/index.ts';
 export { addFoundWebsite, addWebsite } from './websites.ts';
-export { verifyWordPress, wpCommand } from './wordpress.ts';
+export { wpCommand } from './wordpress.ts';

@@ -1,9 +1,4 @@
-import {
-  type HostingConnection,
-  ownAccesses,
-  type ServerAccess,
-  type ServerAddress,
-} from '../../shared/cloud/index.ts';
+import { ownAccesses, type ServerAccess, type ServerAddress } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -15,6 +10,7 @@ import {
   usableSecretOf,
 } from '../website-server/index.ts';
 import { newKey } from './connection.ts';
+import { disconnect, OTHER_IDENTITY, reconnect, withOwnAccess } from './saved-access.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
 
 // Providers give each website a server account of its own. Each gets a key of its own, which a person's browser imports
@@ -24,8 +20,6 @@ type Kind = 'sitegroundAccess' | 'godaddy';
 
 const NO_ANSWER = 'The server does not answer. Try again later.';
 const OTHER_KEY = 'Another key was prepared for this server. Start the connection again.';
-export const OTHER_IDENTITY =
-  'The server has another identity than before. Ask your host whether it was moved, and confirm it under Servers in the hosting’s settings.';
 
 /** The record of a server account. The same account has one only. */
 export const recordServer = (database: Database, hostingId: string, server: ServerAddress) =>
@@ -121,7 +115,8 @@ export async function verifyServerKey(
     return { error: OTHER_IDENTITY };
   }
   const { pendingFingerprint: _, ...access } = { ...saved, fingerprint };
-  const signIn = { ...access, secret };
+  const savedAt = { hostingId, serverId };
+  const signIn = { ...access, secret, savedAt };
   try {
     const place = { signIn, folder: '.', php: '' };
     const signal = AbortSignal.timeout(IN_TIME);
@@ -130,23 +125,27 @@ export async function verifyServerKey(
       return { error: 'The server lets Trellane in, but runs no commands for this account.' };
   } catch (error) {
     if (!(error instanceof NothingStarted)) throw error;
-    if (error.isRefused) await withdraw(database, hostingId, serverId, access);
     return { error: error.message };
   }
   await keepVerified(database, hostingId, serverId, access);
+  await reconnect(services, savedAt, signIn);
   return signIn;
 }
 
 /** Two of these follow each other within the app's patience. */
 const IN_TIME = 8000;
 
-/** The access stays as it is, should the server show the trusted identity again. */
+/** The trusted identity stays known, should the server show it again. */
 export const awaitTrust = (
   database: Database,
   hostingId: string,
   serverId: string,
-  access: ServerAccess & { pendingFingerprint: string },
-) => transaction(database, (open) => saveAccess(open, hostingId, serverId, access));
+  { verifiedAt: _, ...access }: ServerAccess & { pendingFingerprint: string },
+) =>
+  transaction(database, async (open) => {
+    await saveAccess(open, hostingId, serverId, access);
+    await disconnect(open, { hostingId, serverId }, OTHER_IDENTITY);
+  });
 
 const keepVerified = (
   database: Database,
@@ -165,41 +164,9 @@ const keepVerified = (
     await open.updateTable('hostings').set(verified).where('id', '=', hostingId).execute();
   });
 
-const withdraw = (
-  database: Database,
-  hostingId: string,
-  serverId: string,
-  { verifiedAt: _, ...access }: ServerAccess,
-) =>
-  transaction(database, async (open) => {
-    await saveAccess(open, hostingId, serverId, access);
-    await open
-      .updateTable('hosting_servers')
-      .set({ status: 'not-connected', verified_at: null })
-      .where('id', '=', serverId)
-      .execute();
-    await open
-      .updateTable('websites')
-      .set({ status: 'not-connected', verified_at: null })
-      .where('status', '=', 'verified')
-      .where('id', 'in', (sites) =>
-        sites.selectFrom('site_environments').select('site_id').where('server_id', '=', serverId),
-      )
-      .execute();
-  });
-
 const saveAccess = (open: Database, hostingId: string, serverId: string, access: ServerAccess) =>
   changeConnection(open, hostingId, (connection) => {
     if (ownAccesses(connection)[serverId]?.publicKey !== access.publicKey)
       throw new Refusal(409, OTHER_KEY);
-    return withAccess(connection, serverId, access);
+    return withOwnAccess(connection, serverId, access);
   });
-
-function withAccess(connection: HostingConnection, serverId: string, access: ServerAccess) {
-  const { admHostKeys } = connection;
-  if (admHostKeys?.[serverId])
-    return { ...connection, admHostKeys: { ...admHostKeys, [serverId]: access } };
-  const kind = connection.godaddy?.servers[serverId] ? 'godaddy' : 'sitegroundAccess';
-  const servers = { ...connection[kind]?.servers, [serverId]: access };
-  return { ...connection, [kind]: { servers } };
-}

@@ -7,9 +7,10 @@ import { saveServerSecret, usableSecretOf } from '../website-server/index.ts';
 import { isAt, KEY_NAME, newKey } from './connection.ts';
 import { websiteAt } from './known-website.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
+import { verifiedSignIn } from './sign-in.ts';
 import { takenBy, websitesIn } from './taken-folder.ts';
 import { insertWebsite } from './websites.ts';
-import { installed, look, verifiedSignIn } from './wordpress.ts';
+import { installed, look } from './wordpress.ts';
 
 /** Makes the key that a person imports at SiteGround. It stays the same: it may be in use there. */
 export const createSiteGroundKey = ({ database, ...services }: Services, hostingId: string) =>

@@ -9,8 +9,9 @@ import { sshOf } from './connection.ts';
 import { discoveryOf } from './explorations/index.ts';
 import { knownWebsite, websiteAt } from './known-website.ts';
 import { lockHosting } from './saved-connection.ts';
+import { signInOf } from './sign-in.ts';
 import { takenBy, websitesIn } from './taken-folder.ts';
-import { installed, look, signInOf } from './wordpress.ts';
+import { installed, look } from './wordpress.ts';
 
 type NewWebsite = Exclude<
   z.infer<typeof websiteRequests.create.body>,

@@ -1,4 +1,3 @@
-import type { StepOutcome } from '../../shared/cloud/index.ts';
 import type { Services } from '../http/route.ts';
 import {
   NothingStarted,
@@ -6,11 +5,7 @@ import {
   type ServerPlace,
   type ServerSignIn,
   type ShortCommand,
-  serverSecretOf,
 } from '../website-server/index.ts';
-import { type Seen, sshOf, trusted, verifyServer } from './connection.ts';
-import { takenBy, websitesIn } from './taken-folder.ts';
-import { endCheck, websiteToCheck } from './website-check.ts';
 
 export interface Installation {
   sitePath: string;
@@ -18,35 +13,7 @@ export interface Installation {
 }
 
 /** What a look at a folder has found there. */
-type Found = { wordpress: string; wpCli: string; home: string } | { problem: string };
-
-/** Looks whether a website's WordPress is where the person says, and works there from now on. */
-export async function verifyWordPress(
-  services: Services,
-  hostingId: string,
-  check: Installation & Seen & { siteId: string },
-): Promise<StepOutcome> {
-  const { database } = services;
-  const site = await websiteToCheck(database, hostingId, check.siteId);
-  const { workspace_id: workspaceId } = site;
-  const found = await lookAnew(services, hostingId, { ...check, workspaceId });
-  return endCheck(
-    database,
-    site.id,
-    'problem' in found ? found : { verified: installed(found, check, site) },
-  );
-}
-
-async function lookAnew(
-  services: Services,
-  hostingId: string,
-  check: Installation & Seen & { siteId: string; workspaceId: string },
-): Promise<Found> {
-  const signIn = await verifiedSignIn(services, hostingId, check);
-  if ('error' in signIn) return { problem: signIn.error };
-  const problem = takenBy(await websitesIn(services, signIn, check), check.siteId);
-  return problem ? { problem } : look(services, signIn, check);
-}
+export type Found = { wordpress: string; wpCli: string; home: string } | { problem: string };
 
 /** What a website is known by once its WordPress was found. */
 export function installed(
@@ -75,27 +42,6 @@ export function installed(
 }
 
 export const hostOf = (address: string) => /^https?:\/\/(?:www\.)?([^/]+)/i.exec(address)?.[1];
-
-/** Signs in to the server as a person does by hand, so that whatever is found there can be worked on. */
-export async function verifiedSignIn(
-  services: Services,
-  hostingId: string,
-  seen: Seen,
-): Promise<ServerSignIn | { error: string }> {
-  const { ok, error = '' } = await verifyServer(services, hostingId, seen);
-  return (ok && (await signInOf(services, hostingId, seen))) || { error };
-}
-
-export async function signInOf(
-  services: Services,
-  hostingId: string,
-  seen: Seen,
-): Promise<ServerSignIn | undefined> {
-  const ssh = await sshOf(services.database, hostingId);
-  const fingerprint = trusted(ssh, seen);
-  const secret = fingerprint && (await serverSecretOf(services, hostingId));
-  return fingerprint && secret ? { ...ssh, fingerprint, secret } : undefined;
-}
 
 /**
  * Lets a command "ask" WP-CLI by the website's own PHP, for one line. A broken plugin or theme is left out, and so is

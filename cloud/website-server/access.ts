@@ -26,7 +26,7 @@ import {
   signalCommand,
   transferCommand,
 } from './commands.ts';
-import { NothingStarted, ServerConnections } from './connections.ts';
+import { NothingStarted, type OnRefused, ServerConnections } from './connections.ts';
 import { identityOf } from './identity.ts';
 import { ACCESS_ENDED, liveAccess, renewedAccess } from './live-access.ts';
 import { type LongCommand, type RunningCommand, runLong } from './long-command.ts';
@@ -50,6 +50,7 @@ interface Options {
   origin: string;
   user: (headers: Headers) => Promise<User | null>;
   reach: Reach;
+  onRefused: OnRefused;
   /** The other instances of the service, where there can be any. */
   others: () => Others | undefined;
 }
@@ -120,7 +121,7 @@ export class WebsiteServers {
 
   constructor(options: Options) {
     this.#options = options;
-    this.#servers = new ServerConnections(options.reach);
+    this.#servers = new ServerConnections(options.reach, options.onRefused);
     this.#record = commandRecord(options, () => options.others()?.id ?? null);
     this.#lost = lostCommands({ ...options, run: (...order) => this.run(...order) });
     this.#sweep = setInterval(() => {
@@ -262,7 +263,7 @@ export class WebsiteServers {
   /** Runs a command of the service's own, which ends soon. */
   async run(server: ServerPlace, command: ShortCommand): Promise<CommandResult> {
     if (!command.anew) return runShort(this.#servers, server, command);
-    const own = new ServerConnections(this.#options.reach);
+    const own = new ServerConnections(this.#options.reach, this.#options.onRefused);
     return runShort(own, server, command).finally(() => own.close());
   }
 

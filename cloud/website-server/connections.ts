@@ -1,19 +1,28 @@
 import { connect } from 'node:net';
 import ssh2, { type Client, type ClientChannel, type PseudoTtyOptions } from 'ssh2';
 import { gatherWrites } from '../../shared/gathered-writes.ts';
-import { fingerprintOf, type ServerSignIn } from './place.ts';
+import { fingerprintOf, type SavedSignIn, type ServerSignIn } from './place.ts';
 import { InnerAddress, type Reach } from './reach.ts';
 
 /** Its message is for the person; nothing has run on the server. */
 export class NothingStarted extends Error {
   /** The server was there, and did not let the service in. */
   readonly isRefused: boolean;
+  /** The identity that was there in place of the trusted one. */
+  readonly shownIdentity: string | undefined;
 
-  constructor(sentence: string, isRefused = false) {
+  constructor(
+    sentence: string,
+    { isRefused = false, shownIdentity }: { isRefused?: boolean; shownIdentity?: string } = {},
+  ) {
     super(sentence);
     this.isRefused = isRefused;
+    this.shownIdentity = shownIdentity;
   }
 }
+
+/** Hears of a saved access that its server has refused, before whoever has used it does. */
+export type OnRefused = (access: SavedSignIn, refusal: NothingStarted) => Promise<void>;
 
 type Begin = (
   client: Client,
@@ -39,7 +48,7 @@ const NO_ANSWER =
 const OTHER_IDENTITY =
   'The website’s server has another identity than the one you confirmed. Check it in the hosting’s settings.';
 const NOT_LET_IN =
-  'The website’s server did not accept Trellane’s saved access. Check it in the hosting’s settings.';
+  'The website’s server did not accept Trellane’s saved access. Add its key there again, or change the access in the hosting’s settings.';
 const NO_COMMAND = 'The website’s server does not run commands for this account.';
 
 /**
@@ -48,10 +57,12 @@ const NO_COMMAND = 'The website’s server does not run commands for this accoun
  */
 export class ServerConnections {
   readonly #reach: Reach;
+  readonly #onRefused: OnRefused;
   readonly #connections = new Map<string, Set<Connection>>();
 
-  constructor(reach: Reach) {
+  constructor(reach: Reach, onRefused: OnRefused) {
     this.#reach = reach;
+    this.#onRefused = onRefused;
   }
 
   /** Runs one command. Fails with `NothingStarted` when it surely did not begin. */
@@ -102,13 +113,23 @@ export class ServerConnections {
       client: signIn(this.#reach, server, () => {
         connection.lost = true;
         this.#forget(server, connection);
-      }),
+      }).catch((failure) => this.#told(server, failure)),
       lost: false,
       channels: 0,
       idle: undefined,
     };
     open.add(connection);
     return connection;
+  }
+
+  async #told(server: ServerSignIn, failure: unknown): Promise<never> {
+    const { savedAt } = server;
+    if (savedAt && failure instanceof NothingStarted)
+      if (failure.isRefused || failure.shownIdentity)
+        await this.#onRefused({ ...server, savedAt }, failure).catch((error) =>
+          console.error('A refused access still counts as verified.', error),
+        );
+    throw failure;
   }
 
   /** New commands go elsewhere; those that run stay. */
@@ -142,7 +163,7 @@ const end = (client: Promise<Client>) =>
 function signIn(reach: Reach, server: ServerSignIn, gone: () => void): Promise<Client> {
   const { hostname, port, username, fingerprint, secret } = server;
   const client = new ssh2.Client();
-  let recognized = true;
+  let shownIdentity: string | undefined;
   return new Promise((resolve, reject) => {
     client.on('connect', () => client.setNoDelay(true));
     client.on('ready', () => resolve(client));
@@ -154,8 +175,9 @@ function signIn(reach: Reach, server: ServerSignIn, gone: () => void): Promise<C
       gone();
       if (error instanceof InnerAddress) reject(new NothingStarted(error.message));
       const refused = error.level === 'client-authentication';
-      if (recognized && refused) reject(new NothingStarted(NOT_LET_IN, true));
-      else reject(new NothingStarted(recognized ? NO_ANSWER : OTHER_IDENTITY));
+      if (shownIdentity) reject(new NothingStarted(OTHER_IDENTITY, { shownIdentity }));
+      else if (refused) reject(new NothingStarted(NOT_LET_IN, { isRefused: true }));
+      else reject(new NothingStarted(NO_ANSWER));
     });
     // Some servers ask for the password as a question.
     client.on('keyboard-interactive', (_name, _instructions, _language, prompts, answer) =>
@@ -169,8 +191,9 @@ function signIn(reach: Reach, server: ServerSignIn, gone: () => void): Promise<C
       readyTimeout: 20_000,
       keepaliveInterval: 15_000,
       hostVerifier(key: Buffer) {
-        recognized = fingerprintOf(key) === fingerprint;
-        return recognized;
+        const shown = fingerprintOf(key);
+        if (shown !== fingerprint) shownIdentity = shown;
+        return shown === fingerprint;
       },
     });
   });

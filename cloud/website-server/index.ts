@@ -1,6 +1,6 @@
 export { WebsiteServers } from './access.ts';
 export { OWN_TOOLS, quoted } from './commands.ts';
-export { NothingStarted } from './connections.ts';
+export { NothingStarted, type OnRefused } from './connections.ts';
 export {
   ACCESS_ENDED,
   endExpiredAccesses,
@@ -12,6 +12,7 @@ export {
 } from './live-access.ts';
 export type { LongCommand, RunningCommand } from './long-command.ts';
 export {
+  type AccessPlace,
   fingerprintOf,
   type ServerPlace,
   type ServerSecret,

@@ -76,7 +76,7 @@ test('a website is reached by its server’s own access, and by the hosting’s 
   const [first, second, third] = [await siteOn('one'), await siteOn('two'), await siteOn('three')];
   const own = { ...access, hostname: 'own', verifiedAt: new Date().toISOString() };
   const connection = {
-    ssh: { ...access, hostname: 'shared', method: 'trellane-key' },
+    ssh: { ...own, hostname: 'shared', method: 'trellane-key' },
     sitegroundAccess: {
       servers: { [second.server_id]: own, [third.server_id]: { ...own, verifiedAt: undefined } },
     },

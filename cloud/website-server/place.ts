@@ -17,6 +17,15 @@ export interface ServerSignIn {
   /** Of the server's key, as a person has confirmed it. */
   fingerprint: string;
   secret: ServerSecret;
+  /** Nothing for one that is only tried. */
+  savedAt?: AccessPlace;
+}
+export type SavedSignIn = ServerSignIn & { savedAt: AccessPlace };
+
+/** Where an access is saved: with a hosting, or with the one server of it that has its own. */
+export interface AccessPlace {
+  hostingId: string;
+  serverId: string | null;
 }
 
 /** Where a website lies: the server's own folder of it, and the PHP that runs it there. */
@@ -33,16 +42,14 @@ const LOST =
 const LOGIN_LOST =
   'Trellane can’t open this website’s own login any more. Check it again under Connections in the website’s settings.';
 
-type Saved = Pick<Row<'hostings'>, 'connection' | 'status'> &
-  Pick<Row<'hosting_secrets'>, 'sealed' | 'server_id'>;
+type Saved = Pick<Row<'hostings'>, 'connection'> & Row<'hosting_secrets'>;
 
 /** Nothing while the server is not verified, or no person has confirmed its identity. */
 function signInOf(secrets: Secrets, found: Saved | undefined): ServerSignIn | undefined {
   if (!found) return;
-  const { connection, status, server_id } = found;
-  const access = server_id ? ownAccesses(connection)[server_id] : connection.ssh;
-  const isVerified = server_id ? access?.verifiedAt : status === 'verified';
-  if (!isVerified || !access?.fingerprint) return;
+  const { connection, hosting_id: hostingId, server_id: serverId } = found;
+  const access = serverId ? ownAccesses(connection)[serverId] : connection.ssh;
+  if (!access?.verifiedAt || !access.fingerprint) return;
   const { hostname, port, username, fingerprint } = access;
   return {
     hostname,
@@ -50,6 +57,7 @@ function signInOf(secrets: Secrets, found: Saved | undefined): ServerSignIn | un
     username,
     fingerprint,
     secret: openedSecret(secrets, found),
+    savedAt: { hostingId, serverId },
   };
 }
 
@@ -61,7 +69,7 @@ export async function serverOfHosting(
   const found = await database
     .selectFrom('hostings')
     .innerJoin('hosting_secrets', 'hosting_id', 'hostings.id')
-    .select(['connection', 'status', 'sealed', 'server_id'])
+    .select(['connection', 'sealed', 'hosting_id', 'server_id'])
     .where('hostings.id', '=', hostingId)
     .where('server_id', 'is', null)
     .executeTakeFirst();
@@ -84,7 +92,8 @@ export async function serverOf(
   if (!server || !key?.username || !key.sealed) return server;
   const privateKey = services.secrets.open(key.sealed);
   if (!privateKey) throw new Refusal(409, LOGIN_LOST);
-  const signIn = { ...server.signIn, username: key.username, secret: { privateKey } };
+  const { savedAt: _, ...address } = server.signIn;
+  const signIn = { ...address, username: key.username, secret: { privateKey } };
   return { ...server, signIn, isOwn: true };
 }
 
@@ -129,8 +138,8 @@ export async function sharedServerOf(
     )
     .select([
       'hostings.connection',
-      'hostings.status',
       'hosting_secrets.sealed',
+      'hosting_secrets.hosting_id',
       'hosting_secrets.server_id',
       'websites.verification',
       'websites.connection as site',

@@ -9,7 +9,7 @@ test('a server that says nothing holds nobody up for longer than they can wait',
   const silent = createServer(() => {}).listen(0, '127.0.0.1');
   await once(silent, 'listening');
   const { port } = silent.address() as AddressInfo;
-  const connections = new ServerConnections(new Reach(['127.0.0.1']));
+  const connections = new ServerConnections(new Reach(['127.0.0.1']), async () => {});
   const secret = { password: 'a secret' };
   const signIn = { hostname: '127.0.0.1', port, username: 'me', fingerprint: 'SHA256:x', secret };
   const place = { signIn, folder: '.', php: '' };

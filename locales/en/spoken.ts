@@ -128,7 +128,7 @@ export default {
   serverOtherIdentity:
     'The server has another identity than before. Ask your host whether it was moved, and confirm it under Servers in the hosting’s settings.',
   serverRefusesKey:
-    'The website’s server did not accept Trellane’s saved access. Check it in the hosting’s settings.',
+    'The website’s server did not accept Trellane’s saved access. Add its key there again, or change the access in the hosting’s settings.',
   folderLinked: 'Choose a folder without linked parent directories.',
   folderInside: 'Choose a folder outside the existing website source.',
   folderBusy: 'Wait for preparation to finish before changing its folder.',

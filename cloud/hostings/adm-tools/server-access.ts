@@ -11,8 +11,9 @@ import {
   usableSecretOf,
 } from '../../website-server/index.ts';
 import { placeKey, signInProblem } from '../connection.ts';
+import { OTHER_IDENTITY } from '../saved-access.ts';
 import { changeConnection } from '../saved-connection.ts';
-import { awaitTrust, OTHER_IDENTITY } from '../server-keys.ts';
+import { awaitTrust } from '../server-keys.ts';
 import { type AdmAccount, AdmToolsProblem, type admToolsApi } from './api.ts';
 
 /** A new password is taken a while after it was set. */

@@ -9,8 +9,9 @@ import type { Services } from '../../http/route.ts';
 import { quoted, type ServerSignIn } from '../../website-server/index.ts';
 import { forgetProviderToken, providerToken } from '../provider-token.ts';
 import { lockHosting } from '../saved-connection.ts';
+import { signInOf } from '../sign-in.ts';
 import { insertWebsite } from '../websites.ts';
-import { hostOf, installed, look, signInOf } from '../wordpress.ts';
+import { hostOf, installed, look } from '../wordpress.ts';
 import { CloudwaysProblem, cloudwaysApi } from './api.ts';
 import { handoffOf, type Run, saveApplication } from './handoff.ts';
 

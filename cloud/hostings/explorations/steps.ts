@@ -14,7 +14,7 @@ import type { Services } from '../../http/route.ts';
 import { NothingStarted, type ServerSignIn } from '../../website-server/index.ts';
 import { isOpen } from '../access-revision.ts';
 import { builtInServer } from '../built-in-server.ts';
-import { signInOf } from '../wordpress.ts';
+import { signInOf } from '../sign-in.ts';
 import { isNamelessWordPress, observedIn } from './candidates.ts';
 import { lockedHosting, noExploration, saveDiscovery } from './exploration.ts';
 import { surveyServer } from './survey.ts';

@@ -1,0 +1,156 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
+import { type HostingConnection, ownAccesses } from '../../shared/cloud/index.ts';
+import { type Database, transaction } from '../database/index.ts';
+import type { Services } from '../http/route.ts';
+import {
+  type AccessPlace,
+  type OnRefused,
+  type ServerSignIn,
+  usableSecretOf,
+} from '../website-server/index.ts';
+import { discoveryAfter } from './access-revision.ts';
+import { changeConnection } from './saved-connection.ts';
+import { saveOutcome } from './website-check.ts';
+import { installed, look } from './wordpress.ts';
+
+export const OTHER_IDENTITY =
+  'The server has another identity than before. Ask your host whether it was moved, and confirm it under Servers in the hosting’s settings.';
+
+/**
+ * For whatever signs in to a server: an access that is refused there, or behind which another server answers, is
+ * verified no more. One that has been replaced meanwhile says nothing.
+ */
+export const withdrawRefused =
+  (services: Pick<Services, 'database' | 'secrets'>): OnRefused =>
+  async ({ savedAt: place, ...tried }, { message, shownIdentity }) => {
+    const secret = await usableSecretOf(services, place.hostingId, place.serverId);
+    if (!isDeepStrictEqual(secret, tried.secret)) return;
+    await transaction(services.database, async (open) => {
+      let isSaved = false;
+      await changeConnection(open, place.hostingId, (connection) => {
+        const saved = accessAt(connection, place);
+        isSaved =
+          saved?.hostname === tried.hostname &&
+          saved.port === tried.port &&
+          saved.username === tried.username &&
+          (!shownIdentity || saved.fingerprint === tried.fingerprint);
+        return isSaved ? withoutProof(connection, place, shownIdentity) : connection;
+      });
+      if (isSaved) await disconnect(open, place, shownIdentity ? OTHER_IDENTITY : message);
+    });
+  };
+
+const accessAt = (connection: HostingConnection, { serverId }: AccessPlace) =>
+  serverId ? ownAccesses(connection)[serverId] : connection.ssh;
+
+function withoutProof(
+  connection: HostingConnection,
+  { serverId }: AccessPlace,
+  pendingFingerprint: string | undefined,
+): HostingConnection {
+  const shown = pendingFingerprint && { pendingFingerprint };
+  const own = serverId && ownAccesses(connection)[serverId];
+  if (own) {
+    const { verifiedAt: _, ...access } = own;
+    return withOwnAccess(connection, serverId, { ...access, ...shown });
+  }
+  if (!connection.ssh) return connection;
+  const { verifiedAt: _, fingerprint, ...access } = connection.ssh;
+  return withSsh(connection, { ...access, ...(shown || (fingerprint && { fingerprint })) });
+}
+
+/** What was found by another access is out of date. */
+export const withSsh = (
+  connection: HostingConnection,
+  ssh: HostingConnection['ssh'],
+): HostingConnection => ({
+  ...connection,
+  ssh,
+  customDiscovery: discoveryAfter(connection.customDiscovery, ssh),
+});
+
+export function withOwnAccess(
+  connection: HostingConnection,
+  serverId: string,
+  access: NonNullable<HostingConnection['admHostKeys']>[string],
+): HostingConnection {
+  const { admHostKeys } = connection;
+  if (admHostKeys?.[serverId])
+    return { ...connection, admHostKeys: { ...admHostKeys, [serverId]: access } };
+  const kind = connection.godaddy?.servers[serverId] ? 'godaddy' : 'sitegroundAccess';
+  const { publicKey = '' } = access;
+  const servers = { ...connection[kind]?.servers, [serverId]: { ...access, publicKey } };
+  return { ...connection, [kind]: { servers } };
+}
+
+const LOST = { status: 'not-connected', verified_at: null };
+
+/** Nothing that worked by this access counts as connected, until the server lets the service in again. */
+export async function disconnect(open: Database, place: AccessPlace, reason: string) {
+  const { hostingId, serverId } = place;
+  const { connection } = await open
+    .selectFrom('hostings')
+    .select('connection')
+    .where('id', '=', hostingId)
+    .executeTakeFirstOrThrow();
+  const accesses = [connection.ssh, ...Object.values(ownAccesses(connection))];
+  if (!accesses.some((access) => access?.verifiedAt))
+    await open.updateTable('hostings').set(LOST).where('id', '=', hostingId).execute();
+  if (serverId)
+    await open.updateTable('hosting_servers').set(LOST).where('id', '=', serverId).execute();
+  await open
+    .updateTable('websites')
+    .set({ ...LOST, last_check_at: new Date(), last_check_error: reason })
+    .where('status', '=', 'verified')
+    .where('id', 'in', websitesBy(open, place))
+    .execute();
+}
+
+/** A server's own access comes before its hosting's. */
+const websitesBy = (open: Database, { hostingId, serverId }: AccessPlace) =>
+  open
+    .selectFrom('websites as sites')
+    .leftJoin('site_environments', 'site_id', 'sites.id')
+    .leftJoin('hosting_secrets', 'hosting_secrets.server_id', 'site_environments.server_id')
+    .select('sites.id')
+    .where('sites.hosting_id', '=', hostingId)
+    .where('hosting_secrets.server_id', 'is not distinct from', serverId);
+
+/** So long a person waits for it; the rest goes on. */
+const PATIENCE = 4000;
+const AT_ONCE = 4;
+
+/** Connects the websites again that were lost with this access, each once its WordPress was found where it was. */
+export function reconnect(services: Services, place: AccessPlace, signIn: ServerSignIn) {
+  const work = reconnected(services, place, signIn).catch((error) =>
+    console.error('The websites of a server could not be checked again.', error),
+  );
+  return Promise.race([work, pause(PATIENCE, undefined, { ref: false })]);
+}
+
+async function reconnected(services: Services, place: AccessPlace, signIn: ServerSignIn) {
+  const { database } = services;
+  const sites = await database
+    .selectFrom('websites')
+    .select(['id', 'url', 'connection', 'verification'])
+    .where('status', '=', LOST.status)
+    .where('id', 'in', websitesBy(database, place))
+    .execute();
+  const waiting = sites.values();
+  const work = Array.from({ length: AT_ONCE }, async () => {
+    for (const site of waiting) {
+      const { sitePath, serverAccess } = site.verification;
+      if (!sitePath) continue;
+      const folder = { sitePath, phpBinary: site.connection.phpBinary || 'php' };
+      const found = await look(services, signIn, folder);
+      const byPassword = serverAccess === 'password';
+      const outcome =
+        'problem' in found
+          ? found
+          : { verified: installed(found, folder, { ...site, byPassword }) };
+      await transaction(database, (open) => saveOutcome(open, site.id, outcome));
+    }
+  });
+  await Promise.all(work);
+}

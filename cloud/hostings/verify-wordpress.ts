@@ -1,0 +1,35 @@
+import type { StepOutcome } from '../../shared/cloud/index.ts';
+import type { Services } from '../http/route.ts';
+import type { Seen } from './connection.ts';
+import { verifiedSignIn } from './sign-in.ts';
+import { takenBy, websitesIn } from './taken-folder.ts';
+import { endCheck, websiteToCheck } from './website-check.ts';
+import { type Found, type Installation, installed, look } from './wordpress.ts';
+
+/** Looks whether a website's WordPress is where the person says, and works there from now on. */
+export async function verifyWordPress(
+  services: Services,
+  hostingId: string,
+  check: Installation & Seen & { siteId: string },
+): Promise<StepOutcome> {
+  const { database } = services;
+  const site = await websiteToCheck(database, hostingId, check.siteId);
+  const { workspace_id: workspaceId } = site;
+  const found = await lookAnew(services, hostingId, { ...check, workspaceId });
+  return endCheck(
+    database,
+    site.id,
+    'problem' in found ? found : { verified: installed(found, check, site) },
+  );
+}
+
+async function lookAnew(
+  services: Services,
+  hostingId: string,
+  check: Installation & Seen & { siteId: string; workspaceId: string },
+): Promise<Found> {
+  const signIn = await verifiedSignIn(services, hostingId, check);
+  if ('error' in signIn) return { problem: signIn.error };
+  const problem = takenBy(await websitesIn(services, signIn, check), check.siteId);
+  return problem ? { problem } : look(services, signIn, check);
+}
