@@ -159,6 +159,51 @@ test.skipIf(!hasSshServer)(
 );
 
 test.skipIf(!hasSshServer)(
+  'a new access takes the place of one that works once it works, too',
+  async () => {
+    const { person, server } = world;
+    const { ssh, ...place } = await hostingOf('Studio server');
+    const keys = join(dirname(server.home), 'servers/server1.studio.example/authorized-keys');
+    const { hostname = '', port = 22, username = '', fingerprint = '' } = ssh ?? {};
+    const state = async () => {
+      const { host, connection } = await person.ask(hostingRequests.connectionContext, place);
+      return { status: host.status, ssh: connection.ssh, next: connection.nextSsh };
+    };
+    const before = await state();
+    const save = { server: { hostname, port, username }, method: 'trellane-key' } as const;
+    await person.ask(hostingRequests.saveAccess, { ...place, body: save });
+    const { next } = await state();
+    expect(next?.publicKey).not.toBe(ssh?.publicKey);
+    const verify = () =>
+      person.ask(hostingRequests.verifyServer, {
+        ...place,
+        body: { fingerprint, trustServer: false },
+      });
+    expect(await verify()).toMatchObject({ ok: false });
+    expect(await state()).toEqual({ ...before, next });
+
+    appendFileSync(keys, `${next?.publicKey}\n`);
+    expect(await verify()).toMatchObject({ ok: true });
+    const changed = await state();
+    expect(changed).toMatchObject({ status: 'verified', ssh: { publicKey: next?.publicKey } });
+    expect(changed.next).toBeUndefined();
+
+    // Another server answers at the new address.
+    const elsewhere = { server: { hostname: PASSWORD_HOST, port: 22, username } };
+    expect(await person.ask(hostingRequests.moveServer, { ...place, body: elsewhere })).toEqual({
+      ok: true,
+      identity: 'other',
+    });
+    const moving = await state();
+    expect(moving).toMatchObject({ ...changed, next: { hostname: PASSWORD_HOST } });
+    expect(moving.next?.fingerprint).toBeUndefined();
+    await person.ask(hostingRequests.keepAccess, place);
+    expect(await state()).toEqual(changed);
+    expect(await verify()).toMatchObject({ ok: true });
+  },
+);
+
+test.skipIf(!hasSshServer)(
   'an address is one website of a server, which keeps its own folder there',
   async () => {
     const { person, site, siteFolder } = world;

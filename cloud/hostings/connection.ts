@@ -1,26 +1,28 @@
 import type { HostingConnection, ServerAddress, StepOutcome } from '../../shared/cloud/index.ts';
-import { newSshKeyPair } from '../../shared/ssh-key-pair.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import {
-  NothingStarted,
-  quoted,
+  nextSecretOf,
   type ServerSecret,
-  type ServerSignIn,
   saveServerSecret,
   serverSecretOf,
   usableSecretOf,
 } from '../website-server/index.ts';
+import { newKey, placeKey, signInProblem } from './own-key.ts';
 import { disconnect, OTHER_IDENTITY, reconnect, withSsh } from './saved-access.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
 
 type Ssh = NonNullable<HostingConnection['ssh']>;
 
+/** A new access is set up beside the one that works, and takes its place once it works, too. */
+type Slot = 'ssh' | 'nextSsh';
+const beingSetUp = (connection: HostingConnection): Slot =>
+  connection.nextSsh ? 'nextSsh' : 'ssh';
+
 /** The app waits 20 seconds for an answer; what comes later is never told to the person. */
 const IN_TIME = 14_000;
 
-export const KEY_NAME = 'Trellane by Brightfen';
 const NO_ANSWER = 'No SSH server answers at this address. Check the address and the port.';
 const UNSURE =
   'Check the server’s identity with your host, and confirm it before Trellane signs in.';
@@ -28,8 +30,8 @@ const CHANGED_IDENTITY =
   'The server shows another identity than the one you saw. Check its identity again before Trellane signs in.';
 
 /**
- * Saves how to get into a hosting's server, also in place of what was saved. Nobody signs in before a person has
- * confirmed the server's identity, which stays confirmed for the same address.
+ * Saves how to get into a hosting's server. One that works stays until the new one does. Nobody signs in before a person
+ * has confirmed the server's identity, which stays confirmed for the same address.
  */
 export async function saveAccess(
   services: Services,
@@ -39,46 +41,56 @@ export async function saveAccess(
   const { server, method, password } = access;
   await transaction(services.database, async (database) => {
     await lockHosting(database, hostingId);
-    const saved = (await connectionOf(database, hostingId))?.ssh;
+    const { ssh, nextSsh } = await connectionOf(database, hostingId);
     const within = { ...services, database };
+    const current = await usableSecretOf(within, hostingId);
+    const working = ssh?.verifiedAt ? current : undefined;
+    const saved = working ? nextSsh : ssh;
     const isByKey = method === 'trellane-key';
     // One that has let nobody in yet may have been placed there just now.
-    const mayWait = isByKey && !saved?.verifiedAt && (await usableSecretOf(within, hostingId));
+    const mayWait = isByKey && (working ? await nextSecretOf(within, hostingId) : current);
     const waiting = mayWait ? saved?.publicKey : undefined;
     const key = isByKey && !waiting ? newKey() : undefined;
     const publicKey = waiting ?? key?.public;
     const secret = key ? { privateKey: key.private } : password !== undefined && { password };
-    if (secret) await saveServerSecret(within, hostingId, secret);
-    const isSameServer = saved?.hostname === server.hostname && saved.port === server.port;
-    const { fingerprint, pendingFingerprint } = (isSameServer && saved) || {};
-    await saveSsh(database, hostingId, () => ({
+    if (secret)
+      await saveServerSecret(within, hostingId, working ? { ...working, next: secret } : secret);
+    const known = [saved, ssh].find(
+      (one) => one?.hostname === server.hostname && one.port === server.port,
+    );
+    const { fingerprint, pendingFingerprint } = known ?? {};
+    await saveSsh(database, hostingId, working ? 'nextSsh' : 'ssh', () => ({
       ...server,
       method,
       ...(publicKey && { publicKey }),
       ...(fingerprint && { fingerprint }),
       ...(pendingFingerprint && { pendingFingerprint }),
     }));
-    await database
-      .updateTable('hostings')
-      .set({ status: 'not-connected', verified_at: null })
-      .where('id', '=', hostingId)
-      .execute();
   });
   services.servers.endLapsed();
 }
 
-const ofHosting = (hostingId: string) => ({ hostingId, serverId: null });
+/** Forgets a new access that has not worked yet. */
+export const keepAccess = (services: Services, hostingId: string) =>
+  transaction(services.database, async (database) => {
+    await saveSsh(database, hostingId, 'nextSsh', () => undefined);
+    const within = { ...services, database };
+    const current = await usableSecretOf(within, hostingId);
+    if (current) await saveServerSecret(within, hostingId, current);
+  });
 
-export const newKey = () => newSshKeyPair(KEY_NAME);
+const ofHosting = (hostingId: string) => ({ hostingId, serverId: null });
 
 /** Looks who answers at the saved address. The person decides whether it is the right server. */
 export async function readIdentity(services: Services, hostingId: string): Promise<StepOutcome> {
   const { database } = services;
-  const ssh = await sshOf(database, hostingId);
+  const connection = await connectionOf(database, hostingId);
+  const slot = beingSetUp(connection);
+  const ssh = saved(connection, slot);
   const seen = await services.servers.identityOf(ssh);
   if (!seen) return { ok: false, error: NO_ANSWER };
   if (seen !== ssh.fingerprint)
-    await transaction(database, (open) => awaitTrust(open, hostingId, ssh, { ...ssh }, seen));
+    await transaction(database, (open) => awaitTrust(open, hostingId, slot, ssh, seen));
   return { ok: true };
 }
 
@@ -87,49 +99,75 @@ export interface Seen {
   trustServer: boolean;
 }
 
+/** Signs in with what a person sets up: with a new access, where there is one. */
+export async function verifyNewest(services: Services, hostingId: string, seen: Seen) {
+  const slot = beingSetUp(await connectionOf(services.database, hostingId));
+  return verifyServer(services, hostingId, seen, slot);
+}
+
 /** Signs in to the server that the person trusts. From then on its websites can be worked on. */
 export async function verifyServer(
   services: Services,
   hostingId: string,
   seen: Seen,
+  slot: Slot = 'ssh',
 ): Promise<StepOutcome> {
   const { database } = services;
-  const ssh = await sshOf(database, hostingId);
+  const ssh = saved(await connectionOf(database, hostingId), slot);
   const fingerprint = trusted(ssh, seen);
-  const secret = await serverSecretOf(services, hostingId);
+  const secret = await secretOf(services, hostingId, slot);
   if (!fingerprint || !secret) return { ok: false, error: UNSURE };
   const signal = AbortSignal.timeout(IN_TIME);
   const shown = await services.servers.identityOf(ssh, IN_TIME);
   if (!shown) return { ok: false, error: NO_ANSWER };
   if (shown !== fingerprint) {
-    await transaction(database, (open) => awaitTrust(open, hostingId, ssh, { ...ssh }, shown));
+    await transaction(database, (open) => awaitTrust(open, hostingId, slot, ssh, shown));
     return { ok: false, error: CHANGED_IDENTITY };
   }
   const savedAt = ofHosting(hostingId);
-  const signIn = { ...ssh, fingerprint, secret, savedAt };
+  const signIn = { ...ssh, fingerprint, secret, ...(slot === 'ssh' && { savedAt }) };
   const problem = await signInProblem(services, signIn, signal);
   if (problem) return { ok: false, error: problem };
   const placed = ssh.method === 'password' ? await placeKey(services, signIn, signal) : undefined;
-  await transaction(database, async (open) => {
-    if (placed)
-      await saveServerSecret({ ...services, database: open }, hostingId, {
-        privateKey: placed.private,
-      });
-    await saveSsh(open, hostingId, (saved) => {
-      if (!isAt(saved, ssh)) throw changedMeanwhile();
-      const { pendingFingerprint: _, ...kept } = saved;
-      const key = placed && ({ method: 'trellane-key', publicKey: placed.public } as const);
-      return { ...kept, ...key, fingerprint, verifiedAt: new Date().toISOString() };
+  const key = placed && ({ method: 'trellane-key', publicKey: placed.public } as const);
+  const works = placed ? { privateKey: placed.private } : secret;
+  await accept(services, hostingId, slot, ssh, { ...ssh, ...key, fingerprint }, works);
+  await reconnect(services, savedAt, { ...signIn, secret: works, savedAt });
+  return { ok: true };
+}
+
+/** A new access may have no secret of its own: then the server alone has changed. */
+const secretOf = async (services: Services, hostingId: string, slot: Slot) =>
+  (slot === 'nextSsh' && (await nextSecretOf(services, hostingId))) ||
+  serverSecretOf(services, hostingId);
+
+/** Keeps the access with which the server has let Trellane in. */
+async function accept(
+  services: Services,
+  hostingId: string,
+  slot: Slot,
+  read: Ssh,
+  { pendingFingerprint: _, ...access }: Ssh,
+  secret: ServerSecret,
+) {
+  const verified_at = new Date();
+  await transaction(services.database, async (database) => {
+    await changeConnection(database, hostingId, (connection) => {
+      if (!isAt(connection[slot], read)) throw changedMeanwhile();
+      const { nextSsh, ...others } = connection;
+      const left = slot === 'ssh' && nextSsh ? { ...others, nextSsh } : others;
+      return withSsh(left, { ...access, verifiedAt: verified_at.toISOString() });
     });
-    await open
+    const within = { ...services, database };
+    const next = slot === 'ssh' ? await nextSecretOf(within, hostingId) : undefined;
+    await saveServerSecret(within, hostingId, { ...secret, next });
+    await database
       .updateTable('hostings')
-      .set({ status: 'verified', verified_at: new Date() })
+      .set({ status: 'verified', verified_at })
       .where('id', '=', hostingId)
       .execute();
   });
-  const secretNow = placed ? { privateKey: placed.private } : secret;
-  await reconnect(services, savedAt, { ...signIn, secret: secretNow });
-  return { ok: true };
+  services.servers.endLapsed();
 }
 
 /** The identity to sign in with: one that was trusted before, or the one that the person has just confirmed. */
@@ -142,93 +180,64 @@ export function trusted(ssh: Ssh, { fingerprint, trustServer }: Seen): string | 
 async function awaitTrust(
   open: Database,
   hostingId: string,
+  slot: Slot,
   read: Ssh,
-  { fingerprint: _, verifiedAt: __, ...server }: Ssh,
-  seen: string,
+  pendingFingerprint: string,
 ) {
-  await saveSsh(open, hostingId, (saved) => {
+  const { fingerprint: _, verifiedAt: __, ...server } = read;
+  await saveSsh(open, hostingId, slot, (saved) => {
     if (!isAt(saved, read)) throw changedMeanwhile();
-    return { ...server, pendingFingerprint: seen };
+    return { ...server, pendingFingerprint };
   });
-  await disconnect(open, ofHosting(hostingId), OTHER_IDENTITY);
+  if (slot === 'ssh') await disconnect(open, ofHosting(hostingId), OTHER_IDENTITY);
 }
 
-/** Moves the saved access to another address. Behind the same identity is the same server, so nothing else changes. */
+/**
+ * Moves the access to another address. Behind the same identity is the same server, so nothing else changes. Another one
+ * waits for a person, and until it lets Trellane in, an access that works stays.
+ */
 export async function moveServer(
   services: Services,
   hostingId: string,
   server: ServerAddress,
 ): Promise<StepOutcome & { identity?: 'same' | 'other' }> {
   const { database } = services;
-  const ssh = await sshOf(database, hostingId);
+  const connection = await connectionOf(database, hostingId);
+  const slot = beingSetUp(connection);
+  const ssh = saved(connection, slot);
   const signal = AbortSignal.timeout(IN_TIME);
   const seen = await services.servers.identityOf(server, IN_TIME);
   if (!seen) return { ok: false, error: NO_ANSWER };
-  const isSame = seen === ssh.fingerprint;
+  const moved = { ...ssh, ...server };
+  const isSame = seen === ssh.fingerprint || seen === connection.ssh?.fingerprint;
   if (isSame) {
-    const secret = await serverSecretOf(services, hostingId);
-    const problem =
-      secret && (await signInProblem(services, { ...server, fingerprint: seen, secret }, signal));
+    const secret = await secretOf(services, hostingId, slot);
+    if (!secret) return { ok: false, error: UNSURE };
+    const signIn = { ...server, fingerprint: seen, secret };
+    const problem = await signInProblem(services, signIn, signal);
     if (problem) return { ok: false, error: problem };
+    await accept(services, hostingId, slot, ssh, { ...moved, fingerprint: seen }, secret);
+    const savedAt = ofHosting(hostingId);
+    await reconnect(services, savedAt, { ...signIn, savedAt });
+    return { ok: true, identity: 'same' };
   }
+  const { fingerprint: _, verifiedAt, ...unproven } = moved;
   await transaction(database, async (open) => {
-    const moved = { ...ssh, ...server };
-    if (!isSame) return awaitTrust(open, hostingId, ssh, moved, seen);
-    await saveSsh(open, hostingId, (saved) => {
-      if (!isAt(saved, ssh)) throw changedMeanwhile();
-      return { ...moved, verifiedAt: new Date().toISOString() };
+    const next = verifiedAt ? 'nextSsh' : slot;
+    await saveSsh(open, hostingId, next, (known) => {
+      if (!isAt(next === slot ? known : ssh, ssh)) throw changedMeanwhile();
+      return { ...unproven, pendingFingerprint: seen };
     });
   });
   services.servers.endLapsed();
-  return { ok: true, identity: isSame ? 'same' : 'other' };
+  return { ok: true, identity: 'other' };
 }
 
-/** Why the service can't work on the server; nothing when it can. */
-export async function signInProblem(
-  { servers }: Services,
-  signIn: ServerSignIn,
-  signal?: AbortSignal,
-) {
-  try {
-    const { exitCode, stdout } = await servers.run(
-      { signIn, folder: '.', php: '' },
-      { command: 'echo trellane', limit: 10_000, signal, anew: true },
-    );
-    if (exitCode === 0 && stdout.includes('trellane')) return;
-    return 'The server lets Trellane in, but runs no commands for this account.';
-  } catch (error) {
-    if (error instanceof NothingStarted) return error.message;
-    throw error;
-  }
-}
+export const sshOf = async (database: Database, hostingId: string) =>
+  saved(await connectionOf(database, hostingId), 'ssh');
 
-/** A key of Trellane's own in place of the person's password, where the server takes one. */
-export async function placeKey(
-  services: Services,
-  signIn: ServerSignIn & { secret: ServerSecret },
-  signal?: AbortSignal,
-) {
-  const key = newKey();
-  const place = { signIn, folder: '.', php: '' };
-  const add = `umask 077; mkdir -p ~/.ssh && printf '%s\\n' ${quoted(key.public)} >> ~/.ssh/authorized_keys`;
-  const written = await services.servers
-    .run(place, { command: add, limit: 10_000, signal })
-    .catch(nothingStarted);
-  if (written?.exitCode !== 0) return;
-  const byKey = { ...signIn, secret: { privateKey: key.private } };
-  if (!(await signInProblem(services, byKey, signal))) return key;
-  // A server that takes no keys has no use for the line.
-  const blob = quoted(key.public.split(' ')[1] ?? '');
-  const remove = `f=~/.ssh/authorized_keys; grep -vF ${blob} "$f" > "$f.trellane"; cat "$f.trellane" > "$f"; rm -f "$f.trellane"`;
-  await services.servers.run(place, { command: remove, limit: 3000 }).catch(nothingStarted);
-}
-
-function nothingStarted(error: unknown): undefined {
-  if (!(error instanceof NothingStarted)) throw error;
-}
-
-export async function sshOf(database: Database, hostingId: string): Promise<Ssh> {
-  const { ssh } = (await connectionOf(database, hostingId)) ?? {};
+function saved(connection: HostingConnection, slot: Slot): Ssh {
+  const ssh = connection[slot];
   if (!ssh) throw new Refusal(409, 'Save the access to this hosting’s server first.');
   return ssh;
 }
@@ -239,8 +248,8 @@ const connectionOf = async (database: Database, hostingId: string) =>
       .selectFrom('hostings')
       .select('connection')
       .where('id', '=', hostingId)
-      .executeTakeFirst()
-  )?.connection;
+      .executeTakeFirstOrThrow()
+  ).connection;
 
 /** Somebody else may have saved other access while a server was asked. */
 export const isAt = (saved: Ssh | undefined, read: ServerAddress): saved is Ssh =>
@@ -251,8 +260,10 @@ const changedMeanwhile = () => new Refusal(409, CHANGED_IDENTITY);
 const saveSsh = (
   database: Database,
   hostingId: string,
+  slot: Slot,
   change: (saved: Ssh | undefined) => Ssh | undefined,
 ) =>
-  changeConnection(database, hostingId, (connection) =>
-    withSsh(connection, change(connection.ssh)),
-  );
+  changeConnection(database, hostingId, (connection) => {
+    const changed = change(connection[slot]);
+    return slot === 'ssh' ? withSsh(connection, changed) : { ...connection, nextSsh: changed };
+  });

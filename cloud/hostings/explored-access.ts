@@ -1,6 +1,6 @@
 import type { ServerAddress, StepOutcome } from '../../shared/cloud/index.ts';
 import type { Services } from '../http/route.ts';
-import { moveServer, verifyServer } from './connection.ts';
+import { moveServer, verifyNewest } from './connection.ts';
 import { beginExploration } from './explorations/index.ts';
 
 interface PersonsHosting {
@@ -15,7 +15,7 @@ export async function verifyAndExplore(
   asked: PersonsHosting,
   seen: { fingerprint: string; trustServer: boolean },
 ): Promise<StepOutcome & Explored> {
-  const verified = await verifyServer(services, asked.hostingId, seen);
+  const verified = await verifyNewest(services, asked.hostingId, seen);
   return verified.ok ? { ...verified, ...(await explored(services, asked)) } : verified;
 }
 

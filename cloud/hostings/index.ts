@@ -14,7 +14,7 @@ export {
   selectApplication,
   verifyApplication,
 } from './cloudways/index.ts';
-export { readIdentity, saveAccess } from './connection.ts';
+export { keepAccess, readIdentity, saveAccess } from './connection.ts';
 export { setEnvironment, setFolder } from './environment.ts';
 export {
   beginExploration,

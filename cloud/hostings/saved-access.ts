@@ -67,6 +67,7 @@ export const withSsh = (
 ): HostingConnection => ({
   ...connection,
   ssh,
+  ...(connection.siteground && ssh?.publicKey && { siteground: { publicKey: ssh.publicKey } }),
   customDiscovery: discoveryAfter(connection.customDiscovery, ssh),
 });
 

@@ -1,4 +1,4 @@
-import type { StepOutcome } from '../../shared/cloud/index.ts';
+import type { ServerAddress, StepOutcome } from '../../shared/cloud/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { sshOf, verifyServer } from './connection.ts';
@@ -8,8 +8,11 @@ import { verifyServerKey } from './server-keys.ts';
 export async function checkServer(
   services: Services,
   hostingId: string,
-  { serverId, trusted }: { serverId: string; trusted?: string | undefined },
-): Promise<StepOutcome> {
+  {
+    serverId,
+    ...check
+  }: { serverId: string; trusted?: string | undefined; server?: ServerAddress | undefined },
+): Promise<StepOutcome & { shown?: string }> {
   const { database } = services;
   const server = await database
     .selectFrom('hosting_servers')
@@ -19,9 +22,10 @@ export async function checkServer(
     .executeTakeFirst();
   if (!server) throw notFound('server');
   if (server.legacy) {
+    const { trusted } = check;
     const fingerprint = trusted ?? (await sshOf(database, hostingId)).fingerprint ?? '';
     return verifyServer(services, hostingId, { fingerprint, trustServer: trusted !== undefined });
   }
-  const outcome = await verifyServerKey(services, hostingId, { serverId, trusted });
-  return 'error' in outcome ? { ok: false, error: outcome.error } : { ok: true };
+  const outcome = await verifyServerKey(services, hostingId, { serverId, ...check });
+  return 'error' in outcome ? { ok: false, ...outcome } : { ok: true };
 }

@@ -9,7 +9,7 @@ import {
   serverSecretOf,
   usableSecretOf,
 } from '../website-server/index.ts';
-import { newKey } from './connection.ts';
+import { newKey } from './own-key.ts';
 import { disconnect, OTHER_IDENTITY, reconnect, withOwnAccess } from './saved-access.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
 
@@ -19,6 +19,8 @@ import { changeConnection, lockHosting } from './saved-connection.ts';
 type Kind = 'sitegroundAccess' | 'godaddy';
 
 const NO_ANSWER = 'The server does not answer. Try again later.';
+const OTHER_IDENTITY_THERE =
+  'Another server answers at this address. Check its identity with your host, and confirm it.';
 const OTHER_KEY = 'Another key was prepared for this server. Start the connection again.';
 
 /** The record of a server account. The same account has one only. */
@@ -86,7 +88,11 @@ interface Check {
   expectedPublicKey?: string;
   /** The identity that a person has checked, if any. */
   trusted?: string | undefined;
+  /** Another address for the same key, which is kept once the server lets Trellane in there. */
+  server?: ServerAddress | undefined;
 }
+
+type Refused = { error: string; shown?: string };
 
 /**
  * Signs in to a server that has its own access. The identity that it shows the first time is kept; another one waits
@@ -95,15 +101,16 @@ interface Check {
 export async function verifyServerKey(
   services: Services,
   hostingId: string,
-  { serverId, expectedPublicKey, trusted }: Check,
-): Promise<ServerSignIn | { error: string }> {
+  { serverId, expectedPublicKey, trusted, server }: Check,
+): Promise<ServerSignIn | Refused> {
   const { database, servers } = services;
   const { connection } = await database
     .selectFrom('hostings')
     .select('connection')
     .where('id', '=', hostingId)
     .executeTakeFirstOrThrow();
-  const saved = ownAccesses(connection)[serverId];
+  const known = ownAccesses(connection)[serverId];
+  const saved = known && { ...known, ...server };
   const secret = await serverSecretOf(services, hostingId, serverId);
   if (!saved || !secret) throw notFound('server');
   if (expectedPublicKey !== undefined && saved.publicKey !== expectedPublicKey)
@@ -111,12 +118,13 @@ export async function verifyServerKey(
   const fingerprint = await servers.identityOf(saved, IN_TIME);
   if (!fingerprint) return { error: NO_ANSWER };
   if (![saved.fingerprint ?? fingerprint, trusted].includes(fingerprint)) {
+    if (server) return { error: OTHER_IDENTITY_THERE, shown: fingerprint };
     await awaitTrust(database, hostingId, serverId, { ...saved, pendingFingerprint: fingerprint });
     return { error: OTHER_IDENTITY };
   }
   const { pendingFingerprint: _, ...access } = { ...saved, fingerprint };
   const savedAt = { hostingId, serverId };
-  const signIn = { ...access, secret, savedAt };
+  const signIn = { ...access, secret, ...(!server && { savedAt }) };
   try {
     const place = { signIn, folder: '.', php: '' };
     const signal = AbortSignal.timeout(IN_TIME);
@@ -128,7 +136,8 @@ export async function verifyServerKey(
     return { error: error.message };
   }
   await keepVerified(database, hostingId, serverId, access);
-  await reconnect(services, savedAt, signIn);
+  if (server) services.servers.endLapsed();
+  await reconnect(services, savedAt, { ...signIn, savedAt });
   return signIn;
 }
 

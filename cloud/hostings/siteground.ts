@@ -4,8 +4,9 @@ import { transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { saveServerSecret, usableSecretOf } from '../website-server/index.ts';
-import { isAt, KEY_NAME, newKey } from './connection.ts';
+import { isAt } from './connection.ts';
 import { websiteAt } from './known-website.ts';
+import { KEY_NAME, newKey } from './own-key.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
 import { verifiedSignIn } from './sign-in.ts';
 import { takenBy, websitesIn } from './taken-folder.ts';
@@ -44,6 +45,7 @@ export async function saveSiteGroundServer(
       const { siteground } = connection;
       if (!siteground) throw new Refusal(409, 'Create this hosting’s access key first.');
       const access = { ...server, method: 'trellane-key', ...siteground } as const;
+      if (ssh?.verifiedAt && !isAt(ssh, server)) return { ...connection, ssh, nextSsh: access };
       return { ...connection, ssh: isAt(ssh, server) ? ssh : access };
     }),
   );

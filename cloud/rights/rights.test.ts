@@ -477,6 +477,7 @@ const HOSTING_CASES: readonly Case[] = [
     { reviewer: 403 },
     { org, hosting, body: { server, method: 'trellane-key' } },
   ),
+  refusal(hostingRequests.keepAccess, ownerOnly, ofHosting),
   refusal(hostingRequests.readIdentity, ownerOnly, ofHosting),
   refusal(hostingRequests.createSiteGroundKey, ownerOnly, ofHosting),
   refusal(hostingRequests.createSiteGroundKey, { reviewer: 403 }, { org, hosting }),

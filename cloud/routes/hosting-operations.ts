@@ -113,7 +113,8 @@ export const HOSTING_OPERATIONS = {
 
 async function savedAccess(asked: AgentRequest, hosting: string) {
   const read = await asRequest(hostingRoutes.connectionContext, asked, { hosting });
-  return (await read()).connection.ssh;
+  const { ssh, nextSsh } = (await read()).connection;
+  return nextSsh ?? ssh;
 }
 
 const identityOf = (ssh: Awaited<ReturnType<typeof savedAccess>>) => ({

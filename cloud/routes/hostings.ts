@@ -5,6 +5,7 @@ import { transaction } from '../database/index.ts';
 import {
   checkServer,
   createSiteGroundKey,
+  keepAccess,
   lockHosting,
   moveAndExplore,
   readIdentity,
@@ -95,6 +96,10 @@ export const hostingRoutes: Routes<typeof hostingRequests> = {
   saveAccess: inWorkspace('edit', async (request) => {
     await saveAccess(request as Services, request.parts.hosting, request.body);
     return { ok: true };
+  }),
+  keepAccess: inWorkspace('edit', async (request) => {
+    await keepAccess(request as Services, request.parts.hosting);
+    return {};
   }),
   readIdentity: inWorkspace('edit', (request) =>
     readIdentity(request as Services, request.parts.hosting),

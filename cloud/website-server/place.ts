@@ -8,6 +8,8 @@ import { type Access, atLeast } from '../rights/index.ts';
 
 const secret = z.union([z.object({ privateKey: z.string() }), z.object({ password: z.string() })]);
 export type ServerSecret = z.infer<typeof secret>;
+/** Of a new access that has yet to take its place. */
+const withNext = z.object({ next: secret.optional() });
 
 /** How the service signs in to a server. */
 export interface ServerSignIn {
@@ -176,6 +178,16 @@ export async function usableSecretOf(
   return text ? secret.parse(JSON.parse(text)) : undefined;
 }
 
+/** What a new access to a hosting's server signs in with, before it takes the place of the one that works. */
+export async function nextSecretOf(
+  services: { database: Database; secrets: Secrets },
+  hostingId: string,
+): Promise<ServerSecret | undefined> {
+  const found = await sealedSecret(services.database, hostingId, null);
+  const text = found && services.secrets.open(found.sealed);
+  return text ? withNext.parse(JSON.parse(text)).next : undefined;
+}
+
 const sealedSecret = (database: Database, hostingId: string, serverId: string | null) =>
   database
     .selectFrom('hosting_secrets')
@@ -193,7 +205,7 @@ function openedSecret(secrets: Secrets, { sealed }: { sealed: string }): ServerS
 export const saveServerSecret = (
   { database, secrets }: { database: Database; secrets: Secrets },
   hostingId: string,
-  value: ServerSecret,
+  value: ServerSecret & { next?: ServerSecret | undefined },
   /** Of the one server that has its own access. */
   serverId: string | null = null,
 ) => {

@@ -58,7 +58,9 @@ export default {
   HostingConnectionPort: 'Port',
   HostingConnectionChangeAccess: 'Change access',
   HostingConnectionChangeAccessHelp:
-    'This replaces the saved access. Trellane works on the server again once the new one is verified.',
+    'This replaces the saved access. One that works stays until the server lets Trellane in with the new one.',
+  HostingConnectionFormerAccessStays: 'Trellane goes on with {access} until the new access works.',
+  HostingConnectionKeepFormerAccess: 'Keep the former access',
   HostingConnectionChangeServerAddress: 'Change server address',
   HostingConnectionChangeServerAddressHelp:
     'Use this when your host moved the server to another IP address, port or SSH user. Trellane keeps its key and checks that it is the same server before saving.',

@@ -63,7 +63,10 @@ export default {
   HostingConnectionPort: 'Порт',
   HostingConnectionChangeAccess: 'Змінити доступ',
   HostingConnectionChangeAccessHelp:
-    'Це замінить збережений доступ. Trellane знову працюватиме на сервері, щойно новий доступ буде перевірено.',
+    'Це замінить збережений доступ. Чинний доступ залишиться, доки сервер не впустить Trellane з новим.',
+  HostingConnectionFormerAccessStays:
+    'Trellane працює через {access}, доки новий доступ не запрацює.',
+  HostingConnectionKeepFormerAccess: 'Залишити попередній доступ',
   HostingConnectionChangeServerAddress: 'Змінити адресу сервера',
   HostingConnectionChangeServerAddressHelp:
     'Скористайтеся цим, якщо хостинг-провайдер змінив IP-адресу, порт або SSH-користувача сервера. Trellane збереже свій ключ і спершу перевірить, що це той самий сервер.',

@@ -210,7 +210,11 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
                 )}
               </TabsContent>
               <TabsContent value="servers">
-                <HostingServers hosting={hosting} onSetUp={() => setTab(connectionTab)} />
+                <HostingServers
+                  hosting={hosting}
+                  onSetUp={() => setTab(connectionTab)}
+                  onChange={() => setTab('connection')}
+                />
               </TabsContent>
               {notice && (
                 <p role="status" className="flex items-center gap-2">

@@ -6,10 +6,20 @@ import { errorText, useT } from '../language/index.ts';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { hostingInventory } from './inventory.ts';
 import { serverAccessStatus } from './server-access-status.ts';
+import { ServerAddressForm } from './server-address-form.tsx';
 import { ServerIdentity } from './server-identity.tsx';
 
 /** The servers of one hosting, each with how Trellane gets in. */
-export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp: () => void }) {
+export function HostingServers({
+  hosting,
+  onSetUp,
+  onChange,
+}: {
+  hosting: Hosting;
+  onSetUp: () => void;
+  /** Shows the access that the hosting's server shares with no other. */
+  onChange: () => void;
+}) {
   const t = useT();
   const { orgId, data } = useWorkspace();
   const store = useWindowStore();
@@ -17,6 +27,7 @@ export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp
   const [tested, setTested] = useState('');
   const [outcome, setOutcome] = useState('');
   const [checked, setChecked] = useState<string>();
+  const [changing, setChanging] = useState<string>();
   const own = ownAccesses(hosting.connection);
   const accounts = hostingInventory(hosting, data).filter(({ servers }) => servers.length);
   const verified = new Set(
@@ -91,7 +102,25 @@ export function HostingServers({ hosting, onSetUp }: { hosting: Hosting; onSetUp
                         disabled={isBusy}
                       />
                     )}
+                    {access && changing === server.id && (
+                      <ServerAddressForm
+                        place={{ org: orgId, hosting: hosting.id }}
+                        serverId={server.id}
+                        access={access}
+                        onEnd={() => setChanging(undefined)}
+                      />
+                    )}
                   </div>
+                  {access && changing !== server.id && (
+                    <Button
+                      variant="outline"
+                      size="sm"
+                      disabled={isBusy}
+                      onClick={() => (server.legacy ? onChange() : setChanging(server.id))}
+                    >
+                      {t('websites.HostingConnectionChangeAccess')}
+                    </Button>
+                  )}
                   {access && (
                     <Button
                       variant="outline"

@@ -1,14 +1,17 @@
-import { Check } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import { type Hosting, hostingRequests, type ServerAddress } from '../../shared/cloud/index.ts';
 import { isLedByAi, providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Label, Textarea } from '../kit/index.ts';
+import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { AccessForm, AddressForm } from './access-form.tsx';
 import { AddressedWebsites } from './addressed-websites.tsx';
-import { copyPublicKey } from './copy-public-key.ts';
-import { addsWebsitesByAddress, isCustomServerHosting } from './kinds.ts';
+import {
+  addsWebsitesByAddress,
+  isCustomServerHosting,
+  verifiesServerAccessManually,
+} from './kinds.ts';
+import { PublicKey } from './public-key.tsx';
 import { ServerIdentity } from './server-identity.tsx';
 import type { ConnectionContext, useConnection } from './use-connection.ts';
 import { WordPressCheck } from './wordpress-check.tsx';
@@ -31,7 +34,7 @@ export function ManualSteps(props: StepProps) {
   const [isAdvanced, setAdvanced] = useState(
     props.isWanted || hosting.provider === 'manual' || (isLed && hosting.status !== 'verified'),
   );
-  if (context.connection.ssh) return <SavedAccess {...props} ssh={context.connection.ssh} />;
+  if (context.connection.ssh) return <SavedAccess {...props} working={context.connection.ssh} />;
   if (isAdvanced || props.suggestedServer) return <AccessForm {...props} />;
   return (
     <div className="flex flex-col items-start gap-3">
@@ -50,15 +53,19 @@ export function ManualSteps(props: StepProps) {
 
 export type Ssh = NonNullable<ConnectionContext['connection']['ssh']>;
 
-function SavedAccess(props: StepProps & { ssh: Ssh }) {
+/** How Trellane gets into the server, and each way to change that. */
+export function SavedAccess(props: StepProps & { working: Ssh }) {
   const t = useT();
-  const { hosting, context, ssh, place, busy, run } = props;
+  const { hosting, context, working, place, busy, run, setError } = props;
+  /** A new access is set up here, too; the one so far stays until it works. */
+  const { nextSsh } = context.connection;
+  const ssh = nextSsh ?? working;
   /** The identity that the person has checked, which says nothing about another one. */
   const [checked, setChecked] = useState<string>();
   const [changing, setChanging] = useState<'address' | 'access'>();
   const [only, ...others] = context.sites;
   const [siteId, setSite] = useState(others.length ? undefined : only?.id);
-  const isVerified = context.host.status === 'verified';
+  const isVerified = ssh.verifiedAt !== undefined;
   const fingerprint = ssh.fingerprint ?? ssh.pendingFingerprint;
   const isTrusted = ssh.fingerprint !== undefined;
   const trustServer = isTrusted || (fingerprint !== undefined && checked === fingerprint);
@@ -74,23 +81,34 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
             : 'websites.HostingConnectionServerAccessSavedVerificationNeeded',
         )}
       </p>
-      {changing === 'address' && <AddressForm {...props} onEnd={end} />}
+      {nextSsh && (
+        <div role="note" className="flex flex-wrap items-center gap-3 text-muted">
+          {t('websites.HostingConnectionFormerAccessStays', { access: accessText(working) })}
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={busy !== ''}
+            onClick={() =>
+              run('Keeping the former access', () => ask(hostingRequests.keepAccess, place))
+            }
+          >
+            {t('websites.HostingConnectionKeepFormerAccess')}
+          </Button>
+        </div>
+      )}
+      {changing === 'address' && <AddressForm {...props} ssh={ssh} onEnd={end} />}
       {changing === 'access' && <AccessForm {...props} saved={ssh} onEnd={end} />}
       {!changing && (
-        <p className="flex flex-wrap items-center gap-3">
-          <code>
-            {ssh.username}@{ssh.hostname}:{ssh.port}
-          </code>
-          {isCustomServerHosting(hosting) && (
-            <Button
-              variant="outline"
-              size="sm"
-              disabled={busy !== ''}
-              onClick={() => setChanging('address')}
-            >
-              {t('websites.HostingConnectionChangeServerAddress')}
-            </Button>
-          )}
+        <div className="flex flex-wrap items-center gap-3">
+          <code>{accessText(ssh)}</code>
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={busy !== ''}
+            onClick={() => setChanging('address')}
+          >
+            {t('websites.HostingConnectionChangeServerAddress')}
+          </Button>
           <Button
             variant="outline"
             size="sm"
@@ -99,9 +117,17 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
           >
             {t('websites.HostingConnectionChangeAccess')}
           </Button>
-        </p>
+        </div>
       )}
-      {!isVerified && ssh.publicKey && <PublicKey {...props} publicKey={ssh.publicKey} />}
+      {ssh.publicKey && (
+        <PublicKey
+          key={`${ssh.publicKey} ${isVerified}`}
+          publicKey={ssh.publicKey}
+          isPlaced={isVerified}
+          disabled={busy !== ''}
+          onFailure={setError}
+        />
+      )}
       {!seen && (
         <Button
           disabled={busy !== ''}
@@ -137,13 +163,15 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
           >
             {t(verifyLabel(hosting, ssh))}
           </Button>
-          <WordPressCheck
-            {...props}
-            seen={seen}
-            isLocked={isLocked}
-            siteId={siteId}
-            onSite={setSite}
-          />
+          {!nextSsh && verifiesServerAccessManually(hosting) && (
+            <WordPressCheck
+              {...props}
+              seen={seen}
+              isLocked={isLocked}
+              siteId={siteId}
+              onSite={setSite}
+            />
+          )}
           {addsWebsitesByAddress(hosting) && (
             <AddressedWebsites {...props} siteId={siteId} onAdded={setSite} />
           )}
@@ -153,43 +181,11 @@ function SavedAccess(props: StepProps & { ssh: Ssh }) {
   );
 }
 
+const accessText = ({ username, hostname, port }: Ssh) => `${username}@${hostname}:${port}`;
+
 function verifyLabel(hosting: Hosting, { verifiedAt }: Ssh) {
   if (verifiedAt) return 'websites.HostingConnectionRecheckServerAccess';
-  return addsWebsitesByAddress(hosting)
-    ? 'websites.HostingConnectionVerifyServerAccess'
-    : 'websites.HostingConnectionVerifyAccessAndFindWebsites';
-}
-
-function PublicKey({ publicKey, busy, setError }: StepProps & { publicKey: string }) {
-  const t = useT();
-  const id = useId();
-  const [isCopied, setCopied] = useState(false);
-
-  async function copy() {
-    try {
-      await copyPublicKey(publicKey);
-      setCopied(true);
-    } catch {
-      setError(t('websites.HostingConnectionSelectAndCopyThePublicKey'));
-    }
-  }
-
-  return (
-    <div className="form-field w-full">
-      <Label htmlFor={id}>{t('websites.HostingConnectionAddThisPublicKeyInYour')}</Label>
-      <Textarea id={id} readOnly rows={3} className="font-mono" value={publicKey} />
-      <Button
-        variant="outline"
-        size="sm"
-        className="self-start"
-        disabled={busy !== ''}
-        onClick={copy}
-      >
-        {isCopied && <Check />}
-        {t(
-          isCopied ? 'websites.HostingConnectionCopied' : 'websites.HostingConnectionCopyPublicKey',
-        )}
-      </Button>
-    </div>
-  );
+  return isCustomServerHosting(hosting)
+    ? 'websites.HostingConnectionVerifyAccessAndFindWebsites'
+    : 'websites.HostingConnectionVerifyServerAccess';
 }

@@ -6,7 +6,7 @@ import { Button, Section, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useDraft } from '../window/index.ts';
 import { copyPublicKey } from './copy-public-key.ts';
-import type { StepProps } from './manual-steps.tsx';
+import { SavedAccess, type StepProps } from './manual-steps.tsx';
 
 const SITE_TOOLS = 'https://tools.siteground.com/';
 const KEY_GUIDE = 'https://www.siteground.com/tutorials/ssh/';
@@ -18,6 +18,8 @@ export function SiteGroundSetup(props: StepProps) {
   const { siteground, ssh } = context.connection;
   const isTrusted = ssh?.fingerprint !== undefined;
   const fingerprint = ssh?.fingerprint ?? ssh?.pendingFingerprint;
+  /** Whoever has a website there changes the access in place; the first steps are behind them. */
+  const isSetUp = ssh !== undefined && (isTrusted || context.sites.length > 0);
   return (
     <Section
       className="items-start"
@@ -29,7 +31,7 @@ export function SiteGroundSetup(props: StepProps) {
     >
       <p className="text-muted">
         {t(
-          isTrusted
+          ssh?.verifiedAt
             ? 'websites.SiteGroundSetupServerAccessIsVerifiedAddWebsites'
             : 'websites.SiteGroundSetupGiveTrellaneAccessInYourWebsite',
         )}
@@ -47,13 +49,13 @@ export function SiteGroundSetup(props: StepProps) {
           {t('websites.SiteGroundSetupRetryKeySetup')}
         </Button>
       )}
-      {siteground && !isTrusted && (
+      {siteground && !isSetUp && (
         <>
           <KeyImport {...props} publicKey={siteground.publicKey} />
           <ServerForm {...props} isFound={fingerprint !== undefined} />
         </>
       )}
-      {fingerprint && (
+      {fingerprint && (isTrusted || !isSetUp) && (
         <div className="flex flex-col gap-2">
           <h3 className="text-strong">
             {t(
@@ -72,14 +74,7 @@ export function SiteGroundSetup(props: StepProps) {
           </p>
         </div>
       )}
-      {isTrusted && (
-        <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1">
-          <dt className="text-muted">{t('websites.SiteGroundSetupHostname')}</dt>
-          <dd>{ssh.hostname}</dd>
-          <dt className="text-muted">{t('websites.SiteGroundSetupUsername')}</dt>
-          <dd>{ssh.username}</dd>
-        </dl>
-      )}
+      {isSetUp && <SavedAccess {...props} working={ssh} />}
     </Section>
   );
 }

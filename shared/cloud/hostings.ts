@@ -56,6 +56,16 @@ const serverAccess = z.object({
   pendingFingerprint: z.string().optional(),
   verifiedAt: time.optional(),
 });
+const handAccess = z.object({
+  hostname: z.string(),
+  port: z.number(),
+  username: z.string(),
+  method: z.enum(['trellane-key', 'password']),
+  publicKey: z.string().optional(),
+  fingerprint: z.string().optional(),
+  pendingFingerprint: z.string().optional(),
+  verifiedAt: time.optional(),
+});
 const serverAccesses = z.object({ servers: z.record(z.string(), serverAccess) });
 
 /** How the service reaches a hosting. Members are absent until set up; none holds a secret. */
@@ -81,18 +91,9 @@ const hostingConnection = z.object({
   sitegroundAccess: serverAccesses.optional(),
   sitegroundInventory: z.object({ websites: z.array(z.string()), observedAt: time }).optional(),
   godaddy: serverAccesses.optional(),
-  ssh: z
-    .object({
-      hostname: z.string(),
-      port: z.number(),
-      username: z.string(),
-      method: z.enum(['trellane-key', 'password']),
-      publicKey: z.string().optional(),
-      fingerprint: z.string().optional(),
-      pendingFingerprint: z.string().optional(),
-      verifiedAt: time.optional(),
-    })
-    .optional(),
+  ssh: handAccess.optional(),
+  /** Takes the place of a verified one as soon as the server lets Trellane in with it. */
+  nextSsh: handAccess.optional(),
   customDiscovery: z
     .object({
       current: exploration.optional(),
@@ -174,6 +175,8 @@ export const hostingRequests = {
       ),
     answer: stepOutcome,
   }),
+  /** Forgets a new access that has not worked yet. */
+  keepAccess: request('DELETE', '/api/workspaces/{org}/hosting/{hosting}/ssh-access'),
   readIdentity: request('POST', '/api/workspaces/{org}/hosting/{hosting}/ssh-identity', {
     answer: stepOutcome,
   }),
@@ -181,10 +184,17 @@ export const hostingRequests = {
     body: z.strictObject(seenIdentity),
     answer: stepOutcome.extend(begunExploration),
   }),
-  /** Signs in to one server, by the access that leads there. An identity that the person has checked is trusted. */
+  /**
+   * Signs in to one server, by the access that leads there. An identity that the person has checked is trusted. Another
+   * address is kept once the server lets Trellane in there; `shown` is who answers there instead.
+   */
   checkServer: request('POST', '/api/workspaces/{org}/hosting/{hosting}/server-check', {
-    body: z.strictObject({ serverId: id, trusted: z.string().max(100).optional() }),
-    answer: stepOutcome,
+    body: z.strictObject({
+      serverId: id,
+      trusted: z.string().max(100).optional(),
+      server: serverAddress.optional(),
+    }),
+    answer: stepOutcome.extend({ shown: z.string().optional() }),
   }),
   moveServer: request('POST', '/api/workspaces/{org}/hosting/{hosting}/server-address', {
     body: z.strictObject({ server: serverAddress }),

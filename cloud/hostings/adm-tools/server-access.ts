@@ -10,7 +10,7 @@ import {
   saveServerSecret,
   usableSecretOf,
 } from '../../website-server/index.ts';
-import { placeKey, signInProblem } from '../connection.ts';
+import { placeKey, signInProblem } from '../own-key.ts';
 import { OTHER_IDENTITY } from '../saved-access.ts';
 import { changeConnection } from '../saved-connection.ts';
 import { awaitTrust } from '../server-keys.ts';

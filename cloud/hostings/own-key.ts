@@ -1,0 +1,55 @@
+import { newSshKeyPair } from '../../shared/ssh-key-pair.ts';
+import type { Services } from '../http/route.ts';
+import {
+  NothingStarted,
+  quoted,
+  type ServerSecret,
+  type ServerSignIn,
+} from '../website-server/index.ts';
+
+export const KEY_NAME = 'Trellane by Brightfen';
+export const newKey = () => newSshKeyPair(KEY_NAME);
+
+/** Why the service can't work on the server; nothing when it can. */
+export async function signInProblem(
+  { servers }: Services,
+  signIn: ServerSignIn,
+  signal?: AbortSignal,
+) {
+  try {
+    const { exitCode, stdout } = await servers.run(
+      { signIn, folder: '.', php: '' },
+      { command: 'echo trellane', limit: 10_000, signal, anew: true },
+    );
+    if (exitCode === 0 && stdout.includes('trellane')) return;
+    return 'The server lets Trellane in, but runs no commands for this account.';
+  } catch (error) {
+    if (error instanceof NothingStarted) return error.message;
+    throw error;
+  }
+}
+
+/** A key of Trellane's own in place of the person's password, where the server takes one. */
+export async function placeKey(
+  services: Services,
+  signIn: ServerSignIn & { secret: ServerSecret },
+  signal?: AbortSignal,
+) {
+  const key = newKey();
+  const place = { signIn, folder: '.', php: '' };
+  const add = `umask 077; mkdir -p ~/.ssh && printf '%s\\n' ${quoted(key.public)} >> ~/.ssh/authorized_keys`;
+  const written = await services.servers
+    .run(place, { command: add, limit: 10_000, signal })
+    .catch(nothingStarted);
+  if (written?.exitCode !== 0) return;
+  const byKey = { ...signIn, secret: { privateKey: key.private } };
+  if (!(await signInProblem(services, byKey, signal))) return key;
+  // A server that takes no keys has no use for the line.
+  const blob = quoted(key.public.split(' ')[1] ?? '');
+  const remove = `f=~/.ssh/authorized_keys; grep -vF ${blob} "$f" > "$f.trellane"; cat "$f.trellane" > "$f"; rm -f "$f.trellane"`;
+  await services.servers.run(place, { command: remove, limit: 3000 }).catch(nothingStarted);
+}
+
+function nothingStarted(error: unknown): undefined {
+  if (!(error instanceof NothingStarted)) throw error;
+}
