@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { filled, websiteSourceRequests } from '../../../shared/cloud/index.ts';
 import type { Session } from '../../account/session/index.ts';
-import { WebsiteRepositoryRequired } from '../../base/errors/index.ts';
+import { SafeToolError, WebsiteRepositoryRequired } from '../../base/errors/index.ts';
 import { copyWhole, standingAt } from '../../base/files/index.ts';
 import { problemOf, readBindings, saveBindings, type WebsiteSourceBinding } from './bindings.ts';
 import { isOf } from './bound-copies.ts';
@@ -26,11 +26,23 @@ import type { SourceList } from './source-list.ts';
 
 const branchNames = websiteSourceRequests.branches.answer;
 
+interface Wanted {
+  /** Brings the newest version. */
+  update?: boolean | undefined;
+  /** Another folder was chosen, so that the former one may be missing. */
+  isMoving?: boolean;
+}
+
 interface GettingOptions extends SourceList {
   /** New copies lie below it. */
   workspaceRoot: string;
   checkout: (options: CheckoutOptions) => Promise<SourceCopy>;
 }
+
+export const chosenFolderMissing = (folder: string) =>
+  new SafeToolError(
+    `The chosen folder ${folder} is not there. Connect its disk, or choose another folder. Nothing was changed.`,
+  );
 
 /** Brings websites' files to this computer, and newer versions of them. */
 export function createGetting(options: GettingOptions) {
@@ -51,7 +63,12 @@ export function createGetting(options: GettingOptions) {
    * Gets the website's files unless a usable copy is there. An update puts the newest version beside it; in a website on
    * this computer, which runs with these files, it takes their place.
    */
-  function get(site: Site, address?: string, signal?: AbortSignal, update = false) {
+  function get(
+    site: Site,
+    address?: string,
+    signal?: AbortSignal,
+    { update = false, isMoving = false }: Wanted = {},
+  ) {
     const person = access.signedIn();
     const check = () => {
       if (person.signal.aborted) throw new Error('The local source or signed-in account changed.');
@@ -67,7 +84,7 @@ export function createGetting(options: GettingOptions) {
         const isUpdated = await leaveOrUpdate(site, former, present, signal ?? person.signal);
         check();
         if (isUpdated) return copies.status(site, signal);
-      }
+      } else if (present.bound && !isMoving) await demandDisk(present.bound);
       const folder = former ? dirname(former.path) : await folderFor(site, person, address);
       await mkdir(folder, { recursive: true, mode: 0o700 });
       const made = await checkout({
@@ -109,6 +126,13 @@ export function createGetting(options: GettingOptions) {
         ? { ...found, localChanges, missingFiles }
         : found;
     });
+  }
+
+  /** A folder that the person has chosen may be on a disk that comes back, with work of their own. */
+  async function demandDisk({ path }: WebsiteSourceBinding) {
+    const folder = dirname(path);
+    const isOurs = isInside(workspaceRoot, path) || path.split(sep).includes('wp-content');
+    if (!isOurs && !(await standingAt(folder))) throw chosenFolderMissing(folder);
   }
 
   /** The folder that holds the website's copy, or that a new one would get. */

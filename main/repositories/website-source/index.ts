@@ -12,6 +12,7 @@ export { broughtFiles, noteActionsFiles } from './brought-files.ts';
 export { checkoutGitHubSource } from './checkout.ts';
 export { isInside } from './existing-copy.ts';
 export { sourceFingerprint } from './fingerprint.ts';
+export { chosenFolderMissing } from './getting.ts';
 export { wordPressAround } from './in-place.ts';
 export { importThemeSource } from './theme-import.ts';
 
@@ -50,7 +51,7 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
         showInFolder((await usable(site)).path);
         return { shown: true };
       case 'get':
-        return get(site, asked.address, undefined, asked.update);
+        return get(site, asked.address, undefined, { update: asked.update });
       case 'file':
         return sourceFile((await usable(site)).path, asked.path);
       case 'search':
@@ -66,6 +67,9 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       describe({ orgId, siteId }, signal),
     get: (orgId: string, siteId: string, address?: string, signal?: AbortSignal) =>
       get({ orgId, siteId }, address, signal),
+    /** For another folder than the former one, which may be missing. */
+    getToMove: (orgId: string, siteId: string, address: string) =>
+      get({ orgId, siteId }, address, undefined, { isMoving: true }),
     ...createAdopting(list),
     destination,
     /** The next person asks the cloud for themselves. */

@@ -7,7 +7,11 @@ import type { AiSelection } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { hasCode, SafeToolError, WorkflowSetupEnded } from '../../base/errors/index.ts';
 import { atomicFile, copyWhole, standingAt } from '../../base/files/index.ts';
-import { sourceFingerprint, type WebsiteSources } from '../../repositories/website-source/index.ts';
+import {
+  chosenFolderMissing,
+  sourceFingerprint,
+  type WebsiteSources,
+} from '../../repositories/website-source/index.ts';
 import {
   installationAt,
   installationSetup,
@@ -21,7 +25,7 @@ interface OnboardingFoldersOptions {
   /** Keeps what people have chosen. */
   root: string;
   session: () => Session | undefined;
-  sources: Pick<WebsiteSources, 'destination' | 'get' | 'rebind'>;
+  sources: Pick<WebsiteSources, 'destination' | 'get' | 'getToMove' | 'rebind'>;
   installations: LocalInstallations;
   /** Lets the person pick a folder, beginning at this one. */
   choose: (folder: string) => Promise<string | undefined>;
@@ -72,7 +76,7 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
   async function move({ site, website, check }: Work, chosen: Choice) {
     const picked = pickedIn(chosen, website);
     await plainFolder(picked);
-    const found = await sources.get(site.orgId, site.siteId, website.url);
+    const found = await sources.getToMove(site.orgId, site.siteId, website.url);
     check();
     if (!found.bound || found.path === chosen.path) return chosen;
     const folder = await plainFolder(picked);
@@ -218,10 +222,7 @@ async function plainFolder(folder: string): Promise<string> {
   for (const step of ['', ...folder.slice(root.length).split(sep).filter(Boolean)]) {
     path = join(path, step);
     const found = await standingAt(path);
-    if (!found)
-      throw new SafeToolError(
-        `The chosen folder ${folder} is not there. Connect its disk, or choose another folder. Nothing was changed.`,
-      );
+    if (!found) throw chosenFolderMissing(folder);
     if (!found.isDirectory())
       throw new SafeToolError('Choose a folder without linked parent directories.');
   }

@@ -51,6 +51,10 @@ function computer() {
     ],
     tasks: [],
   }));
+  const get = async () => {
+    state.downloads++;
+    return status();
+  };
   const handle = createOnboardingFolders({
     root: join(home, 'choices'),
     session: account.session,
@@ -66,10 +70,8 @@ function computer() {
     },
     sources: {
       destination: async () => state.bound,
-      async get() {
-        state.downloads++;
-        return status();
-      },
+      get,
+      getToMove: get,
       async rebind(_site, folder, _signal, beforeCommit) {
         await beforeCommit();
         state.bound = folder;
