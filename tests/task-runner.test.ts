@@ -186,6 +186,37 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await desk.next()).toEqual({ id, finished: true });
   });
 
+  test('hands over what it had finished once its person may change the repository again', async () => {
+    const { cloud, person, site } = websites;
+    const go = join(home, 'go-on');
+    const { id, read, watch, write } = await approved({
+      details: `#edit source/style.css /* Cooler */\n#think ${go}`,
+      target: 'style.css',
+    });
+    const desk = computer();
+    const first = desk.next();
+    const said = async () => JSON.stringify((await watch()).messages);
+    await expect.poll(said, { timeout: 60_000 }).toContain('Starting source preparation');
+    await write('#edit source/style.css /* Softer */');
+    const account = cloud.database.selectFrom('github_accounts').where('login', '=', 'robin-vale');
+    const { user_id } = await account.select('user_id').executeTakeFirstOrThrow();
+    const giveTo = (owner: string | null) =>
+      cloud.database
+        .updateTable('github_accounts')
+        .set({ user_id: owner })
+        .where('login', '=', 'robin-vale')
+        .execute();
+    await giveTo(null);
+    writeFileSync(go, '');
+    expect(await first).toMatchObject({ id, error: expect.stringContaining('GitHub') });
+    await giveTo(user_id);
+    const body = { action: 'retry' as const, revision: (await read()).revision };
+    await person.ask(actionRequests.decide, { org: site.workspace_id, task: id, body });
+    expect(await desk.next()).toEqual({ id, finished: true });
+    expect(await read()).toMatchObject({ phase: 'execute' });
+    expect((await watch()).messages.at(-1)?.content).toContain('Nothing was done again.');
+  });
+
   test('is tried on a staging website only while that can write to nobody', async () => {
     const { database } = websites.cloud;
     const { id: stagingSiteId } = await database
