@@ -12,7 +12,7 @@ beforeAll(async () => {
 }, 120_000);
 afterAll(() => cloud?.close());
 
-test('a former website’s key stays for the command that needs it, and goes though the service was restarted', async () => {
+test('a former website’s key stays for the command that needs it, and goes though the service was restarted or the server refused', async () => {
   const { database, secrets } = cloud;
   const site = await database
     .selectFrom('websites')
@@ -25,10 +25,11 @@ test('a former website’s key stays for the command that needs it, and goes tho
   await record.begin(command, { ...site, chatId: chat.id }, 'wp db import');
 
   const done: string[] = [];
+  let exitCode = 1;
   const service = (untilEnded: () => Promise<void>) => {
     const run = async (_: unknown, { command }: { command: string }) => {
       done.push(command);
-      return { exitCode: 0, stdout: '', stderr: '' };
+      return { exitCode, stdout: '', stderr: '' };
     };
     return { database, secrets, servers: { run, untilEnded } } as never;
   };
@@ -49,5 +50,12 @@ test('a former website’s key stays for the command that needs it, and goes tho
   await record.end(command, 0);
   await withdrawKeys(restarted);
   expect(done).toEqual([expect.stringMatching(/remove[\s\S]*ssh-ed25519 KEY/)]);
-  expect(await kept()).toEqual([]);
+  // The server has refused, and is left alone for a while.
+  exitCode = 0;
+  await withdrawKeys(restarted);
+  expect([done.length, (await kept()).length]).toEqual([1, 1]);
+  const earlier = { created_at: new Date(Date.now() - 2 * 60_000) };
+  await database.updateTable('keys_to_withdraw').set(earlier).execute();
+  await withdrawKeys(restarted);
+  expect([done.length, await kept()]).toEqual([2, []]);
 });

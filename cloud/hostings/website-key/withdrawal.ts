@@ -4,6 +4,9 @@ import { type SiteLogin, type SitePlace, takeBack } from './on-server.ts';
 
 type Parts = Pick<Services, 'database' | 'secrets' | 'servers'>;
 
+/** The last time is six days later. */
+const MOST_REFUSALS = 13;
+
 /** Its website leaves. The key is taken from the server once nothing runs there with it, also after a restart. */
 export async function leaveKey(
   services: Parts,
@@ -22,7 +25,8 @@ export async function withdrawKeys(services: Parts) {
   const { database, secrets } = services;
   const free = await database
     .selectFrom('keys_to_withdraw')
-    .select(['id', 'sealed'])
+    .select(['id', 'sealed', 'refusals'])
+    .where(sql<boolean>`created_at + (2 ^ refusals - 1) * interval '1 minute' <= now()`)
     .where(({ not, exists, selectFrom }) =>
       not(
         exists(
@@ -34,12 +38,17 @@ export async function withdrawKeys(services: Parts) {
       ),
     )
     .execute();
-  for (const { id, sealed } of free) {
+  for (const { id, sealed, refusals } of free) {
     const text = secrets.open(sealed);
     const { place, login } = text ? JSON.parse(text) : {};
     const left = text
       ? await takeBack(services, place, login).catch(String)
       : 'its login can’t be opened';
+    if (text && left && refusals < MOST_REFUSALS) {
+      const again = { refusals: refusals + 1 };
+      await database.updateTable('keys_to_withdraw').set(again).where('id', '=', id).execute();
+      continue;
+    }
     if (left) console.error(`A website’s own key stays on its server: ${left}`);
     await database.deleteFrom('keys_to_withdraw').where('id', '=', id).execute();
   }
