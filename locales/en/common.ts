@@ -27,6 +27,8 @@ export default {
   AppTryAgain: 'Try again',
   tryAgainSentence: 'Try again.',
   noAnswerInTime: 'Trellane did not answer in time.',
+  serviceAway:
+    'Trellane can’t be reached. Check your connection; everything here goes on by itself as soon as it answers.',
   AppActionsAgentsAndAutoRun: 'Actions, agents and auto-run',
   AppYourWorkspaceIsWaiting: 'Your workspace is waiting',
   AppOpenTheInvitationFromYourWorkspace:

@@ -30,6 +30,8 @@ export default {
   AppTryAgain: 'Спробувати ще раз',
   tryAgainSentence: 'Спробуйте ще раз.',
   noAnswerInTime: 'Trellane не відповів вчасно.',
+  serviceAway:
+    'Немає зв’язку з Trellane. Перевірте підключення; щойно він відповість, усе тут продовжиться саме.',
   AppActionsAgentsAndAutoRun: 'Дії, агенти й автоматичний запуск',
   AppYourWorkspaceIsWaiting: 'Робочий простір чекає на вас',
   AppOpenTheInvitationFromYourWorkspace:

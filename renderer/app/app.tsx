@@ -48,7 +48,7 @@ export function App() {
   /** What is lost with the sign-out that somebody has asked for. */
   const [isAskingToLeave, setAskingToLeave] = useState<{ hasWords: boolean; running: string[] }>();
   const [isLeaving, setLeaving] = useState(false);
-  const { loading, failure, checkSession } = useSession(store, {
+  const { loading, unknown, checkSession } = useSession(store, {
     isSignedIn: Boolean(user),
     isLeaving,
   });
@@ -118,13 +118,12 @@ export function App() {
         </span>
       </div>
     );
-  if (!user && !desktop && failure)
-    return <UnknownSession failure={failure} onRetry={checkSession} />;
+  if (!user && unknown) return <UnknownSession reason={unknown.reason} onRetry={checkSession} />;
   if (!user || (!desktop && hasAuthContinuation(window.location)))
     return (
       <AuthPage
         user={user}
-        notice={error || failure}
+        notice={error}
         onDone={() => {
           if (desktop) replace({ page: 'chat' });
           return checkSession();

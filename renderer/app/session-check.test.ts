@@ -18,7 +18,7 @@ test('of two checks only the one started last counts, and none is added while on
   expect(finished).toHaveBeenCalledTimes(2);
 });
 
-test('a failed check means signed out', async () => {
+test('a failed check tells its failure in place of a person', async () => {
   const applied = vi.fn();
   const failure = new Error('Offline');
   await createSessionCheck(() => Promise.reject(failure), applied).check();

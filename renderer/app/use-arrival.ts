@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { editsWorkspace, type RegistrationHandoff } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
+import { onReturn, service } from '../cloud/index.ts';
 import type { Route } from '../routes/index.ts';
 import type { WindowState, WindowStore } from '../window/index.ts';
 import type { WebsiteRequest } from '../workbench/index.ts';
@@ -39,6 +40,15 @@ export function useArrival(options: ArrivalOptions) {
     window.trellane?.updates({ action: 'refresh' }).catch(() => {});
   }, [user, sessionEpoch]);
 
+  useEffect(
+    () =>
+      onReturn(() => {
+        const { user, workspacesLoaded } = options.store.getState();
+        if (user && !workspacesLoaded) arrive();
+      }),
+    [options.store],
+  );
+
   const isThere = route.page === 'get-started' && Boolean(user && orgId) && readyOrg === orgId;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same place for another person counts anew
   useEffect(() => {
@@ -66,6 +76,7 @@ async function readHandoff(store: WindowStore) {
     const answer = await window.trellane?.registration('landing');
     return (answer ?? undefined) as RegistrationHandoff | undefined;
   } catch (failure) {
+    await service.ask();
     store.fail(cloudErrorMessage(failure));
   }
 }

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import { managesWorkspace } from '../../shared/cloud/index.ts';
+import { onReturn } from '../cloud/index.ts';
 import type { WindowState, WindowStore } from '../window/index.ts';
 
 const TICK_EVERY = 15_000;
@@ -44,8 +45,8 @@ export function useTaskTick({ user, orgId, busy, data }: WindowState, isShown: b
 }
 
 /**
- * Reads anew what can have changed while the person was elsewhere, for example in the web console, and what could not
- * be read before. Whom others let see websites is shown each of them soon.
+ * Reads anew what can have changed while the service was away or the person elsewhere, for example in the web console,
+ * and what could not be read before. Whom others let see websites is shown each of them soon.
  */
 export function useForegroundRefresh(
   store: WindowStore,
@@ -63,6 +64,8 @@ export function useForegroundRefresh(
     await store.refreshWorkspaces().catch(() => {});
     await store.refresh({ silent: true });
   });
+
+  useEffect(() => onReturn(() => store.refresh()), [store]);
 
   useEffect(() => {
     if (!isActive) return;

@@ -1,18 +1,17 @@
 import { useEffect, useState } from 'react';
 import { accountRequests } from '../../shared/cloud/index.ts';
-import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { ask, sessionEndedEvent } from '../cloud/index.ts';
 import { applyLanguage, readLanguage, t } from '../language/index.ts';
 import { useWindowEvent, type WindowStore } from '../window/index.ts';
 import { createSessionCheck, retryWhileSignedOut } from './session-check.ts';
 
-/** Keeps the store told of who is signed in; `failure` says why that could not be found out. */
+/** Keeps the store told of who is signed in; `unknown` is why that could not be found out, while it isn't known. */
 export function useSession(
   store: WindowStore,
   { isSignedIn, isLeaving }: { isSignedIn: boolean; isLeaving: boolean },
 ) {
   const [loading, setLoading] = useState(true);
-  const [failure, setFailure] = useState('');
+  const [unknown, setUnknown] = useState<{ reason: unknown }>();
   const [session] = useState(() =>
     createSessionCheck(
       async () => {
@@ -21,11 +20,9 @@ export function useSession(
         return { user, locale };
       },
       (outcome, failure) => {
-        // On the web nobody counts as signed out because of a question that could not be asked.
-        const isUnknown = failure !== undefined && !window.trellane;
-        if (isUnknown && store.getState().user) return;
-        setFailure(failure === undefined ? '' : cloudErrorMessage(failure));
-        if (isUnknown) return;
+        // Nobody counts as signed out, nor as another, because of a question that could not be asked.
+        if (failure !== undefined) return setUnknown({ reason: failure });
+        setUnknown(undefined);
         applyLanguage(outcome?.user?.id ?? null, outcome?.locale);
         store.signedInAs(outcome?.user);
       },
@@ -49,11 +46,11 @@ export function useSession(
   });
 
   useEffect(() => {
-    if (!window.trellane || loading || isSignedIn) return;
+    if (loading || isSignedIn || !(window.trellane || unknown)) return;
     return retryWhileSignedOut(session.retry, window, () => !document.hidden);
-  }, [session, loading, isSignedIn]);
+  }, [session, loading, isSignedIn, unknown]);
 
-  return { loading, failure, checkSession: session.check };
+  return { loading, unknown, checkSession: session.check };
 }
 
 const readUser = async () =>

@@ -23,9 +23,13 @@ async function throughBridge(bridge: TrellaneBridge, path: string, method: strin
   return answer;
 }
 
+/** As long as the desktop app waits for a read. */
+const READ_LIMIT = 20_000;
+
 async function overHttp(path: string, method: string, body: unknown) {
   const response = await fetch(path, {
     method,
+    ...(method === 'GET' && { signal: AbortSignal.timeout(READ_LIMIT) }),
     ...(body !== undefined && {
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(body),

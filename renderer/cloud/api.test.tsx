@@ -156,7 +156,7 @@ test('what was read shows at once the next time, until the cloud refuses it or a
     return [before, after];
   }
   expect(await shown(answers('first'))).toEqual(['- -', 'first -']);
-  expect(await shown(refuses(503))).toEqual(['first -', 'first No 503.']);
+  expect(await shown(refuses(500))).toEqual(['first -', 'first No 500.']);
   expect(await shown(answers('second'))).toEqual(['first -', 'second -']);
   expect(await shown(refuses(403))).toEqual(['second -', '- No 403.']);
   expect(await shown(answers('first'))).toEqual(['- -', 'first -']);

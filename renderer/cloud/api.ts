@@ -8,6 +8,7 @@ import { isOutdated, needsGitHubSignIn, sessionHasEnded } from './api-error.ts';
 import { ApiReads } from './api-reads.ts';
 import { apiRequest } from './api-request.ts';
 import { forgetAnswers } from './kept-answers.ts';
+import { onReturn, service } from './service.ts';
 
 /** Raised on the window when the service needs the person to sign in to GitHub again. */
 export const githubSignInEvent = 'trellane:github-sign-in';
@@ -24,12 +25,16 @@ const reads = new ApiReads();
 const accountReads = new ApiReads();
 let accountGeneration = 0;
 
+// What still waits for its answer when the service is back may never get one.
+onReturn(() => {
+  reads.changed();
+  accountReads.changed();
+});
+
 /** Every cloud request of the window. Reads in flight are repeated after a successful write. */
 export function api(path: string, method = 'GET', body?: unknown): Promise<unknown> {
   return noticingSignIn(path, () =>
-    method === 'GET'
-      ? reads.current(path, () => apiRequest(path, method, body))
-      : write(path, method, body),
+    method === 'GET' ? reads.current(path, () => service.read(path)) : write(path, method, body),
   );
 }
 
@@ -42,7 +47,7 @@ export function ask<Row extends CloudRequest>(row: Row, input: InputOf<Row>) {
 /** Reads what belongs to the person rather than to a workspace: no change of the workspace ends it. */
 export function accountApi<Row extends CloudRequest>(row: Row, input: InputOf<Row>) {
   const { path } = filled(row, input);
-  const read = () => accountReads.current(path, () => apiRequest(path));
+  const read = () => accountReads.current(path, () => service.read(path));
   return noticingSignIn(path, read) as Promise<AnswerOf<Row>>;
 }
 

@@ -12,6 +12,7 @@ export {
 export { isOutdated, isSuperseded, transientApiError, workspaceIsClosed } from './api-error.ts';
 export { answerAfter, keepAnswer, keptAnswer } from './kept-answers.ts';
 export { retryRequest } from './retry-request.ts';
+export { awayText, onReturn, service } from './service.ts';
 export { thisDevice } from './this-device.ts';
 export {
   asActionsChange,

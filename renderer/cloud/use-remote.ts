@@ -7,6 +7,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { api, outdatedEvent } from './api.ts';
 import { forgetRefused, keepAnswer, keptAnswer } from './kept-answers.ts';
+import { onReturn, service } from './service.ts';
 
 /** Raised on the window when a task or an agent may have changed. */
 export const taskChangedEvent = 'trellane:task-changed';
@@ -59,6 +60,8 @@ export function useRemote<Row extends CloudRequest>(
       store(() => ({ path, value }));
       return value;
     } catch (failure) {
+      // What is known stays, and the rest is not known yet.
+      if (service.getState().isAway) return;
       const error = failure instanceof Error ? failure.message : String(failure);
       const isRefused = forgetRefused(path, failure);
       store((previous) => ({
@@ -79,6 +82,8 @@ export function useRemote<Row extends CloudRequest>(
     window.addEventListener(outdatedEvent, reload);
     return () => window.removeEventListener(outdatedEvent, reload);
   }, [reload]);
+
+  useEffect(() => onReturn(reload), [reload]);
 
   useEffect(() => {
     if (!every) return;

@@ -3,13 +3,14 @@ import { useEffect, useState } from 'react';
 import {
   Failure,
   IconButton,
+  SaidAbove,
   Sheet,
   SheetContent,
   SheetDescription,
   SheetTitle,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useStore, useWindowStore } from '../window/index.ts';
+import { useStore, useWindowFailure, useWindowStore } from '../window/index.ts';
 import { accountDestination, accountSection, addressInWorkspace, type Section } from './address.ts';
 import { ConsoleContexts } from './console-contexts.tsx';
 import { SectionContent } from './section-content.tsx';
@@ -21,11 +22,14 @@ const WITHIN: Partial<Record<Section, Section>> = {
   'hosting-connection': 'hostings',
 };
 
+const saidHere = { isSaid: false, ask() {} };
+
 /** What a signed-in person manages on the web. Work with AI stays in the desktop app. */
 export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
   const t = useT();
   const store = useWindowStore();
-  const { error, refusal, orgId, workspaces } = useStore(store);
+  const { refusal, orgId, workspaces } = useStore(store);
+  const failure = useWindowFailure();
   const [isNavigating, setNavigating] = useState(false);
   const section = accountSection(window.location.pathname);
   const active = WITHIN[section] ?? section;
@@ -72,13 +76,15 @@ export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
             </span>
           </header>
           <main className="min-h-0 flex-1 overflow-auto [scrollbar-gutter:stable]">
-            {error && (
+            {failure.text && (
               <div className="mx-auto max-w-240 p-6 pb-0">
-                <Failure
-                  text={error}
-                  retry={() => store.retry()}
-                  retryText={t('settings.AccountHomeRetryAccount')}
-                />
+                <SaidAbove value={saidHere}>
+                  <Failure
+                    text={failure.text}
+                    retry={failure.retry}
+                    retryText={t('settings.AccountHomeRetryAccount')}
+                  />
+                </SaidAbove>
               </div>
             )}
             {refusal && (

@@ -1,12 +1,9 @@
-import { type ReactNode, useLayoutEffect, useState } from 'react';
+import { type ReactNode, useContext, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { errorText, useT } from '../language/index.ts';
 import { Button } from './button.tsx';
-import { useKeptFocus } from './focus.ts';
 import { Alert, AlertDescription } from './notices.tsx';
-import { useSaidOnce } from './said-once.tsx';
-
-/** As long as a press on the button can be seen at least: without a connection it fails at once. */
-const SEEN = 300;
+import { SaidAbove, useSaidOnce } from './said-once.tsx';
+import { useTryAgain } from './try-again.ts';
 
 type FailureProps = {
   text: string | null | false | undefined;
@@ -27,8 +24,9 @@ export function Failure({ text, retry, retryText, className, children }: Failure
   const isLateRead = retry !== undefined && said === t('common.ownedTrellaneDidNotAnswerInTime75');
   const words = isLateRead ? t('common.noAnswerInTime') : said;
   const { place, isSaid, retryAll } = useSaidOnce(words, retry);
-  const [isRetrying, setRetrying] = useState(false);
-  useKeptFocus(isRetrying);
+  const { isTrying, tryAgain } = useTryAgain(retryAll);
+  const isRead = retry !== undefined;
+  const isQuiet = useQuiet(isRead && words !== '', () => retry?.()) && isRead;
 
   useLayoutEffect(() => {
     // The buttons of a dialog stay where they are, while what they could not do may stand out of sight.
@@ -36,25 +34,19 @@ export function Failure({ text, retry, retryText, className, children }: Failure
       place.current.scrollIntoView({ block: 'nearest' });
   }, [words, place]);
 
-  async function tryAgain() {
-    setRetrying(true);
-    await Promise.all([retryAll(), new Promise((resolve) => setTimeout(resolve, SEEN))]);
-    setRetrying(false);
-  }
-
   // The button says it already.
   const request = t('common.tryAgainSentence');
   const isAsked = retry !== undefined && words.endsWith(request);
 
   return words ? (
-    <Alert ref={place} variant="destructive" className={className} hidden={isSaid}>
+    <Alert ref={place} variant="destructive" className={className} hidden={isSaid || isQuiet}>
       <AlertDescription>
         {isAsked ? words.slice(0, -request.length).trimEnd() : words}
         {children && <> {children}</>}
         {retry && (
           <>
             {' '}
-            <Button variant="link" disabled={isRetrying} onClick={tryAgain}>
+            <Button variant="link" disabled={isTrying} onClick={tryAgain}>
               {retryText ?? t('common.AppTryAgain')}
             </Button>
           </>
@@ -62,4 +54,23 @@ export function Failure({ text, retry, retryText, className, children }: Failure
       </AlertDescription>
     </Alert>
   ) : null;
+}
+
+/** Whether what can't be read is said above. Reads again when that ends, and is quiet until that is done, too. */
+function useQuiet(isFailed: boolean, read: () => unknown) {
+  const { isSaid, ask } = useContext(SaidAbove);
+  const [isQuiet, setQuiet] = useState(isSaid);
+  const follow = useEffectEvent(async (isSaid: boolean) => {
+    if (isSaid) return setQuiet(true);
+    if (!isQuiet) return;
+    if (isFailed) await Promise.allSettled([read()]);
+    setQuiet(false);
+  });
+  useLayoutEffect(() => {
+    follow(isSaid);
+  }, [isSaid]);
+  useLayoutEffect(() => {
+    if (isFailed) ask();
+  }, [isFailed, ask]);
+  return isSaid || isQuiet;
 }

@@ -25,7 +25,7 @@ export * from './menu.tsx';
 export * from './notices.tsx';
 export { PageTop } from './page-top.tsx';
 export { classes } from './part.ts';
-export { SaidOnce, useSaidOnce } from './said-once.tsx';
+export { SaidAbove, SaidOnce, useSaidOnce } from './said-once.tsx';
 export { HeadingLevel, Section } from './section.tsx';
 export {
   Select,
@@ -42,3 +42,4 @@ export * from './switches.tsx';
 export * from './table.tsx';
 export * from './tabs.tsx';
 export * from './tooltip.tsx';
+export { useTryAgain } from './try-again.ts';

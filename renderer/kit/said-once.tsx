@@ -17,6 +17,12 @@ type SaidTogether = { all: Said[]; change: Dispatch<SetStateAction<Said[]>> };
 const SaidContext = createContext<SaidTogether | undefined>(undefined);
 
 /**
+ * Whether it is said above all of this that nothing can be read: then no part says it as well, and each reads again when
+ * that ends. What could not be read asks first whether it is so.
+ */
+export const SaidAbove = createContext({ isSaid: false, ask() {} });
+
+/**
  * What one looks at together: parts of it that could not be read for the same reason say so once. What can be
  * seen alone, such as a dialog, has one of its own.
  */

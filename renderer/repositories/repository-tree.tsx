@@ -1,11 +1,12 @@
 import { History, Plus } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
+import { onReturn, service } from '../cloud/index.ts';
 import { Button, classes, Failure, IconButton, Modal } from '../kit/index.ts';
 import { getLocale, ownedCopy, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { MembersOnly } from '../websites/index.ts';
-import { useWorkspace } from '../window/index.ts';
+import { useStore, useWorkspace } from '../window/index.ts';
 import {
   isLocal,
   openFolder,
@@ -55,7 +56,14 @@ function RepositoryTree(props: OwnedRepositoryTreeProps) {
     setRetrying(false);
     reload();
   }
-  const needsAttention = ['offline', 'attention', 'blocked'].includes(local?.state ?? '');
+  const isBehind = ['offline', 'attention', 'blocked'].includes(local?.state ?? '');
+  const catchUp = useEffectEvent(() => void (isBehind && retry()));
+  useEffect(() => onReturn(() => catchUp()), []);
+  useEffect(() => {
+    if (isBehind) service.doubt();
+  }, [isBehind]);
+  const { isAway } = useStore(service);
+  const needsAttention = isBehind && !isAway;
   const isCompact = scope.kind === 'context' && onCreate !== undefined;
   const place = repositoryBase(scope);
 
@@ -162,7 +170,7 @@ function RepositoryTree(props: OwnedRepositoryTreeProps) {
           </div>
           <Failure className="mx-4" text={folderError.key === place && folderError.message} />
           {loading}
-          {local && (
+          {local && !(isBehind && isAway) && (
             <p className="px-4 text-faint text-small" title={local.folder}>
               {ownedCopy(local.detail)} {retrySync}
             </p>

@@ -7,7 +7,7 @@ import desktopWorkspace from './desktop-workspace.webp';
 type AuthFrameProps = { title?: string; home?: string; footer?: ReactNode; children: ReactNode };
 
 /** The frame of every page that signs somebody in: the content, and beside it what Trellane is. */
-export function AuthFrame({ title, home = '/', footer, children }: AuthFrameProps) {
+export function AuthFrame({ title, home, footer, children }: AuthFrameProps) {
   const t = useT();
   const isApp = Boolean(window.trellane);
   return (
@@ -15,7 +15,10 @@ export function AuthFrame({ title, home = '/', footer, children }: AuthFrameProp
       {/* The app's own window is moved here, and has the system's buttons here. */}
       {isApp && <div className="fixed inset-x-0 top-0 h-9 [-webkit-app-region:drag]" />}
       <main className={`flex min-h-0 flex-col overflow-auto p-6 ${isApp ? 'pt-12' : ''}`}>
-        <a href={home} className="flex items-center gap-2 self-start outline-offset-4">
+        <a
+          href={home ?? (isApp ? '#/' : '/')}
+          className="flex items-center gap-2 self-start outline-offset-4"
+        >
           <img src={logo} alt="" className="size-6" />
           <span className="text-muted">
             <strong className="font-semibold text-large text-strong">Trellane </strong>

@@ -30,7 +30,7 @@ export function BrowserSignIn({ bridge, notice }: BrowserSignInProps) {
   }
 
   return (
-    <AuthFrame title={t('settings.AuthPageSignInOrCreateAnAccount')} home="#/">
+    <AuthFrame title={t('settings.AuthPageSignInOrCreateAnAccount')}>
       <p className="text-muted">{t('settings.AuthPageCreateATrellaneAccountOrSign')}</p>
       <Failure text={error} />
       <Button disabled={busy} onClick={begin}>

@@ -13,7 +13,7 @@ export { UnknownSession } from './unknown-session.tsx';
 
 type AuthPageProps = {
   user: SignedInUser | undefined;
-  /** What the desktop app has to say about the sign-out or the failed session check that led here. */
+  /** What the desktop app has to say about the sign-out that led here. */
   notice: string;
   /** A sign-in has ended without leaving the page; settles when the page knows the person. */
   onDone: () => Promise<void>;

@@ -1,4 +1,4 @@
-import { type Context, createContext, type ReactNode, useContext } from 'react';
+import { type Context, createContext, type ReactNode, useContext, useMemo } from 'react';
 import type {
   AiSelection,
   ProviderId,
@@ -6,8 +6,10 @@ import type {
   SignedInUser,
 } from '../../shared/bridge/index.ts';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
-import { SaidOnce } from '../kit/index.ts';
+import { service } from '../cloud/index.ts';
+import { SaidAbove, SaidOnce } from '../kit/index.ts';
 import type { Page, Route } from '../routes/index.ts';
+import { useStore } from './use-store.ts';
 import type { WindowStore } from './window-store.ts';
 
 // What every screen may need of the window around it. What changes often stands apart: a screen is drawn
@@ -58,13 +60,24 @@ export const WindowContexts = (props: WindowContextsProps) => (
       <WorkspaceContext value={props.workspace}>
         <NavigationContext value={props.navigation}>
           <AiContext value={props.ai}>
-            <SaidOnce>{props.children}</SaidOnce>
+            <ReadsTogether>{props.children}</ReadsTogether>
           </AiContext>
         </NavigationContext>
       </WorkspaceContext>
     </PersonContext>
   </StoreContext>
 );
+
+/** That the service is away is said by the window, and by nothing in it. */
+function ReadsTogether({ children }: { children: ReactNode }) {
+  const { isAway } = useStore(service);
+  const value = useMemo(() => ({ isSaid: isAway, ask: service.doubt }), [isAway]);
+  return (
+    <SaidAbove value={value}>
+      <SaidOnce>{children}</SaidOnce>
+    </SaidAbove>
+  );
+}
 
 function useProvided<Value>(context: Context<Value | undefined>): Value {
   const value = useContext(context);

@@ -49,6 +49,7 @@ export { useLoad } from './use-load.ts';
 export { useOperation } from './use-operation.ts';
 export { useStore } from './use-store.ts';
 export { useWindowEvent } from './use-window-event.ts';
+export { useWindowFailure } from './use-window-failure.ts';
 export { useChatList, useWindowState } from './use-window-state.ts';
 export { type WindowState, WindowStore } from './window-store.ts';
 export { useReportedWork, useWorkInside, WorkContext } from './work.ts';

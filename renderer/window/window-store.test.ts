@@ -108,7 +108,7 @@ test('trying again finds the workspaces that could not be listed, or that there 
   const store = new WindowStore();
   store.signedInAs(ann);
   store.retry();
-  await answer('/workspaces', { __trellaneApiError: { message: 'Busy.', status: 503 } });
+  await answer('/workspaces', { __trellaneApiError: { message: 'Busy.', status: 500 } });
   expect(store.getState().error).toBe('Busy.');
   store.retry();
   await answer('/workspaces', { workspaces: [] });

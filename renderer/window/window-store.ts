@@ -13,6 +13,7 @@ import {
   invalidateAccountApiReads,
   invalidateApiReads,
   isSuperseded,
+  service,
   transientApiError,
   workspaceIsClosed,
 } from '../cloud/index.ts';
@@ -131,8 +132,9 @@ export class WindowStore {
     this.change({ sessionEpoch: this.state.sessionEpoch + 1 });
   }
 
+  /** Nothing is added while the window says that the service is away. */
   fail(error: string) {
-    this.change({ error });
+    if (!service.getState().isAway) this.change({ error });
   }
 
   refuse(refusal: string) {
@@ -203,7 +205,7 @@ export class WindowStore {
     } catch (failure) {
       if (!this.snapshots.accepts(ticket, this.scopeKey)) return;
       const isPassing = transientApiError(failure);
-      if (silent && isPassing) return;
+      if (isPassing && (silent || service.getState().isAway)) return;
       // Whoever was removed goes on in what they still have.
       if (workspaceIsClosed(failure)) await this.refreshWorkspaces().catch(() => {});
       if (orgId !== this.state.orgId) return;

@@ -1,5 +1,5 @@
 import { CircleAlert } from 'lucide-react';
-import { Button, useSaidOnce } from '../kit/index.ts';
+import { Button, useSaidOnce, useTryAgain } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 
 type NoticeBarProps = {
@@ -14,13 +14,14 @@ type NoticeBarProps = {
 export function NoticeBar({ error, notice, onDismiss, onRetry }: NoticeBarProps) {
   const t = useT();
   const { place, retryAll } = useSaidOnce(errorText(error), onRetry);
+  const { isTrying, tryAgain } = useTryAgain(retryAll);
   if (!error && !notice) return null;
   return (
     <div ref={place} role="alert" className="notice-bar">
       <CircleAlert />
       <span className="min-w-0 flex-1">{errorText(error || notice)}</span>
       {error && onRetry && (
-        <Button variant="ghost" size="sm" onClick={retryAll}>
+        <Button variant="ghost" size="sm" disabled={isTrying} onClick={tryAgain}>
           {t('common.WorkbenchTryAgain')}
         </Button>
       )}

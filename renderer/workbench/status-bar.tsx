@@ -1,12 +1,14 @@
+import { service } from '../cloud/index.ts';
 import { classes } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { UpdateStatusIndicator, useUpdateState } from '../updates/index.ts';
-import { useAi, useWindowState } from '../window/index.ts';
+import { useAi, useStore, useWindowState } from '../window/index.ts';
 
 export function StatusBar({ onSettings }: { onSettings: () => void }) {
   const t = useT();
   const { providers, selection, isKnown } = useAi();
   const busy = useWindowState((state) => state.busy);
+  const { isAway } = useStore(service);
   const connected = providers.find((tool) => tool.id === selection?.provider && tool.connected);
   return (
     <footer className="status-bar">
@@ -21,7 +23,8 @@ export function StatusBar({ onSettings }: { onSettings: () => void }) {
         </button>
       )}
       <span role="status">
-        {isKnown && t(busy ? 'common.WorkbenchResponding' : 'common.WorkbenchReady')}
+        {busy && t('common.WorkbenchResponding')}
+        {isKnown && !busy && !isAway && t('common.WorkbenchReady')}
       </span>
       <UpdateStatusIndicator />
       <StatusVersion />

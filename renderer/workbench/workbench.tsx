@@ -13,6 +13,7 @@ import {
   useNavigation,
   useStore,
   useWindowEvent,
+  useWindowFailure,
   useWindowState,
   useWindowStore,
   useWorkspace,
@@ -53,7 +54,7 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
   const { orgId, data, ready } = useWorkspace();
   const { route } = useNavigation();
   const store = useWindowStore();
-  const error = useWindowState((state) => state.error);
+  const failure = useWindowFailure();
   const refusal = useWindowState((state) => state.refusal);
   const workspacesLoaded = useWindowState((state) => state.workspacesLoaded);
   const chats = useChatList();
@@ -120,12 +121,12 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
                 </ContextDrawer>
               )}
               <NoticeBar
-                error={error}
+                error={failure.text}
                 notice={refusal || (notice?.text ?? '')}
                 onDismiss={() =>
                   refusal ? store.refuse('') : workbench.change({ notice: undefined })
                 }
-                onRetry={isChatPage && !isKnown ? undefined : () => store.retry()}
+                onRetry={isChatPage && !isKnown && !failure.isAway ? undefined : failure.retry}
               />
               <div className="workbench-stage">
                 {isChatPage && (
@@ -151,7 +152,7 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
                 )}
                 {isChatPage && !isKnown && (
                   <LoadingBlock
-                    failed={error !== ''}
+                    failed={failure.text !== '' && !failure.isAway}
                     hasWorkspace={orgId !== '' || !workspacesLoaded}
                     onRetry={() => store.retry()}
                     onNewWorkspace={onNewWorkspace}

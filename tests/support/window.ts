@@ -99,7 +99,11 @@ function installBridge() {
   const listeners = new Set<() => void>();
   const noticeListeners = new Set<(notices: object[]) => void>();
   const served = () => window as { serveNotices?: (request: object) => Promise<object[]> };
-  const session = async () => (await (await fetch('/api/me')).json()).user;
+  const session = async () => {
+    const response = await fetch('/api/me');
+    if (!response.ok) throw new TypeError('fetch failed');
+    return (await response.json()).user;
+  };
   const answers: Record<string, (argument: never) => unknown> = {
     async auth(action: string) {
       if (action === 'sign-out')

@@ -25,9 +25,7 @@ export function createIdentity(options: {
   async function status(): Promise<SignedInUser | null> {
     const cookie = client.getCookie();
     if (!cookie) return null;
-    const session = await client.readSession();
-    if (!session.confirmed) return null;
-    const { user } = session;
+    const user = await client.readSession();
     let checked = cookie;
     if (!user && client.getCookie() === cookie) {
       storage.clear();

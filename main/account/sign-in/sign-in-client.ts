@@ -8,14 +8,10 @@ import {
   readSignInCallback,
   SIGN_IN_PATHS,
 } from '../../../shared/cloud/index.ts';
-import { cloudErrorMessage } from '../../../shared/errors/index.ts';
+import { cloudErrorMessage, notReached } from '../../../shared/errors/index.ts';
 import { SCHEME } from '../../../shared/product.ts';
 import type { AuthStorage } from './auth-storage.ts';
 import type { Secrets } from './secrets.ts';
-
-/** `confirmed` tells that the cloud has really said who is signed in, or that nobody is. */
-type SessionAnswer =
-  { confirmed: true; user: SignedInUser | null } | { confirmed: false; status: number };
 
 type SignInCallback = NonNullable<ReturnType<typeof readSignInCallback>>;
 
@@ -93,14 +89,17 @@ export function createSignInClient(options: {
   return {
     getCookie,
 
-    /** Fails when no readable answer comes; that says nothing about the session. */
-    async readSession(): Promise<SessionAnswer> {
+    /** Who is signed in, or nobody. Fails when the cloud doesn't say it; that tells nothing about the session. */
+    async readSession(): Promise<SignedInUser | null> {
       const response = await send(SIGN_IN_PATHS.session, getCookie());
-      if (response.status === 401) return { confirmed: true, user: null };
-      if (!response.ok) return { confirmed: false, status: response.status };
+      if (response.status === 401) return null;
+      if (!response.ok) {
+        await response.body?.cancel();
+        throw new Error(notReached);
+      }
       const session = currentSession.safeParse(await response.json());
       if (!session.success) throw new SyntaxError('Unexpected answer to the session check');
-      return { confirmed: true, user: session.data?.user ?? null };
+      return session.data?.user ?? null;
     },
 
     /** Opens the sign-in page; the sign-in itself ends with a link into the app. */

@@ -142,11 +142,11 @@ test('with two pages open, the first one still signs in; a refused code leaves t
 
 const json = (status: number, body: unknown) => (response: ServerResponse) =>
   response.writeHead(status).end(JSON.stringify(body));
-test.each<[string, (response: ServerResponse) => void, 'kept' | 'ended' | 'fails']>([
+test.each<[string, (response: ServerResponse) => void, 'ended' | 'fails']>([
   ['no session', json(200, null), 'ended'],
   ['401', json(401, {}), 'ended'],
-  ['a fault of the cloud', json(500, {}), 'kept'],
-  ['too many requests', json(429, {}), 'kept'],
+  ['a fault of the cloud', json(500, {}), 'fails'],
+  ['too many requests', json(429, {}), 'fails'],
   ['no connection', (response) => response.destroy(), 'fails'],
   ['a page of somebody else', (response) => response.end('<html>'), 'fails'],
   ['an answer about something else', json(200, { ok: true }), 'fails'],
