@@ -88,7 +88,7 @@ test('a sign-in in the browser opens the app on the workspace, also after a rest
   );
 
   await restart(`http://localhost:${await freePort()}`);
-  await app.page.getByText('Trellane could not be reached.').waitFor();
+  await app.page.getByText('Trellane can’t be reached').waitFor();
   await restart();
   await bakery().waitFor();
   await expect.poll(() => bakery().getAttribute('aria-current')).toBe('page');

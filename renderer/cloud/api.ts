@@ -4,10 +4,10 @@ import {
   filled,
   type InputOf,
 } from '../../shared/cloud/index.ts';
+import { forgetAnswers } from './answers.ts';
 import { isOutdated, needsGitHubSignIn, sessionHasEnded } from './api-error.ts';
 import { ApiReads } from './api-reads.ts';
 import { apiRequest } from './api-request.ts';
-import { forgetAnswers } from './kept-answers.ts';
 import { onReturn, service } from './service.ts';
 
 /** Raised on the window when the service needs the person to sign in to GitHub again. */

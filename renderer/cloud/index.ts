@@ -1,4 +1,5 @@
 export { AgentReads } from './agent-reads.ts';
+export { answerAfter, keepAnswer, keptAnswer } from './answers.ts';
 export {
   accountApi,
   api,
@@ -10,10 +11,10 @@ export {
   sessionEndedEvent,
 } from './api.ts';
 export { isOutdated, isSuperseded, transientApiError, workspaceIsClosed } from './api-error.ts';
-export { answerAfter, keepAnswer, keptAnswer } from './kept-answers.ts';
 export { retryRequest } from './retry-request.ts';
 export { awayText, onReturn, service } from './service.ts';
 export { thisDevice } from './this-device.ts';
+export { unchangedParts } from './unchanged-parts.ts';
 export {
   asActionsChange,
   type Continued,

@@ -1,13 +1,23 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useSyncExternalStore } from 'react';
 import {
   type AnswerOf,
   type CloudRequest,
   filled,
   type InputOf,
 } from '../../shared/cloud/index.ts';
+import {
+  answerAfter,
+  keepAnswer,
+  keepOutcome,
+  keptAnswer,
+  outcomeOf,
+  shownPaths,
+  watchOutcome,
+} from './answers.ts';
 import { api, outdatedEvent } from './api.ts';
-import { forgetRefused, keepAnswer, keptAnswer } from './kept-answers.ts';
+import { isSuperseded } from './api-error.ts';
 import { onReturn, service } from './service.ts';
+import { unchangedParts } from './unchanged-parts.ts';
 
 /** Raised on the window when a task or an agent may have changed. */
 export const taskChangedEvent = 'trellane:task-changed';
@@ -24,14 +34,12 @@ export interface Continued<Value> {
   join(known: Value, news: Value): Value;
 }
 
-type Outcome<Value> = { path: string; value?: Value; error?: string };
-
 export type Remote<Row extends CloudRequest> = ReturnType<typeof useRemote<Row>>;
 
 /**
  * What the cloud answers to a read of its table, at first what it answered the last time:
- * `useRemote(scheduleRequests.list, { org, query })`. It is asked once, and again when something here proves to be
- * outdated, unless the caller says how else it is repeated.
+ * `useRemote(scheduleRequests.list, { org, query })`. All who show it share it. It is asked once, and again when something
+ * here proves to be outdated, unless the caller says how else it is repeated.
  */
 export function useRemote<Row extends CloudRequest>(
   row: Row,
@@ -42,48 +50,19 @@ export function useRemote<Row extends CloudRequest>(
 ) {
   type Value = AnswerOf<Row>;
   const { path } = filled(row, input);
-  const [latest, setLatest] = useState<Outcome<Value>>({ path });
-  const request = useRef(0);
-
-  /** Answers what was read, as far as nothing newer was asked for meanwhile. */
-  const reload = useCallback(async () => {
-    const own = ++request.current;
-    const store = (next: (previous: Outcome<Value>) => Outcome<Value>) => {
-      if (request.current === own) setLatest(next);
-    };
-    try {
-      const known = continued && (keptAnswer(path) as Value | undefined);
-      const answer = (await api(known ? path + continued.query(known) : path)) as Value;
-      const value = known ? continued.join(known, answer) : answer;
-      if (request.current !== own) return;
-      keepAnswer(path, value);
-      store(() => ({ path, value }));
-      return value;
-    } catch (failure) {
-      // What is known stays, and the rest is not known yet.
-      if (service.getState().isAway) return;
-      const error = failure instanceof Error ? failure.message : String(failure);
-      const isRefused = forgetRefused(path, failure);
-      store((previous) => ({
-        ...(isRefused ? { path } : outcomeOf(path, previous)),
-        error,
-      }));
-    }
-  }, [path, continued]);
+  const watch = useCallback((draw: () => void) => watchOutcome(path, draw), [path]);
+  const { value, error } = useSyncExternalStore(watch, () => outcomeOf(path));
+  const reload = useCallback(() => readAnew(path, continued), [path, continued]);
 
   useEffect(() => {
     reload();
+    window.addEventListener(outdatedEvent, reload);
+    const end = onReturn(reload);
     return () => {
-      request.current++;
+      window.removeEventListener(outdatedEvent, reload);
+      end();
     };
   }, [reload]);
-
-  useEffect(() => {
-    window.addEventListener(outdatedEvent, reload);
-    return () => window.removeEventListener(outdatedEvent, reload);
-  }, [reload]);
-
-  useEffect(() => onReturn(reload), [reload]);
 
   useEffect(() => {
     if (!every) return;
@@ -95,12 +74,31 @@ export function useRemote<Row extends CloudRequest>(
     };
   }, [every, at, reload]);
 
-  const { value, error } = outcomeOf(path, latest);
-  return { value, error, reload };
+  return { value: value as Value | undefined, error, reload };
 }
 
-/** The outcome for the path, or what was read of it before. */
-const outcomeOf = <Value>(path: string, latest: Outcome<Value>): Outcome<Value> =>
-  latest.path === path && ('value' in latest || latest.error !== undefined)
-    ? latest
-    : { path, value: keptAnswer(path) as Value | undefined };
+/** Reads the path for all who show it, and answers what was read. */
+async function readAnew<Value>(
+  path: string,
+  continued?: Continued<Value>,
+): Promise<Value | undefined> {
+  const known = keptAnswer(path) as Value | undefined;
+  try {
+    const news = continued && known !== undefined && continued.query(known);
+    const answer = (await api(news ? path + news : path)) as Value;
+    const value = unchangedParts(
+      keptAnswer(path) as Value,
+      news ? continued.join(known as Value, answer) : answer,
+    );
+    keepAnswer(path, value);
+    return value;
+  } catch (failure) {
+    // Overtaken by changes, or by another person or workspace, which no longer shows it.
+    if (isSuperseded(failure))
+      return shownPaths().includes(path) ? readAnew(path, continued) : undefined;
+    // What is known stays, and the rest is not known yet.
+    if (service.getState().isAway) return;
+    const error = failure instanceof Error ? failure.message : String(failure);
+    keepOutcome(path, { value: answerAfter(path, failure), error });
+  }
+}

@@ -5,7 +5,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { useRepository } from './use-repository.ts';
 
 const cloud = vi.hoisted(() => ({ isSilent: false, boundId: '1' }));
-vi.mock('../cloud/index.ts', () => ({
+vi.mock('../cloud/index.ts', async (original) => ({
+  ...(await original<object>()),
   ask: async ({ path }: { path: string }) => {
     if (cloud.isSilent) throw new Error('The service does not answer.');
     const repositories = [{ id: '1', name: 'ann/bakery' }];

@@ -15,11 +15,11 @@ import {
   isSuperseded,
   service,
   transientApiError,
+  unchangedParts,
   workspaceIsClosed,
 } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { SnapshotRequests } from './snapshot-requests.ts';
-import { unchangedParts } from './unchanged-parts.ts';
 
 export const emptySnapshot: WorkspaceSnapshot = {
   role: 'reviewer',

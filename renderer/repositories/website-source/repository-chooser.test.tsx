@@ -6,7 +6,7 @@ import { gitHubRequests, websiteSourceRequests } from '../../../shared/cloud/ind
 import { RepositoryChooser } from './repository-chooser.tsx';
 
 const ask = vi.hoisted(() => vi.fn());
-vi.mock('../../cloud/index.ts', () => ({ ask }));
+vi.mock('../../cloud/index.ts', async (original) => ({ ...(await original<object>()), ask }));
 vi.mock('../../github/index.tsx', () => ({
   useAccountConnections: () => ({ connection: { gitHub: 'https://github.example' } }),
 }));
