@@ -18,7 +18,7 @@ export async function servePage(name, port) {
     root: folder,
     configFile: false,
     logLevel: 'error',
-    plugins: [...plugins, liveTexts, react(), tailwind(), scriptsWith(nonce)],
+    plugins: [...plugins, liveTexts, sharedCode, react(), tailwind(), scriptsWith(nonce)],
     html: { cspNonce: nonce },
     build: { rolldownOptions: { input: join(folder, name) } },
     // As single files, what all rooms share would exist twice once something in it has changed.
@@ -47,6 +47,16 @@ const liveTexts = {
          Object.assign((import.meta.hot.data.shown ??= texts), texts);
          import.meta.hot.accept();
          dispatchEvent(new Event('texts-changed'));`
+      : undefined,
+};
+
+/** What all rooms share was there before the page: made anew beneath it, rooms would no longer find one another. */
+const sharedCode = {
+  name: 'shared-code',
+  enforce: 'pre',
+  transform: (code, id) =>
+    id.startsWith(join(root, 'shared') + sep) && id.endsWith('.ts')
+      ? `${code}\nimport.meta.hot?.accept(() => location.reload());`
       : undefined,
 };
 
