@@ -165,7 +165,7 @@ export default {
   repositoryTooMany:
     'The repository holds more than 10,000 files and folders. Existing files were preserved.',
   attemptPutBack:
-    'What this attempt had changed in the website’s files was put back. It is kept on the computer {computer} in {folder}.',
+    'What had changed in the website’s files since this attempt began was put back, also what people had changed themselves meanwhile: {names}. It is kept on the computer {computer} in {folder}.',
   attemptLeftFiles: 'These files could not be put back and stay changed: {names}.',
   attemptNotPutBack:
     'The website’s files in {folder} could not be put back. Look at them before the next attempt.',

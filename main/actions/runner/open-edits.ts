@@ -29,6 +29,9 @@ const TOLERANCE = 10_000;
 /** So long an AI tool that was stopped may still write. */
 const LAST_WRITES = 2500;
 
+/** An attempt may have written hundreds. */
+const MOST_NAMED = 8;
+
 const folderIn = (root: string) => join(root, 'task-edits');
 const fileOf = (root: string, attempt: string) => join(folderIn(root), `${attempt}.json`);
 
@@ -51,18 +54,25 @@ export async function noteOpenEdits(root: string, edited: Edited) {
     utimes(file, now, now).catch(() => {});
   }, ALIVE_EVERY);
   const isOpen = async () => (await standingAt(file)) !== undefined;
+  /** What is touched later is the person's own: they were told that the attempt has ended. */
+  let until = Number.POSITIVE_INFINITY;
+  async function back() {
+    const note = await putBack(edited, until);
+    until = Math.min(until, Date.now() + LAST_WRITES);
+    return note;
+  }
 
   return {
     /** Leaves it to the next start of the app. */
     leave: () => clearInterval(alive),
     /** Answers what people have to know of it. */
-    putBack: async () => ((await isOpen()) ? putBack(edited) : undefined),
+    putBack: async () => ((await isOpen()) ? back() : undefined),
     /** Once more, when nothing of the attempt runs any more. */
     async finish() {
       clearInterval(alive);
       if (!(await isOpen())) return;
       await pause(LAST_WRITES);
-      await putBack(edited);
+      await back();
       if (await standingAt(edited.source)) await rm(file, { force: true });
     },
   };
@@ -115,13 +125,14 @@ export async function putBackLeftEdits(
   }
 }
 
-async function putBack({ folder, source }: Edited, until = Number.POSITIVE_INFINITY) {
+async function putBack({ folder, source }: Edited, until: number) {
   const keep = join(folder, UNFINISHED);
   const done = await putBackBoundTaskSource(folder, keep, until).catch(() => undefined);
   if (!done)
     return `The website’s files in ${source} could not be put back. Look at them before the next attempt.`;
   const { files, left } = done;
-  const kept = `What this attempt had changed in the website’s files was put back. It is kept on the computer ${hostname()} in ${keep}.`;
+  const names = [...files.slice(0, MOST_NAMED), ...(files.length > MOST_NAMED ? ['…'] : [])];
+  const kept = `What had changed in the website’s files since this attempt began was put back, also what people had changed themselves meanwhile: ${names.join(', ')}. It is kept on the computer ${hostname()} in ${keep}.`;
   const stays = `These files could not be put back and stay changed: ${left.join(', ')}.`;
   return [...(files.length ? [kept] : []), ...(left.length ? [stays] : [])].join(' ');
 }

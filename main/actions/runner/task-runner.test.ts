@@ -9,6 +9,7 @@ import {
   readFileSync,
   realpathSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -294,7 +295,7 @@ function workingCopy() {
 }
 
 const UNTOUCHED = ['live', undefined, 'mine'];
-const PUT_BACK = 'What this attempt had changed in the website’s files was put back.';
+const PUT_BACK = 'themselves meanwhile: new.css, style.css. It is kept on the computer';
 
 test.each<[string, string, (end: () => void) => string]>([
   [
@@ -343,6 +344,22 @@ test.each<[string, string, (end: () => void) => string]>([
   });
   const { localSource } = JSON.parse(turns[0]?.prompt ?? '');
   expect(localSource).toMatchObject({ unfinished: join(folder, 'unfinished') });
+});
+
+test('leaves what somebody changes in the working copy once they were told that it has ended', async () => {
+  const copy = workingCopy();
+  const later = Date.now() / 1000 + 60;
+  const failure = () => {
+    writeFileSync(copy.style, 'theirs');
+    utimesSync(copy.style, later, later);
+  };
+  const work = async () => {
+    copy.edit('half');
+    return 'You have reached your limit.';
+  };
+  const answers = { source: () => copy.source, failure };
+  await attempt({ ...copy.options, answers, says: [work] });
+  expect(copy.texts()).toEqual(['theirs', undefined, 'mine']);
 });
 
 test('after a crash the next start puts the working copy back, and leaves what the cloud has taken', async () => {
