@@ -65,6 +65,15 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     expect((await ssh(relay.config, ['wp plugin list --status=active'])).code).toBe(1);
   });
 
+  test('give their own output alone when the account’s shell greets everybody', async () => {
+    const settings = join(websites.server.home, '.bashrc');
+    writeFileSync(settings, 'echo Welcome; printf "to Studio"\n');
+    const { output, code } = await ssh(relay.config, ['pwd; exit 3']);
+    expect([output.toString(), code]).toEqual([`${websites.siteFolder}\n`, 3]);
+    expect((await ssh(relay.config, ['true'])).output.toString()).toBe('');
+    rmSync(settings);
+  });
+
   test('keep their status however quickly they end', async () => {
     for (let round = 0; round < 10; round++) {
       const commands = Array.from({ length: 10 }, () => ssh(relay.config, ['exit 6']));

@@ -1,6 +1,7 @@
 import { connect } from 'node:net';
 import ssh2, { type Client, type ClientChannel, type PseudoTtyOptions } from 'ssh2';
 import { gatherWrites } from '../../shared/gathered-writes.ts';
+import { pastGreeting } from './greeting.ts';
 import { fingerprintOf, type SavedSignIn, type ServerSignIn } from './place.ts';
 import { InnerAddress, type Reach } from './reach.ts';
 
@@ -67,7 +68,14 @@ export class ServerConnections {
 
   /** Runs one command. Fails with `NothingStarted` when it surely did not begin. */
   run(server: ServerSignIn, command: string, pty?: PseudoTtyOptions): Promise<ClientChannel> {
-    return this.#open(server, (client, done) => client.exec(command, pty ? { pty } : {}, done));
+    if (pty) return this.#open(server, (client, done) => client.exec(command, { pty }, done));
+    return this.#open(server, (client, done) => {
+      const past = pastGreeting(command);
+      client.exec(past.command, (error, channel) => {
+        if (channel) past.listen(channel);
+        done(error, channel);
+      });
+    });
   }
 
   fileTransfer(server: ServerSignIn): Promise<ClientChannel> {
