@@ -205,9 +205,8 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     expect(output).toContain('now:  ./sale.php');
     expect(output).toContain('then: ./wp-content/plugins/simple-forms/simple-forms.php');
     expect(output).not.toContain('opening-hours');
-    expect(await run(bring, { only: 'wp-content/plugins/simple-forms/' })).toMatchObject({
-      code: 0,
-    });
+    const part = { only: 'wp-content/plugins/simple-forms/' };
+    expect(await run(bring, part)).toMatchObject({ code: 0 });
     expect(statSync(join(home, plugin, 'simple-forms.php')).mode & 0o777).toBe(0o644);
     expect(await run(bring, { only: 'wp-login.php' })).toMatchObject({
       code: 0,
@@ -215,6 +214,16 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     });
     expect(readFileSync(join(website.siteFolder, 'wp-login.php'), 'utf8')).not.toContain('half');
     expect(existsSync(join(website.siteFolder, 'sale.php'))).toBe(true);
+
+    // An update that is brought back stays away, until somebody wants it after all.
+    const [update = ''] = commandsOf('system-skills/brightfen-project/update.md');
+    expect(await done(website.run(update))).toContain('version 2.4.1, and the website works');
+    const back = await run(bring, { ...part, reason: '"the form is empty"' });
+    expect(back.output).toContain('plugin-simple-forms 2.4.1 is not installed again');
+    expect(await done(website.run(update))).toContain('was put back (2.4.1: the form is empty)');
+    const [, replaced = ''] = /(replaced-[\d-]+)\.$/.exec(back.output) ?? [];
+    expect(await run(bring, { undo: replaced })).toMatchObject({ code: 0 });
+    expect(await done(website.run('ls ~/db-backups'))).not.toContain('undone');
 
     await wp(
       'db query',
@@ -224,7 +233,7 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     expect(await run(bring)).toMatchObject({
       code: 0,
       output: expect.stringMatching(
-        /still in the database: sale\.\n.*\n.* is as it was\. What it replaces lies in/,
+        /still in the database: sale\.\n.*\nplugin-simple-forms 2\.4\.1 is not .*\n.* is as it was\./,
       ),
     });
     expect(await facts()).toBe(before);
