@@ -157,6 +157,12 @@ async function installed(
 
 const isOutdated = ({ evidence }: Installed) => evidence.includes('"update":"available"');
 
+/** That version did not work here, and only a newer one is to be proposed. */
+const wasPutBack = (text: string, { kind, name, evidence }: Installed) => {
+  const [, next = ''] = /"update_version":"([^"]*)"/.exec(evidence) ?? [];
+  return text.includes(`: ${kind}-${name} ${next}: `);
+};
+
 const proposal = (title: string, command: string, evidence: string) => ({
   title,
   details: `\`\`\`\nwp ${command}\n\`\`\``,
@@ -169,10 +175,10 @@ const proposal = (title: string, command: string, evidence: string) => ({
 
 /** Without an AI model it finds the same whatever a skill is about: waiting updates, and something to tidy up. */
 async function assess(turn: Turn, { title }: Action): Promise<string> {
-  const { all } = await installed(turn);
+  const { text, all } = await installed(turn);
   const findings = [
     ...all
-      .filter(isOutdated)
+      .filter((one) => isOutdated(one) && !wasPutBack(text, one))
       .map(({ kind, name, evidence }) =>
         proposal(`Update ${name}`, `${kind} update ${name}`, evidence),
       ),
