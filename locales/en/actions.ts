@@ -500,6 +500,8 @@ export default {
   livePart: 'Work on {website} stopped before it was finished: {time}. Part of it may be live.',
   liveAll:
     'By its agent’s report this work is live on {website}. It has not passed its checks yet.',
+  liveFailed:
+    'This work did not pass its checks on {website}. What its agent has put back is not live.',
   liveDeclined: '{website} still shows this declined work, until somebody puts it back there.',
   heldBy:
     'What this Action changed is still on the branch {branch}: other work builds on it, or it could not be taken back there yet.',
@@ -507,7 +509,7 @@ export default {
     'A website command of that attempt still runs. Nothing else changes the website until it has ended.',
   livePuttingBack: 'Putting back …',
   liveDown: 'The website is down: its visitors get error {failure}.',
-  liveRetry: '“Retry task” mends it.',
+  liveRetry: 'If this work has caused it, “Retry task” mends it.',
   liveBackup: 'The backup from before it ({time}) lies on the computer {computer}: {folder}',
   liveBackupGone: 'The backup from before it ({time}) is no longer on this computer.',
   liveBackupShow: 'Show backup',

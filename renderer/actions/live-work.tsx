@@ -70,13 +70,19 @@ function BringBack({ title, siteId, backup }: BringBackProps) {
   );
 }
 
-type LiveSentenceProps = { task: Pick<ListedAction, 'status' | 'site_id'>; live: Live };
+type LiveSentenceProps = {
+  task: Pick<ListedAction, 'status' | 'site_id' | 'phase' | 'error'>;
+  live: Live;
+};
 
 export function LiveSentence({ task, live: { state, siteId, at } }: LiveSentenceProps) {
   const t = useT();
   const { data } = useWorkspace();
   const website = data.sites.find(({ id }) => id === siteId)?.name ?? '';
   const isLeftOnStaging = task.status === 'declined' && siteId !== task.site_id;
-  const text = isLeftOnStaging && state !== 'nothing' ? 'actions.liveDeclined' : STATES[state];
+  // Whoever has checked it sends it back to be mended, and never lets it wait for another look.
+  const hasFailed = state === 'all' && task.error && task.phase !== 'qa';
+  const stands = hasFailed ? 'actions.liveFailed' : STATES[state];
+  const text = isLeftOnStaging && state !== 'nothing' ? 'actions.liveDeclined' : stands;
   return <p>{t(text, { website, time: formatDateTime(at) })}</p>;
 }
