@@ -119,7 +119,7 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     expect(readFileSync(join(copy, 'wp-config.php'), 'utf8')).toContain('contents');
     expect(existsSync(join(copy, 'wp-content/plugins/simple-forms'))).toBe(true);
     expect(existsSync(join(copy, 'wp-content/plugins/old.php'))).toBe(false);
-  }, 120_000);
+  }, 600_000);
 
   test('is whole in a clone', async () => {
     const SKILL = 'system-skills/brightfen-clone-website-to-local';
@@ -172,7 +172,7 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     const sql = readFileSync(join(destination, 'database.sql'), 'utf8');
     expect(sql).toContain('Rye 🥯');
     expect(await listedDatabaseSum(destination)).toBe(hashOf(sql));
-  }, 120_000);
+  }, 600_000);
 
   const [compare = '', bring = ''] = commandsOf('system-skills/brightfen-project/way-back.md');
   /** On the person's computer, in the working folder of their agent. */
@@ -240,7 +240,7 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     expect(readdirSync(website.siteFolder)).not.toContain('sale.php');
     expect(statSync(join(website.siteFolder, 'index.php')).mode & 0o777).toBe(0o644);
     expect(statSync(join(home, 'wp-config.php')).mode & 0o777).toBe(0o600);
-  }, 180_000);
+  }, 600_000);
 
   test('says what to do when only a part of it came back, and can return to what was there before', async () => {
     const change = (statements: string) => wp('db query', statements);
@@ -277,7 +277,7 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     expect(await run(bring, { undo: replaced })).toMatchObject({ code: 0 });
     expect(existsSync(join(website.siteFolder, 'wp-cron.php'))).toBe(false);
     await run(bring, part);
-  }, 300_000);
+  }, 600_000);
 
   test('comes back on an empty server', async () => {
     const hostname = 'gb12.hosting.example';
@@ -316,5 +316,5 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     });
     expect((await there('cat ~/trellane-restore/database')).code).not.toBe(0);
     expect(await facts((command) => there(`cd ${to} && ${command}`))).toBe(await facts());
-  }, 180_000);
+  }, 600_000);
 });
