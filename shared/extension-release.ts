@@ -29,3 +29,7 @@ export const EXTENSION_PAGE = '/browser-extension';
 
 /** The extension's page in the store, or our own while it has none there. */
 export const registrationExtensionUrl = storePage || PRODUCTION_ORIGIN + EXTENSION_PAGE;
+
+/** Whether a sentence, in English, asks a person for the extension: the way to get it then stands beside it. */
+export const asksForExtension = (sentence: string) =>
+  /\b(?:open|enable|update)\b[^.]*(?:browser bridge|extension|Chrome’s toolbar)/i.test(sentence);

@@ -34,6 +34,7 @@ export function installed(
     verification: JSON.stringify({
       wordpress,
       wpCli,
+      address: home,
       sitePath,
       ...(byPassword && { serverAccess: 'password' }),
     }),
@@ -53,6 +54,10 @@ export const wpCommand = (phpBinary: string) => {
   return `ask() { answer=$(${run} --skip-plugins --skip-themes) && printf '%s\\n' "$answer" | tail -n 1; }`;
 };
 
+const NO_WP_CLI = 127;
+/** No code that a shell or WP-CLI gives. */
+const NO_PHP = 97;
+
 /** Asks WP-CLI in the folder, without the website's own code: a broken plugin hides no WordPress. */
 export async function look(
   { servers }: Services,
@@ -61,7 +66,9 @@ export async function look(
   options: Omit<ShortCommand, 'command'> = { limit: 45_000 },
 ): Promise<Found> {
   const place: ServerPlace = { signIn, folder: sitePath, php: phpBinary };
-  const command = `command -v wp >/dev/null || exit 127
+  const proof = `case "$(${quoted(phpBinary)} -r 'echo 6*7;' 2>/dev/null)" in *42*) ;; *) exit ${NO_PHP};; esac`;
+  const command = `command -v wp >/dev/null || exit ${NO_WP_CLI}
+${phpBinary === 'php' ? '' : proof}
 ${wpCommand(phpBinary)}
 ask core version && ask cli version && ask option get home`;
   try {
@@ -69,7 +76,9 @@ ask core version && ask cli version && ask option get home`;
     const [wordpress = '', cli = '', home = ''] = stdout.trim().split(/\r?\n/).slice(-3);
     if (exitCode === 0 && /^\d/.test(wordpress))
       return { wordpress, wpCli: cli.replace(/^WP-CLI /, ''), home };
-    if (exitCode === 127)
+    if (exitCode === NO_PHP)
+      return { problem: `The server has no working PHP at ${phpBinary}. Check the PHP command.` };
+    if (exitCode === NO_WP_CLI)
       return { problem: 'The server has no WP-CLI for this account. Ask your host to install it.' };
     if (/No such file|not a directory/i.test(stderr) && !stdout)
       return { problem: `The server has no folder ${sitePath}.` };

@@ -61,6 +61,8 @@ export default {
     'This replaces the saved access. One that works stays until the server lets Trellane in with the new one.',
   HostingConnectionFormerAccessStays: 'Trellane goes on with {access} until the new access works.',
   HostingConnectionKeepFormerAccess: 'Keep the former access',
+  HostingConnectionWordPressNamesAddress:
+    'WordPress names another address: {address}. Take it over, or go on with this one.',
   HostingConnectionChangeServerAddress: 'Change server address',
   HostingConnectionChangeServerAddressHelp:
     'Use this when your host moved the server to another IP address, port or SSH user. Trellane keeps its key and checks that it is the same server before saving.',

@@ -217,6 +217,7 @@ export default {
   serverNoCommands: 'Сервер впускає Trellane, але не виконує команд для цього облікового запису.',
   serverNoWpCli:
     'На сервері немає WP-CLI для цього облікового запису. Попросіть хостинг установити його.',
+  serverNoPhp: 'На сервері немає робочого PHP за адресою {command}. Перевірте команду PHP.',
   serverNoPath: 'На сервері немає папки {folder}.',
   serverNoWordPress: 'У {folder} не знайдено працездатного WordPress.',
   admToolsOneStaging: 'Цей сайт уже має тестовий сайт.',

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
-import { Loading } from '../kit/index.ts';
+import { AddExtension, Loading } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
-import { AddExtension } from './add-extension.tsx';
 import { useExtension } from './use-extension.ts';
 
 type BrowserRequirementProps = { children: ReactNode; required?: boolean };

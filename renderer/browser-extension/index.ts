@@ -1,4 +1,3 @@
-export { AddExtension } from './add-extension.tsx';
 export { BrowserRequirement } from './browser-requirement.tsx';
 export { detectRegistrationExtension } from './detect.ts';
 export { useExtension } from './use-extension.ts';

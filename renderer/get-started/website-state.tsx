@@ -13,7 +13,7 @@ export function WebsiteState({ site }: { site: Website }) {
   return (
     <div className="flex flex-col gap-2">
       <p className="flex items-center gap-2 text-strong">
-        {healthIsCurrent(health) && <Check className="size-4 text-ok" />}
+        {site.address_proof && healthIsCurrent(health) && <Check className="size-4 text-ok" />}
         {site.url}
       </p>
       <p className="text-muted">{healthSummary(health, site.last_check_at)}</p>

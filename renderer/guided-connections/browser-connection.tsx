@@ -1,9 +1,9 @@
 import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
-import { storePage } from '../../shared/extension-release.ts';
-import { AddExtension, useExtension } from '../browser-extension/index.ts';
-import { BusyText, Button, Failure } from '../kit/index.ts';
+import { asksForExtension, storePage } from '../../shared/extension-release.ts';
+import { useExtension } from '../browser-extension/index.ts';
+import { AddExtension, BusyText, Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { connectionActive } from './runs.tsx';
 
@@ -61,7 +61,9 @@ export function BrowserConnection({ state, onError }: BrowserConnectionProps) {
           : `${t('websites.HostingConnectorSetUpTheVerifiedBrowserBridge')} ${t('websites.HostingConnectorChooseSetUpBrowserBridgeIn')}`}
       </p>
       {connectionActive(state) && <Failure text={problem} />}
-      {problem && <AddExtension variant="outline" />}
+      {problem && !(connectionActive(state) && asksForExtension(problem)) && (
+        <AddExtension variant="outline" />
+      )}
       {connectionActive(state) && (
         <div className="flex flex-wrap gap-2">
           <Button disabled={isOpening} onClick={() => show('browser-setup')}>

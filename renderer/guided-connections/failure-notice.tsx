@@ -1,8 +1,8 @@
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
-import { AddExtension, useExtension } from '../browser-extension/index.ts';
-import { Button, IconButton } from '../kit/index.ts';
+import { useExtension } from '../browser-extension/index.ts';
+import { AddExtension, Button, IconButton } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useStore, useWorkspace } from '../window/index.ts';
 import type { RunStore } from './run-store.ts';

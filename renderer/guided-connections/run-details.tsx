@@ -1,7 +1,8 @@
 import { Check } from 'lucide-react';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
+import { asksForExtension } from '../../shared/extension-release.ts';
 import { type HostingProvider, providerOf } from '../../shared/hosting-providers.ts';
-import { Alert, AlertDescription, AlertTitle, Button } from '../kit/index.ts';
+import { AddExtension, Alert, AlertDescription, AlertTitle, Button } from '../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../language/index.ts';
 import { BrowserConnection } from './browser-connection.tsx';
 import { runProgress } from './run-steps.ts';
@@ -46,6 +47,7 @@ export function RunDetails({ state, provider, websites, onError }: RunDetailsPro
             {state.status === 'failed' ? errorText(message) : ownedCopy(message)}
           </p>
         )}
+        {state.status === 'failed' && asksForExtension(message) && <AddExtension size="sm" />}
         {isActive && (
           <Button
             variant="outline"

@@ -19,12 +19,20 @@ export function CorrectAddress({ site, reload }: CorrectAddressProps) {
   const [isOpen, setOpen] = useState(false);
   const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
   const isTyped = hosting && (addsWebsitesByAddress(hosting) || isListedInBrowser(hosting));
-  if (!isTyped || site.address_proof) return null;
+  const { address } = site.verification;
+  if (!(isTyped || address) || site.address_proof) return null;
   if (isOpen) return <AddressForm site={site} reload={reload} onEnd={() => setOpen(false)} />;
   return (
-    <Button variant="outline" className="self-start" onClick={() => setOpen(true)}>
-      {t('websites.HostingConnectionChangeWebsiteAddress')}
-    </Button>
+    <div className="flex flex-col items-start gap-2">
+      {address && (
+        <p className="text-muted">
+          {t('websites.HostingConnectionWordPressNamesAddress', { address })}
+        </p>
+      )}
+      <Button variant="outline" onClick={() => setOpen(true)}>
+        {t('websites.HostingConnectionChangeWebsiteAddress')}
+      </Button>
+    </div>
   );
 }
 
@@ -35,7 +43,9 @@ function AddressForm({ site, reload, onEnd }: AddressFormProps) {
   const { orgId } = useWorkspace();
   const store = useWindowStore();
   const { isBusy, failure, setFailure, operate } = useOperation();
-  const draft = useDraft(`address:${site.hosting_id}:${site.id}`, () => ({ address: site.url }));
+  const draft = useDraft(`address:${site.hosting_id}:${site.id}`, () => ({
+    address: site.verification.address ?? site.url,
+  }));
   const { address } = draft.fields;
   const place = { org: orgId, site: site.id };
 
@@ -56,7 +66,7 @@ function AddressForm({ site, reload, onEnd }: AddressFormProps) {
       const { sitePath } = site.verification;
       if (sitePath)
         await ask(websiteRequests.setFolder, { ...place, body: { sitePath } }).catch(() => {});
-      await (reload ?? store.refresh)();
+      await (reload ? reload() : store.refresh());
       end();
     }, t('websites.HostingConnectionTheConnectionCouldNotBeVerified'));
   }

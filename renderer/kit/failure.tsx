@@ -1,5 +1,7 @@
 import { type ReactNode, useContext, useEffectEvent, useLayoutEffect, useState } from 'react';
+import { asksForExtension } from '../../shared/extension-release.ts';
 import { errorText, useT } from '../language/index.ts';
+import { AddExtension } from './add-extension.tsx';
 import { Button } from './button.tsx';
 import { Alert, AlertDescription } from './notices.tsx';
 import { SaidAbove, useSaidOnce } from './said-once.tsx';
@@ -43,6 +45,11 @@ export function Failure({ text, retry, retryText, className, children }: Failure
       <AlertDescription>
         {isAsked ? words.slice(0, -request.length).trimEnd() : words}
         {children && <> {children}</>}
+        {text && asksForExtension(text) && (
+          <div className="mt-2">
+            <AddExtension variant="outline" size="sm" />
+          </div>
+        )}
         {retry && (
           <>
             {' '}

@@ -1,3 +1,4 @@
+export { AddExtension } from './add-extension.tsx';
 export * from './alert-dialog.tsx';
 export { BusyText, Button, IconButton } from './button.tsx';
 export { ConfirmDialog } from './confirm-dialog.tsx';

@@ -26,6 +26,8 @@ export const website = z.object({
   verification: z.object({
     wordpress: z.string().optional(),
     wpCli: z.string().optional(),
+    /** The address that its WordPress names. */
+    address: z.string().optional(),
     sitePath: z.string().optional(),
     error: z.string().optional(),
     serverAccess: z.literal('password').optional(),

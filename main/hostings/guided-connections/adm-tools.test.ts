@@ -77,6 +77,20 @@ test.each<[string, unknown[], string, number]>([
   expect(run.pressed()).toEqual([]);
 });
 
+test('where our own service is silent, nobody blames the account', async () => {
+  const pages = [page({ consentRequired: true }), page({ canActivate: true })];
+  const run = runConnector(connectAdmTools, {
+    provider: 'adm-tools',
+    browser: () => pages.shift(),
+    isSilent: () => pages.length === 0,
+  });
+  await vi.runAllTimersAsync();
+  await run.ended;
+  const { status, message } = run.told.at(-1) ?? {};
+  expect(status).toBe('failed');
+  expect(message).not.toContain('ADM Tools could not authorize');
+});
+
 test('what became of a token is told as far as it is known', async () => {
   const hidden = scene([ready], { token: '*'.repeat(32) });
   await hidden.ended;

@@ -48,8 +48,11 @@ export async function connectAdmTools(run: ConnectorRun): Promise<void> {
 
   /** Before each step that changes something: the person may have lost the hosting meanwhile. */
   async function context(signal: AbortSignal) {
-    const { host, connection } = await ask(api, hostingRequests.connectionContext, place, {
-      signal,
+    const asked = ask(api, hostingRequests.connectionContext, place, { signal });
+    const { host, connection } = await asked.catch((error) => {
+      // What is silent then is our own service, not ADM Tools.
+      if (phase === 'saving' || signal.aborted) throw error;
+      throw new AdmToolsFailure(cloudErrorMessage(error, FAILURES.context));
     });
     if (host.provider !== 'adm-tools') throw new Error('This is another provider’s hosting.');
     return connection;

@@ -13,6 +13,8 @@ interface Scene {
   /** What the cloud answers, besides the connection itself. */
   cloud?: (path: string, body: unknown) => unknown;
   connection?: HostingConnection;
+  /** The cloud does not answer any more. */
+  isSilent?: () => boolean;
   sites?: Partial<Website>[];
   input?: Partial<ConnectorInput>;
   choose?: (choices: readonly string[]) => string;
@@ -29,6 +31,7 @@ export function runConnector(connector: Connector, scene: Scene) {
   const stopping = new AbortController();
   const [orgId, hostingId, runId] = [randomUUID(), randomUUID(), randomUUID()];
   const api: CloudCall = async (path, method = 'GET', body) => {
+    if (scene.isSilent?.()) throw new TypeError('fetch failed');
     if (path.endsWith('/connection-context'))
       return { host: { provider, status: 'new' }, connection, sites };
     const name = path.split('/').slice(6).join('/');

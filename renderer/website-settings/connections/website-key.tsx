@@ -22,7 +22,8 @@ export function WebsiteKey({ site, mayManage }: { site: Website; mayManage: bool
       const place = { org: orgId, site: site.id, body: {} };
       const { state, reason } = await ask(websiteRequests.checkKey, place);
       await store.refresh();
-      if (state !== 'verified' && reason) throw new Error(reason);
+      // One that shares its server needs none, and reads so above.
+      if (state === 'failed' && reason) throw new Error(reason);
     }, t('websites.WebsiteKeyRowTheWebsiteKeyCouldNotBe'));
 
   return (

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { registrationExtensionUrl } from '../../shared/extension-release.ts';
-import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { Button } from './button.tsx';
 
 /** Leads to the page where a person adds the extension to their browser. */
 export function AddExtension(props: Pick<ComponentProps<typeof Button>, 'variant' | 'size'>) {
