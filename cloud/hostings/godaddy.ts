@@ -23,12 +23,12 @@ export async function verifyGoDaddyWebsite(
   if ('error' in signIn) return { ok: false, error: signIn.error };
   const place = { sitePath, phpBinary: 'php' };
   const found = await look(services, signIn, place);
-  if ('problem' in found) return endCheck(database, site.id, found);
+  if ('problem' in found) return endCheck(database, site, found);
   if (hostOf(found.home) !== hostOf(site.url)) {
     const problem = `The WordPress in this folder belongs to ${hostOf(found.home)}.`;
-    return endCheck(database, site.id, { problem });
+    return endCheck(database, site, { problem });
   }
-  return endCheck(database, site.id, {
+  return endCheck(database, site, {
     verified: installed(found, place, site),
     serverId: server.serverId,
   });

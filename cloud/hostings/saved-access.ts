@@ -11,7 +11,7 @@ import {
 } from '../website-server/index.ts';
 import { discoveryAfter } from './access-revision.ts';
 import { changeConnection } from './saved-connection.ts';
-import { saveOutcome } from './website-check.ts';
+import { endCheck } from './website-check.ts';
 import { installed, look } from './wordpress.ts';
 
 export const OTHER_IDENTITY =
@@ -134,9 +134,10 @@ async function reconnected(services: Services, place: AccessPlace, signIn: Serve
   const { database } = services;
   const sites = await database
     .selectFrom('websites')
-    .select(['id', 'url', 'connection', 'verification'])
+    .leftJoin('site_environments', 'site_id', 'websites.id')
+    .select(['websites.id', 'url', 'connection', 'verification', 'revision'])
     .where('status', '=', LOST.status)
-    .where('id', 'in', websitesBy(database, place))
+    .where('websites.id', 'in', websitesBy(database, place))
     .execute();
   const waiting = sites.values();
   const work = Array.from({ length: AT_ONCE }, async () => {
@@ -150,7 +151,7 @@ async function reconnected(services: Services, place: AccessPlace, signIn: Serve
         'problem' in found
           ? found
           : { verified: installed(found, folder, { ...site, byPassword }) };
-      await transaction(database, (open) => saveOutcome(open, site.id, outcome));
+      await endCheck(database, site, outcome);
     }
   });
   await Promise.all(work);

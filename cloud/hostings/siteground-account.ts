@@ -32,7 +32,9 @@ export async function connectSiteGroundWebsite(
   const site = await database
     .selectFrom('websites')
     .innerJoin('hostings', 'hostings.id', 'hosting_id')
+    .leftJoin('site_environments', 'site_id', 'websites.id')
     .select(['websites.id', 'url', 'websites.connection', 'hostings.connection as hosting'])
+    .select('revision')
     .where('websites.id', '=', siteId)
     .where('hosting_id', '=', hostingId)
     .executeTakeFirst();
@@ -49,7 +51,7 @@ export async function connectSiteGroundWebsite(
   const wordpress = await proved(services, signIn, host);
   return endCheck(
     database,
-    site.id,
+    site,
     'problem' in wordpress
       ? wordpress
       : { verified: installed(wordpress, wordpress.place, site), serverId },

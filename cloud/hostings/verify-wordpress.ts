@@ -18,7 +18,7 @@ export async function verifyWordPress(
   const found = await lookAnew(services, hostingId, { ...check, workspaceId });
   return endCheck(
     database,
-    site.id,
+    site,
     'problem' in found ? found : { verified: installed(found, check, site) },
   );
 }

@@ -1,14 +1,33 @@
 import type { StepOutcome } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
-import { notFound } from '../http/refusal.ts';
+import { changedElsewhere, notFound } from '../http/refusal.ts';
 import type { installed } from './wordpress.ts';
+
+/** A website as it was read before something slow. */
+interface Known {
+  id: string;
+  /** Another one once it has moved. */
+  revision: number | null;
+}
+
+/** Refuses what was found out about a website that has moved meanwhile. It stays where it is until the transaction ends. */
+export async function demandUnmoved(open: Database, { id, revision }: Known) {
+  const now = await open
+    .selectFrom('site_environments')
+    .select('revision')
+    .where('site_id', '=', id)
+    .forUpdate()
+    .executeTakeFirst();
+  if ((now?.revision ?? null) !== revision) throw changedElsewhere('website');
+}
 
 /** The website of a hosting that is about to be checked. */
 export async function websiteToCheck(database: Database, hostingId: string, siteId: string) {
   const site = await database
     .selectFrom('websites')
-    .select(['id', 'workspace_id', 'url', 'connection', 'status'])
-    .where('id', '=', siteId)
+    .leftJoin('site_environments', 'site_id', 'websites.id')
+    .select(['websites.id', 'workspace_id', 'url', 'connection', 'status', 'revision'])
+    .where('websites.id', '=', siteId)
     .where('hosting_id', '=', hostingId)
     .executeTakeFirst();
   if (!site) throw notFound('website');
@@ -26,10 +45,13 @@ type Outcome =
 /** Keeps how the check has ended. A website that was proven is worked on there from now on. */
 export async function endCheck(
   database: Database,
-  siteId: string,
+  site: Known,
   outcome: Outcome,
 ): Promise<StepOutcome> {
-  await transaction(database, (open) => saveOutcome(open, siteId, outcome));
+  await transaction(database, async (open) => {
+    await demandUnmoved(open, site);
+    await saveOutcome(open, site.id, outcome);
+  });
   return 'problem' in outcome ? { ok: false, error: outcome.problem } : { ok: true };
 }
 

@@ -29,7 +29,7 @@ export async function connectAdmWebsite(
   const site = await websiteToCheck(database, hostingId, siteId);
   if (site.status === 'disabled') return { ok: false, error: DISABLED };
   const outcome = await orProblem(connected(services, hostingId, site));
-  return endCheck(database, site.id, outcome);
+  return endCheck(database, site, outcome);
 }
 
 /** Adds a website that was found at ADM Tools. It has to be connected first: otherwise there is none. */

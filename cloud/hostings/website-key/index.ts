@@ -52,9 +52,12 @@ async function checked(services: Services, siteId: string): Promise<KeyOutcome> 
     const isGood = state === 'verified' && !(await problemOf(services, place, login));
     const problem = isGood ? undefined : await letInAndProve(services, place, login);
     if (problem) return await undo(services, siteId, place, login, problem);
-    await saveKey(services, siteId, { state: 'verified', login });
+    await saveKey(services, siteId, place, { state: 'verified', login });
     return { state: 'verified' };
   } catch (error) {
+    // It has moved: what its former server has of it is taken back.
+    if (error instanceof Refusal) await takeBack(services, place, login);
+    if (error instanceof Refusal) throw error;
     console.error('The check of a website’s own login did not end as it should.', error);
     return undo(services, siteId, place, login, failed('The check was interrupted. Try it again.'));
   }
@@ -77,7 +80,7 @@ async function prepared(
   const { isRoot, problem } = await lookAround(services, place).catch(refusedBy);
   if (problem && known?.login) return undo(services, siteId, place, known.login, problem);
   if (problem) {
-    await saveKey(services, siteId, problem);
+    await saveKey(services, siteId, place, problem);
     return problem;
   }
   if (known?.login) return { ...known, login: known.login };
@@ -87,7 +90,7 @@ async function prepared(
     publicKey: key.public,
     privateKey: key.private,
   };
-  return { ...(await saveKey(services, siteId, { state: 'checking', login })), login };
+  return { ...(await saveKey(services, siteId, place, { state: 'checking', login })), login };
 }
 
 function refusedBy(error: unknown): never {
@@ -105,7 +108,7 @@ async function undo(
   const left = await takeBack(services, place, login);
   const leftBehind = `Its key may still be on the server, in the line that ends with trellane-site:${siteId}.`;
   const problem = { state, reason: left ? `${reason} ${leftBehind}` : reason };
-  await saveKey(services, siteId, problem);
+  await saveKey(services, siteId, place, problem);
   return problem;
 }
 
@@ -134,7 +137,12 @@ export async function verifyKey(
   if (asked.removeLine) return undo(services, siteId, place, login, failed(TAKEN_BACK));
   const problem = await problemOf(services, place, login);
   if (!problem) await keep(services, place, login);
-  await saveKey(services, siteId, { state: 'verified', ...problem, login });
+  await saveKey(services, siteId, place, { state: 'verified', ...problem, login }).catch(
+    async (error) => {
+      await takeBack(services, place, login);
+      throw error;
+    },
+  );
   return problem ?? { state: 'verified' };
 }
 
@@ -161,7 +169,8 @@ async function placeOf(
   const sites = await services.database
     .selectFrom('websites')
     .innerJoin('hostings', 'hostings.id', 'hosting_id')
-    .select(['websites.id', 'url', 'verification', 'hostings.connection'])
+    .leftJoin('site_environments', 'site_id', 'websites.id')
+    .select(['websites.id', 'url', 'verification', 'hostings.connection', 'revision'])
     .where('hosting_id', '=', (site) =>
       site.selectFrom('websites').select('hosting_id').where('id', '=', siteId),
     )
@@ -171,8 +180,8 @@ async function placeOf(
     ...sites.filter(({ id }) => id !== siteId).map(({ verification }) => verification.sitePath),
     ...explored.map(({ sitePath }) => sitePath),
   ].filter((folder): folder is string => Boolean(folder) && folder !== server.folder);
-  const address = sites.find(({ id }) => id === siteId)?.url ?? '';
-  return { ...server, neighbours: [...new Set(folders)], address };
+  const { url: address = '', revision = null } = sites.find(({ id }) => id === siteId) ?? {};
+  return { ...server, neighbours: [...new Set(folders)], address, revision };
 }
 
 const LONGEST = 32;

@@ -19,6 +19,8 @@ export interface SiteLogin {
 export interface SitePlace extends ServerPlace {
   /** Of the website, as visitors reach it. */
   address: string;
+  /** Another one once the website has moved. */
+  revision: number | null;
   neighbours: readonly string[];
 }
 

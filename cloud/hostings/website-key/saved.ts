@@ -1,5 +1,8 @@
+import { transaction } from '../../database/index.ts';
+import { changedElsewhere } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
-import type { SiteLogin } from './on-server.ts';
+import { demandUnmoved } from '../website-check.ts';
+import type { SiteLogin, SitePlace } from './on-server.ts';
 
 type Keeping = Pick<Services, 'database' | 'secrets'>;
 
@@ -28,9 +31,11 @@ export async function savedKey(
   return { state, revision, login };
 }
 
+/** Refuses for a website that has left the place where the key was looked at. */
 export async function saveKey(
   { database, secrets }: Keeping,
   siteId: string,
+  { revision: placeRevision, folder }: SitePlace,
   { state, reason, login }: { state: string; reason?: string; login?: SiteLogin },
 ): Promise<SavedKey> {
   const values = {
@@ -41,19 +46,28 @@ export async function saveKey(
     public_key: login?.publicKey ?? null,
     sealed: login ? secrets.seal(login.privateKey) : null,
   };
-  const { revision } = await database
-    .insertInto('website_keys')
-    .values({ site_id: siteId, ...values })
-    .onConflict((conflict) =>
-      conflict.column('site_id').doUpdateSet((row) => ({
-        ...values,
-        revision:
-          state === 'checking'
-            ? row('website_keys.revision', '+', 1)
-            : row.ref('website_keys.revision'),
-      })),
-    )
-    .returning('revision')
-    .executeTakeFirstOrThrow();
+  const { revision } = await transaction(database, async (open) => {
+    await demandUnmoved(open, { id: siteId, revision: placeRevision });
+    const { verification } = await open
+      .selectFrom('websites')
+      .select('verification')
+      .where('id', '=', siteId)
+      .executeTakeFirstOrThrow();
+    if (verification.sitePath !== folder) throw changedElsewhere('website');
+    return open
+      .insertInto('website_keys')
+      .values({ site_id: siteId, ...values })
+      .onConflict((conflict) =>
+        conflict.column('site_id').doUpdateSet((row) => ({
+          ...values,
+          revision:
+            state === 'checking'
+              ? row('website_keys.revision', '+', 1)
+              : row.ref('website_keys.revision'),
+        })),
+      )
+      .returning('revision')
+      .executeTakeFirstOrThrow();
+  });
   return { state, revision, login };
 }
