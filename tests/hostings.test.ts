@@ -204,6 +204,55 @@ test.skipIf(!hasSshServer)(
 );
 
 test.skipIf(!hasSshServer)(
+  'a mistyped address has no proof until it is corrected, and one website one entry by whichever hosting',
+  async () => {
+    const { person, server, site } = world;
+    const { ssh } = await hostingOf('Studio server');
+    const place = await add('The same server');
+    const { org, hosting: hostingId } = place;
+    const { hostname = '', port = 22, username = '', fingerprint = '' } = ssh ?? {};
+    const access = { server: { hostname, port, username }, method: 'trellane-key' } as const;
+    await person.ask(hostingRequests.saveAccess, { ...place, body: access });
+    await person.ask(hostingRequests.readIdentity, place);
+    const context = () => person.ask(hostingRequests.connectionContext, place);
+    const keys = join(dirname(server.home), 'servers/server1.studio.example/authorized-keys');
+    appendFileSync(keys, `${(await context()).connection.ssh?.publicKey}\n`);
+    const seen = { fingerprint, trustServer: true };
+    expect(await person.ask(hostingRequests.verifyServer, { ...place, body: seen })).toMatchObject({
+      ok: true,
+    });
+    const create = (host: string) =>
+      person.ask(websiteRequests.create, {
+        org,
+        body: { hostingId, name: host, url: `https://${host}` },
+      });
+    expect(await create('www.harborbakery.example')).toMatchObject({ existing: site.id });
+
+    const added = await create('lanternboks.example');
+    const siteId = added.ok ? added.id : '';
+    const sitePath = exampleSitePath(server.home, 'lanternbooks.example');
+    const verify = (phpBinary: string) =>
+      person.ask(hostingRequests.verifyWordPress, {
+        ...place,
+        body: { siteId, sitePath, phpBinary, ...seen },
+      });
+    expect(await verify('/opt/php83/bin/php')).toMatchObject({
+      error: expect.stringContaining('no working PHP at /opt/php83/bin/php'),
+    });
+    expect(await verify('php')).toEqual({ ok: true });
+    const state = async () => (await context()).sites.find(({ id }) => id === siteId);
+    const mistyped = await state();
+    expect(mistyped).toMatchObject({ status: 'verified', address_proof: null });
+    const url = mistyped?.verification.address ?? '';
+    expect(url).toContain('lanternbooks.example');
+    const within = { org, site: siteId };
+    await person.ask(websiteRequests.setAddress, { ...within, body: { name: 'Lantern Books', url } });
+    await person.ask(websiteRequests.setFolder, { ...within, body: { sitePath } });
+    expect(await state()).toMatchObject({ url, address_proof: 'wp-cli' });
+  },
+);
+
+test.skipIf(!hasSshServer)(
   'an address is one website of a server, which keeps its own folder there',
   async () => {
     const { person, site, siteFolder } = world;
@@ -378,5 +427,37 @@ test.skipIf(!hasSshServer)(
     // The hosting's own login would lead the guest to the other website.
     expect(await guestReaches()).toBeUndefined();
     rmSync(dirname(other), { recursive: true });
+  },
+);
+
+test.skipIf(!hasSshServer)(
+  'a check that ends after its website has moved leaves nothing on either server',
+  async () => {
+    const { person, server } = world;
+    const { org, hosting } = await hostingOf('Studio server');
+    const snapshot = () => person.ask(workspaceRequests.snapshot, { org });
+    const { sites, site_environments, hosting_servers } = await snapshot();
+    const site = sites.find(({ name }) => name === 'Orchard Lane')?.id ?? '';
+    const { revision = 0 } = site_environments.find(({ site_id }) => site_id === site) ?? {};
+    const serverId = hosting_servers.find(({ hosting_id }) => hosting_id === hosting)?.id ?? '';
+    const keys = join(
+      server.servers['vps.orchardlane.example']?.home ?? '',
+      '.ssh/authorized_keys',
+    );
+    const check = () => person.send(websiteRequests.checkKey, { org, site, body: {} });
+    expect(await check()).toMatchObject({ body: { state: 'verified' } });
+    expect(readFileSync(keys, 'utf8')).toContain('trellane-site');
+
+    const checking = check();
+    await person.ask(websiteRequests.setEnvironment, {
+      org,
+      site,
+      body: { serverId, environment: 'production', expectedRevision: revision },
+    });
+    await checking;
+    const left = () => readFileSync(keys, 'utf8').includes('trellane-site');
+    await expect.poll(left, { timeout: 30_000 }).toBe(false);
+    const { website_keys } = await snapshot();
+    expect(website_keys.filter(({ site_id }) => site_id === site)).toEqual([]);
   },
 );

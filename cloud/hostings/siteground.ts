@@ -9,7 +9,7 @@ import { websiteAt } from './known-website.ts';
 import { KEY_NAME, newKey } from './own-key.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
 import { verifiedSignIn } from './sign-in.ts';
-import { takenBy, websitesIn } from './taken-folder.ts';
+import { type Existing, entryIn, websitesIn } from './taken-folder.ts';
 import { insertWebsite } from './websites.ts';
 import { installed, look } from './wordpress.ts';
 
@@ -57,7 +57,7 @@ export async function addSiteGroundWebsite(
   services: Services,
   workspaceId: string,
   asked: SiteGroundWebsite,
-): Promise<{ id: string } | { error: string }> {
+): Promise<{ id: string } | { error: string } | Existing> {
   const { hostingId, name, url, sitePath, trustServer } = asked;
   const seen = { fingerprint: asked.fingerprint ?? '', trustServer };
   const signIn = await verifiedSignIn(services, hostingId, seen);
@@ -71,8 +71,8 @@ export async function addSiteGroundWebsite(
     // Pressed twice, or by two people at once.
     await lockHosting(open, hostingId);
     const known = await websiteAt(open, hostingId, url);
-    const problem = takenBy(inFolder, known?.id);
-    if (problem) return { error: problem };
+    const taken = entryIn(inFolder, url, known?.id);
+    if (taken) return taken;
     if (!known)
       return insertWebsite(
         open,

@@ -1,5 +1,7 @@
 import { posix } from 'node:path';
 import { ownAccesses } from '../../shared/cloud/index.ts';
+import { addressIdentity } from '../../shared/website-address.ts';
+import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { NothingStarted, quoted, type ServerSignIn } from '../website-server/index.ts';
@@ -7,6 +9,7 @@ import { NothingStarted, quoted, type ServerSignIn } from '../website-server/ind
 interface Neighbour {
   id: string;
   name: string;
+  url: string;
 }
 
 /**
@@ -18,19 +21,8 @@ export async function websitesIn(
   signIn: ServerSignIn,
   { workspaceId, sitePath }: { workspaceId: string; sitePath: string },
 ): Promise<Neighbour[]> {
-  const sites = await database
-    .selectFrom('websites')
-    .innerJoin('hostings', 'hostings.id', 'hosting_id')
-    .leftJoin('site_environments', 'site_id', 'websites.id')
-    .select(['websites.id', 'websites.name', 'verification', 'server_id'])
-    .select('hostings.connection')
-    .where('websites.workspace_id', '=', workspaceId)
-    .execute();
-  const neighbours = sites.flatMap(({ id, name, verification, server_id, connection }) => {
-    const { fingerprint } = ownAccesses(connection)[server_id ?? ''] ?? connection.ssh ?? {};
-    const folder = verification.sitePath;
-    return folder && fingerprint === signIn.fingerprint ? [{ id, name, folder }] : [];
-  });
+  const all = await websitesOn(database, workspaceId, signIn.fingerprint);
+  const neighbours = all.flatMap(({ folder, ...site }) => (folder ? [{ ...site, folder }] : []));
   if (!neighbours.length) return [];
   const folders = [sitePath, ...neighbours.map(({ folder }) => folder)];
   const command = folders
@@ -45,6 +37,55 @@ export async function websitesIn(
   const [own, ...real] = folders.map((folder, at) => answers[at] || posix.normalize(folder));
   return neighbours.filter((_, at) => real[at] === own);
 }
+
+/** The websites of a workspace on the server with this identity, whichever hosting leads there. */
+async function websitesOn(database: Database, workspaceId: string, identity: string) {
+  const sites = await database
+    .selectFrom('websites')
+    .innerJoin('hostings', 'hostings.id', 'hosting_id')
+    .leftJoin('site_environments', 'site_id', 'websites.id')
+    .select(['websites.id', 'websites.name', 'url', 'verification', 'server_id'])
+    .select('hostings.connection')
+    .where('websites.workspace_id', '=', workspaceId)
+    .execute();
+  return sites.flatMap(({ verification, server_id, connection, ...site }) => {
+    const { fingerprint } = ownAccesses(connection)[server_id ?? ''] ?? connection.ssh ?? {};
+    return fingerprint === identity ? [{ ...site, folder: verification.sitePath }] : [];
+  });
+}
+
+/** The entry that a website has in the workspace already. */
+export interface Existing {
+  error: string;
+  existing: string;
+}
+
+/** That of the same address on the same server, for one whose folder nobody has seen yet. */
+export async function entryAt(
+  database: Database,
+  { workspaceId, identity, url }: { workspaceId: string; identity: string; url: string },
+): Promise<Existing | undefined> {
+  const known = (await websitesOn(database, workspaceId, identity)).find(
+    (site) => addressIdentity(site.url) === addressIdentity(url),
+  );
+  return known && { error: alreadyAdded(known), existing: known.id };
+}
+
+/** That in the same folder, other than the one that is about to be connected. */
+export function entryIn(
+  inFolder: readonly Neighbour[],
+  url: string,
+  siteId?: string,
+): Existing | undefined {
+  const other = inFolder.find(({ id }) => id !== siteId);
+  const error = takenBy(inFolder, siteId);
+  if (!other || !error) return;
+  const isSame = addressIdentity(other.url) === addressIdentity(url);
+  return { error: isSame ? alreadyAdded(other) : error, existing: other.id };
+}
+
+const alreadyAdded = ({ name }: Neighbour) =>
+  `This website is in the workspace already, as ${name}.`;
 
 /** Why a website can't work there. */
 export function takenBy(inFolder: readonly Neighbour[], siteId?: string): string | undefined {

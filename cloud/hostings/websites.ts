@@ -1,5 +1,9 @@
 import type { z } from 'zod';
-import type { SiteGroundWebsite, websiteRequests } from '../../shared/cloud/index.ts';
+import {
+  ownAccesses,
+  type SiteGroundWebsite,
+  type websiteRequests,
+} from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -10,7 +14,7 @@ import { discoveryOf } from './explorations/index.ts';
 import { knownWebsite, websiteAt } from './known-website.ts';
 import { lockHosting } from './saved-connection.ts';
 import { signInOf } from './sign-in.ts';
-import { takenBy, websitesIn } from './taken-folder.ts';
+import { type Existing, entryAt, entryIn, websitesIn } from './taken-folder.ts';
 import { installed, look } from './wordpress.ts';
 
 type NewWebsite = Exclude<
@@ -25,7 +29,7 @@ export async function addWebsite(
   services: Services,
   workspaceId: string,
   asked: NewWebsite,
-): Promise<{ id: string } | { error: string }> {
+): Promise<{ id: string } | { error: string } | Existing> {
   const { database } = services;
   const { hostingId } = asked;
   if (!('customWebsiteId' in asked)) {
@@ -34,7 +38,17 @@ export async function addWebsite(
       // Pressed twice, or by two people at once.
       await lockHosting(open, hostingId);
       const website = { workspace_id: workspaceId, hosting_id: hostingId, name, url };
-      return (await websiteAt(open, hostingId, url)) ?? insertWebsite(open, website, serverId);
+      const known = await websiteAt(open, hostingId, url);
+      if (known) return known;
+      const { connection } = await open
+        .selectFrom('hostings')
+        .select('connection')
+        .where('id', '=', hostingId)
+        .executeTakeFirstOrThrow();
+      const access = ownAccesses(connection)[serverId ?? ''] ?? connection.ssh;
+      const identity = access?.fingerprint;
+      const elsewhere = identity && (await entryAt(open, { workspaceId, identity, url }));
+      return elsewhere || insertWebsite(open, website, serverId);
     });
   }
   const hosting = await database
@@ -62,8 +76,8 @@ export async function addWebsite(
     await lockHosting(open, hostingId);
     const all = customDiscovery?.lastSuccess?.websites ?? [];
     const known = await knownWebsite(open, hostingId, found, all);
-    const taken = takenBy(inFolder, known?.id);
-    if (taken) return { error: taken };
+    const taken = entryIn(inFolder, url, known?.id);
+    if (taken) return taken;
     const connection = { ...known?.connection, customWebsiteId: found.id };
     const verified = installed(wordpress, installation, { url, connection });
     if (!known)

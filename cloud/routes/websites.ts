@@ -34,7 +34,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       : 'discoveredWebsiteId' in body
         ? addAdmWebsite(services, access.workspaceId, body)
         : addWebsite(services, access.workspaceId, body));
-    if ('error' in added) return { ok: false as const, error: added.error };
+    if ('error' in added) return { ok: false as const, ...added };
     const site = await database
       .selectFrom('websites')
       .select(WEBSITE_FIELDS)

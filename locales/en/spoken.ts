@@ -214,6 +214,7 @@ export default {
   wordPressOfOther: 'The WordPress in this folder belongs to {website}.',
   serverNoCommands: 'The server lets Trellane in, but runs no commands for this account.',
   serverNoWpCli: 'The server has no WP-CLI for this account. Ask your host to install it.',
+  websiteAlreadyAdded: 'This website is in the workspace already, as {website}.',
   serverNoPhp: 'The server has no working PHP at {command}. Check the PHP command.',
   serverNoPath: 'The server has no folder {folder}.',
   serverNoWordPress: 'No working WordPress was found in {folder}.',

@@ -217,6 +217,7 @@ export default {
   serverNoCommands: 'Сервер впускає Trellane, але не виконує команд для цього облікового запису.',
   serverNoWpCli:
     'На сервері немає WP-CLI для цього облікового запису. Попросіть хостинг установити його.',
+  websiteAlreadyAdded: 'Цей сайт уже є в робочому просторі: {website}.',
   serverNoPhp: 'На сервері немає робочого PHP за адресою {command}. Перевірте команду PHP.',
   serverNoPath: 'На сервері немає папки {folder}.',
   serverNoWordPress: 'У {folder} не знайдено працездатного WordPress.',

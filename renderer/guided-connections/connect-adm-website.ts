@@ -1,6 +1,7 @@
 import { admToolsRequests, websiteRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
+import { ExistingWebsite } from '../websites/index.ts';
 
 interface FoundWebsite {
   /** The workspace's record of it. */
@@ -29,6 +30,7 @@ export async function connectAdmWebsite(
         body: { hostingId: hosting, discoveredWebsiteId: discoveredId },
       });
   if (answer.ok && 'id' in answer) return answer.id;
-  const { error } = answer as { error?: string };
+  const { error, existing } = answer as { error?: string; existing?: string };
+  if (error && existing) throw new ExistingWebsite(error, existing);
   throw new Error(error || t('websites.HostingInventoryTrellaneCouldNotConfirmThisWebsite'));
 }

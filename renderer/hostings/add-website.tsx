@@ -23,6 +23,7 @@ import {
   websiteSource,
 } from './new-website.ts';
 import { SiteGroundWebsiteFields } from './siteground-website-fields.tsx';
+import { useExisting } from './use-existing.tsx';
 
 type AddWebsiteProps = {
   /** It was chosen from those found on its server, or typed. */
@@ -51,6 +52,10 @@ export function AddWebsite(props: AddWebsiteProps) {
     discard: forget,
   } = useDraft<WebsiteDraft>(`website:${hostingId ?? orgId}`, () => ({}));
   const { isBusy, failure, operate } = useOperation();
+  const { offer, offered } = useExisting((siteId) => {
+    forget();
+    onWebsite(siteId, false);
+  });
   useEffect(() => onBusy?.(isBusy), [isBusy, onBusy]);
   const [isDiscovering, setDiscovering] = useState(false);
   const { selection } = useAi();
@@ -77,7 +82,9 @@ export function AddWebsite(props: AddWebsiteProps) {
     if (!hosting) return;
     const found = chosen && choiceOf(chosen);
     operate(async () => {
-      const id = await addWebsite(orgId, hosting, { ...draft, ...(found && { found }) }, data);
+      const id = await offer(() =>
+        addWebsite(orgId, hosting, { ...draft, ...(found && { found }) }, data),
+      );
       const targetDomain = chosen?.browserTarget;
       if (targetDomain) await start({ targetDomain, ...(selection && { selection }) });
       await store.refresh();
@@ -162,7 +169,7 @@ export function AddWebsite(props: AddWebsiteProps) {
             </Button>
           </>
         )}
-        <Failure text={failure} />
+        <Failure text={failure}>{offered}</Failure>
         {isBusy && <Loading>{t('websites.AddWebsiteVerifyingAndAddingWebsite')}</Loading>}
         <DialogFooter>
           {onCancel && (

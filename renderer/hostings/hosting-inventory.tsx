@@ -1,6 +1,5 @@
 import { useState } from 'react';
-import { type Hosting, websiteRequests } from '../../shared/cloud/index.ts';
-import { ask } from '../cloud/index.ts';
+import type { Hosting } from '../../shared/cloud/index.ts';
 import { connectAdmWebsite, connectionActive, useHostingRun } from '../guided-connections/index.ts';
 import { Button, Failure, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -18,8 +17,9 @@ import { hostingInventory, type InventoryWebsite } from './inventory.ts';
 import { InventoryRow } from './inventory-row.tsx';
 import { InventoryWebsites } from './inventory-websites.tsx';
 import { isAccountConnected, isExploring } from './kinds.ts';
-import { addSiteGroundWebsite } from './new-website.ts';
+import { addSiteGroundWebsite, create } from './new-website.ts';
 import { RefreshWebsites } from './refresh-websites.tsx';
+import { useExisting } from './use-existing.tsx';
 
 type HostingInventoryProps = { hosting: Hosting; onConnection: () => void };
 
@@ -30,6 +30,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   const store = useWindowStore();
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
+  const { offer, offered } = useExisting(open);
   const own = useOperation();
   const [notice, setNotice] = useState('');
   const [isDiscovering, setDiscovering] = useState(false);
@@ -48,20 +49,21 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
     navigate('website-settings', 'connections');
   }
 
-  async function addFound(customWebsiteId: string) {
-    const body = { hostingId: hosting.id, customWebsiteId };
-    const answer = await ask(websiteRequests.create, { org: orgId, body });
-    if (!answer.ok)
-      throw new Error(answer.error || t('websites.HostingInventoryTheWebsiteCouldNotBeVerified'));
-    return answer.id;
-  }
+  const addFound = (customWebsiteId: string) =>
+    create(
+      orgId,
+      { hostingId: hosting.id, customWebsiteId },
+      t('websites.HostingInventoryTheWebsiteCouldNotBeVerified'),
+    );
 
   /** The person's own browser gets there, which only the app reaches. */
   const connectInBrowser = (targetDomain: string) =>
     own.operate(async () => {
       if (!window.trellane)
         throw new Error(t('websites.HostingInventoryOpenTheDesktopAppToConnect'));
-      const siteId = await addSiteGroundWebsite(orgId, hosting, targetDomain, data.sites);
+      const siteId = await offer(() =>
+        addSiteGroundWebsite(orgId, hosting, targetDomain, data.sites),
+      );
       await store.refresh();
       open(siteId);
       await start({ targetDomain, ...(selection && { selection }) });
@@ -75,8 +77,10 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
       setConnecting(id);
       try {
         if (customWebsiteId)
-          return open(await addFound(customWebsiteId).finally(() => store.refresh()));
-        await connectAdmWebsite(orgId, hosting.id, website).finally(() => store.refresh());
+          return open(await offer(() => addFound(customWebsiteId).finally(() => store.refresh())));
+        await offer(() =>
+          connectAdmWebsite(orgId, hosting.id, website).finally(() => store.refresh()),
+        );
         setNotice(t('websites.websiteAvailable', { hostname }));
       } finally {
         setConnecting('');
@@ -118,7 +122,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
           })}
         </p>
       )}
-      <Failure text={own.failure} />
+      <Failure text={own.failure}>{offered}</Failure>
       {notice && <p role="status">{notice}</p>}
       <InventoryWebsites
         hosting={hosting}

@@ -8,6 +8,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
+import { ExistingWebsite } from '../websites/index.ts';
 import { addWebsiteChoices, type InventoryWebsite } from './inventory.ts';
 import { isCustomServerHosting, isListedInBrowser, isSiteGround } from './kinds.ts';
 
@@ -133,7 +134,7 @@ export async function addSiteGroundWebsite(
   return create(org, { hostingId, serverId: server[0], name: target, url: `https://${target}` });
 }
 
-async function create(
+export async function create(
   org: string,
   body: NewWebsite,
   otherwise = t('websites.AddWebsiteTheWebsiteCouldNotBeConnected'),
@@ -142,6 +143,7 @@ async function create(
     org,
     body,
   });
-  if (!answer.ok) throw new Error(answer.error || otherwise);
-  return answer.id;
+  if (answer.ok) return answer.id;
+  const { error, existing } = answer;
+  throw existing ? new ExistingWebsite(error, existing) : new Error(error || otherwise);
 }

@@ -96,7 +96,12 @@ export const websiteRequests = {
     body: newWebsite,
     answer: z.union([
       website.extend({ ok: z.literal(true) }),
-      z.object({ ok: z.literal(false), error: z.string() }),
+      z.object({
+        ok: z.literal(false),
+        error: z.string(),
+        /** The website is in the workspace already, maybe by another hosting. */
+        existing: id.optional(),
+      }),
     ]),
   }),
   /** Another server takes the website's verified connection away; one of another hosting takes the website along. */

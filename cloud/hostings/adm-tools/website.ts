@@ -4,7 +4,7 @@ import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { AMBIGUOUS, DISABLED } from '../known-website.ts';
 import { lockHosting } from '../saved-connection.ts';
-import { takenBy, websitesIn } from '../taken-folder.ts';
+import { type Existing, entryIn, websitesIn } from '../taken-folder.ts';
 import { endCheck, saveOutcome, websiteToCheck } from '../website-check.ts';
 import { insertWebsite } from '../websites.ts';
 import { hostOf, installed, look } from '../wordpress.ts';
@@ -37,7 +37,7 @@ export async function addAdmWebsite(
   services: Services,
   workspaceId: string,
   asked: { hostingId: string; discoveredWebsiteId: string; stagingOf?: string | undefined },
-): Promise<{ id: string } | { error: string }> {
+): Promise<{ id: string } | { error: string } | Existing> {
   const { hostingId, discoveredWebsiteId: providerWebsiteId, stagingOf } = asked;
   if (stagingOf && (await hasStaging(services.database, stagingOf))) return { error: HAS_STAGING };
   const outcome = await orProblem(
@@ -58,8 +58,8 @@ export async function addAdmWebsite(
       await saveOutcome(open, known.id, outcome);
       return { id: known.id };
     }
-    const taken = takenBy(inFolder);
-    if (taken) return { error: taken };
+    const taken = entryIn(inFolder, `https://${found.host}`);
+    if (taken) return taken;
     if (stagingOf && (await hasStaging(open, stagingOf))) return { error: HAS_STAGING };
     const website = { name: found.host.replace(/^www\./, ''), url: `https://${found.host}` };
     const site = await insertWebsite(

@@ -54,7 +54,7 @@ class NavigationClock {
 
 interface Found {
   websites: string[];
-  /** Every list had websites. An empty one may also be a page that is built in another way by now. */
+  /** A list had websites, so the page is understood. One that shows none at all may be built in another way by now. */
   isWhole: boolean;
 }
 
@@ -74,7 +74,6 @@ export async function discoverWebsites(options: Discovery): Promise<Found> {
   let isAwaited = false;
   let stable = { text: '', since: Date.now() };
   let left = '';
-  let isWhole = true;
 
   const unsettled = () => {
     stable = { text: '', since: Date.now() };
@@ -105,7 +104,6 @@ export async function discoverWebsites(options: Discovery): Promise<Found> {
       );
     counted.add(key);
     for (const domain of domains) websites.add(domain);
-    isWhole &&= domains.length > 0;
     if (websites.size > MOST_WEBSITES)
       throw new Error('This account exceeds the current discovery limit. Nothing was saved.');
     if (actions.includes('next-page')) return 'next-page';
@@ -177,7 +175,7 @@ export async function discoverWebsites(options: Discovery): Promise<Found> {
       continue;
     }
     await checkpoint();
-    if (isEnd) return { websites: [...websites].sort(), isWhole };
+    if (isEnd) return { websites: [...websites].sort(), isWhole: websites.size > 0 };
     left = keyOf(page);
     if (action === 'collaborations') {
       expected = 'collaborations';
