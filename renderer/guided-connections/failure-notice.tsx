@@ -11,20 +11,21 @@ type FailureNoticeProps = {
   runs: RunStore;
   hostings: readonly Hosting[];
   onOpen: (hostingId: string, siteId: string | undefined) => void;
-  /** Has the same place while there is none. */
+  /** Stands in its corner while there is none. */
   otherwise: ReactNode;
 };
 
-/** Tells of the connection that has failed last, until the person has read it. */
+/** Tells of the connection that has failed last, until the person has read it. Messages are written below it. */
 export function FailureNotice({ runs, hostings, onOpen, otherwise }: FailureNoticeProps) {
   const t = useT();
   const { orgId, data } = useWorkspace();
-  const { states, dismissed } = useStore(runs);
+  const { states, dismissed, overtaken } = useStore(runs);
   const state = [...states.values()].findLast(
     (run) =>
       run.status === 'failed' &&
       run.orgId === orgId &&
       !dismissed.has(run.runId) &&
+      !overtaken.has(run.runId) &&
       hostings.some(({ id }) => id === run.hostingId),
   );
   const { problem } = useExtension(state !== undefined);
@@ -50,7 +51,7 @@ export function FailureNotice({ runs, hostings, onOpen, otherwise }: FailureNoti
           ? 'websites.hostingrunsWebsiteConnectionFailed'
           : 'websites.hostingrunsHostingConnectionFailed',
       )}
-      className="fixed end-4 bottom-10 z-40 flex w-80 flex-col items-start gap-2 rounded-lg border border-line bg-raised p-4"
+      className="fixed end-4 top-20 z-40 flex w-80 flex-col items-start gap-2 rounded-lg border border-line bg-raised p-4"
     >
       <header className="flex w-full items-center justify-between">
         <h2 className="font-semibold text-strong">{t('common.hostingrunsConnectionFailed')}</h2>

@@ -1,5 +1,6 @@
 import type { ConnectorInput, HostingConnectorState } from '../../shared/bridge/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
+import { parsedJson } from '../../shared/parsed.ts';
 import { t } from '../language/index.ts';
 
 interface Runs {
@@ -7,6 +8,8 @@ interface Runs {
   states: ReadonlyMap<string, HostingConnectorState>;
   /** The runs whose failure the person has read. */
   dismissed: ReadonlySet<string>;
+  /** The runs after which the hosting was connected in another way. */
+  overtaken: ReadonlySet<string>;
   /** The runs for which the person has chosen, at whichever place that shows the choice. */
   chosen: ReadonlySet<string>;
 }
@@ -14,9 +17,21 @@ interface Runs {
 const keyOf = ({ orgId, hostingId }: { orgId: string; hostingId: string }) =>
   `${orgId}:${hostingId}`;
 
+/** The app knows its last runs until it ends, so what has come of them outlasts a reload as well. */
+const STORAGE_KEY = 'trellane.endedConnections';
+
+function readEnded(): Pick<Runs, 'dismissed' | 'overtaken'> {
+  const { dismissed = [], overtaken = [] } = Object(
+    parsedJson(globalThis.sessionStorage?.getItem(STORAGE_KEY) ?? ''),
+  );
+  return { dismissed: new Set(dismissed), overtaken: new Set(overtaken) };
+}
+
 /** What the window knows of guided connections. Newer states of a hosting take the place of older ones. */
 export class RunStore {
-  private runs: Runs = { states: new Map(), dismissed: new Set(), chosen: new Set() };
+  private runs: Runs = { states: new Map(), chosen: new Set(), ...readEnded() };
+  /** When the service had last got in, as it was known once a run had failed. */
+  private successes = new Map<string, string>();
   private listeners = new Set<() => void>();
 
   getState = () => this.runs;
@@ -35,7 +50,22 @@ export class RunStore {
   }
 
   dismiss(runId: string) {
-    this.change({ dismissed: new Set(this.runs.dismissed).add(runId) });
+    this.end({ dismissed: new Set(this.runs.dismissed).add(runId) });
+  }
+
+  /** Hears when the service has last got in where a run has failed. A later time ends what is told of the failure. */
+  observe(runId: string, success: string) {
+    const known = this.successes.get(runId);
+    if (known === undefined) this.successes.set(runId, success);
+    else if (success > known && !this.runs.overtaken.has(runId))
+      this.end({ overtaken: new Set(this.runs.overtaken).add(runId) });
+  }
+
+  private end(changes: Partial<Runs>) {
+    this.change(changes);
+    const { dismissed, overtaken } = this.runs;
+    const ended = { dismissed: [...dismissed], overtaken: [...overtaken] };
+    sessionStorage.setItem(STORAGE_KEY, JSON.stringify(ended));
   }
 
   /** Answers the run's one choice. What is pressed after that does nothing, unless the answer was refused. */

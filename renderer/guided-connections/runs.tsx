@@ -1,9 +1,10 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react';
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef } from 'react';
 import type { ConnectorInput, HostingConnectorState } from '../../shared/bridge/index.ts';
 import { editsWorkspace } from '../../shared/cloud/index.ts';
 import { providerOf } from '../../shared/hosting-providers.ts';
 import { useStore, useWindowStore, useWorkspace } from '../window/index.ts';
 import { FailureNotice } from './failure-notice.tsx';
+import { lastSuccess } from './last-success.ts';
 import { RunStore } from './run-store.ts';
 
 const HostingRunsContext = createContext(new RunStore());
@@ -21,6 +22,7 @@ export function HostingRunsProvider({ onOpen, otherwise, children }: HostingRuns
   const store = useWindowStore();
   const { orgId, data } = useWorkspace();
   const runs = useMemo(() => new RunStore(), []);
+  const reading = useRef(new Set<string>());
   const hostings = editsWorkspace(data) ? data.hosting : [];
   const asked = hostings
     .filter(({ provider }) => providerOf(provider).connects !== 'by-hand')
@@ -32,11 +34,19 @@ export function HostingRunsProvider({ onOpen, otherwise, children }: HostingRuns
     () =>
       window.trellane?.onHostingConnectorEvent((state) => {
         runs.accept(state);
-        // The workspace shows by now what came of it.
-        if (!connectionActive(state) && state.orgId === store.getState().orgId) store.refresh();
+        if (connectionActive(state) || state.orgId !== store.getState().orgId) return;
+        // The workspace shows by now what came of it. Only what it shows later has overtaken the run.
+        reading.current.add(state.runId);
+        store.refresh().finally(() => reading.current.delete(state.runId));
       }),
     [runs, store],
   );
+  const { states } = useStore(runs);
+  useEffect(() => {
+    for (const state of states.values())
+      if (hasEndedBadly(state) && state.orgId === orgId && !reading.current.has(state.runId))
+        runs.observe(state.runId, lastSuccess(state, data));
+  }, [runs, states, orgId, data]);
   useEffect(() => {
     if (orgId && asked) return runs.readAgain(orgId, asked.split(','));
   }, [runs, orgId, asked]);
@@ -58,8 +68,9 @@ export function useHostingRun(hostingId: string): {
 } {
   const { orgId } = useWorkspace();
   const runs = useContext(HostingRunsContext);
-  const { states, chosen } = useStore(runs);
-  const state = states.get(`${orgId}:${hostingId}`);
+  const { states, chosen, overtaken } = useStore(runs);
+  const last = states.get(`${orgId}:${hostingId}`);
+  const state = last && overtaken.has(last.runId) ? undefined : last;
   const runId = state?.runId ?? '';
   return {
     state,
@@ -68,6 +79,9 @@ export function useHostingRun(hostingId: string): {
     start: (input) => runs.start({ runId: crypto.randomUUID(), orgId, hostingId, ...input }),
   };
 }
+
+const hasEndedBadly = ({ status }: HostingConnectorState) =>
+  status === 'failed' || status === 'stopped';
 
 export const connectionActive = (state: HostingConnectorState | undefined) =>
   state?.status === 'running' || state?.status === 'waiting';
