@@ -246,7 +246,10 @@ test.skipIf(!hasSshServer)(
     const url = mistyped?.verification.address ?? '';
     expect(url).toContain('lanternbooks.example');
     const within = { org, site: siteId };
-    await person.ask(websiteRequests.setAddress, { ...within, body: { name: 'Lantern Books', url } });
+    await person.ask(websiteRequests.setAddress, {
+      ...within,
+      body: { name: 'Lantern Books', url },
+    });
     await person.ask(websiteRequests.setFolder, { ...within, body: { sitePath } });
     expect(await state()).toMatchObject({ url, address_proof: 'wp-cli' });
   },
@@ -343,7 +346,8 @@ test.skipIf(!hasSshServer)(
     // The workspace has it already, by another hosting.
     expect(await addWebsite(true)).toMatchObject({
       ok: false,
-      error: expect.stringContaining('Pinewood Dental works in this folder'),
+      error: expect.stringContaining('in the workspace already, as Pinewood Dental'),
+      existing: expect.any(String),
     });
     await cloud.database.deleteFrom('websites').where('name', '=', 'Pinewood Dental').execute();
     const added = await addWebsite(true);
@@ -445,7 +449,7 @@ test.skipIf(!hasSshServer)(
       '.ssh/authorized_keys',
     );
     const check = () => person.send(websiteRequests.checkKey, { org, site, body: {} });
-    expect(await check()).toMatchObject({ body: { state: 'verified' } });
+    expect(await check()).toMatchObject({ state: 'verified' });
     expect(readFileSync(keys, 'utf8')).toContain('trellane-site');
 
     const checking = check();
