@@ -33,7 +33,12 @@ import { contentIn, skillRoutes } from './skills.ts';
 import { WEBSITE_KEY_OPERATIONS } from './website-key-operations.ts';
 import { WEBSITE_OPERATIONS } from './website-operations.ts';
 
-const { siteId: _siteId, changeNote, ...skillContent } = skillRequests.create.body.shape;
+const {
+  siteId: _siteId,
+  requestId: _requestId,
+  changeNote,
+  ...skillContent
+} = skillRequests.create.body.shape;
 const newSkill = z.strictObject({ ...skillContent, changeNote: changeNote.default('Created') });
 
 const createForWebsite: Route<

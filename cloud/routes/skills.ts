@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { bundle } from '../../content/index.ts';
 import type { AnswerOf, skillRequests } from '../../shared/cloud/index.ts';
 import { assess } from '../actions/index.ts';
@@ -101,11 +102,24 @@ export const skillRoutes: Routes<typeof skillRequests> = {
   ),
 
   create: inWorkspace('edit', async (request) => {
-    const { siteId, changeNote } = request.body;
+    const { siteId, changeNote, requestId: id = randomUUID() } = request.body;
     if (siteId)
       throw new Refusal(400, 'A skill made here belongs to the workspace and not to one website.');
     const content = contentIn(request.body, []);
-    return { id: await createSkill(request, authorIn(request), { changeNote }, content) };
+    const author = authorIn(request);
+    try {
+      await createSkill(request, author, { id, changeNote }, content);
+    } catch (failure) {
+      const made = await skillOf(request.database, author.workspaceId, id).catch(() => {
+        throw failure;
+      });
+      // The answer to its first save was lost. What was typed since goes on top of that.
+      if (!isPublished(made, content)) {
+        if (made.version > 1) throw changedElsewhere('skill');
+        await publishSkill(request, author, { skill: made, content, changeNote });
+      }
+    }
+    return { id };
   }),
 
   publish: inWorkspace('edit', async (request) => {

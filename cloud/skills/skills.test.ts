@@ -242,6 +242,18 @@ test.each<[string, object, RegExp]>([
   expect(await count()).toBe(before);
 });
 
+test('a skill whose answer got lost is made once, with what was typed since', async () => {
+  const body = { ...texts, name: 'Lost answer', requestId: randomUUID() };
+  const press = (changes = {}) =>
+    owner.ask(skillRequests.create, { org, body: { ...body, ...changes } });
+  const [first, ...again] = await Promise.all([press(), press()]);
+  expect([...again, await press({ instructions: '# Longer\n' })]).toEqual([first, first]);
+  const { skills } = await owner.ask(skillRequests.library, { org, query: {} });
+  expect(skills.filter(({ name }) => name === body.name)).toMatchObject([
+    { ...first, version: 2, instructions: '# Longer\n' },
+  ]);
+});
+
 test('a ready-made skill is installed once, and moves on with the service on every website', async () => {
   const install = { org, key: 'seo-basics-review-v1' };
   const { id: skill } = await owner.ask(skillRequests.install, install);

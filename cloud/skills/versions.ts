@@ -9,7 +9,7 @@ import { changeSkills, type SkillPackage, type SkillUse } from './packages.ts';
 import type { CurrentSkill } from './records.ts';
 
 type Details = Partial<
-  Pick<Row<'skills'>, 'site_id' | 'kind' | 'category' | 'catalog_key' | 'active'> &
+  Pick<Row<'skills'>, 'id' | 'site_id' | 'kind' | 'category' | 'catalog_key' | 'active'> &
     Pick<Row<'skills'>, 'package_version' | 'package_hash'>
 >;
 
@@ -23,11 +23,10 @@ export interface SkillAuthor {
 export async function createSkill(
   store: RepositoryStore,
   { workspaceId, userId }: SkillAuthor,
-  { changeNote, ...details }: Details & { changeNote: string },
+  { changeNote, id = randomUUID(), ...details }: Details & { changeNote: string },
   content: SkillContent,
 ): Promise<string> {
   checkContent(content);
-  const id = randomUUID();
   const message = `Add the skill ${content.name}`;
   await changeSkills(store, authorOf({ workspaceId, userId }, message), {
     packages: details.site_id ? [] : [{ skillId: id, version: 1, content }],

@@ -1,7 +1,6 @@
-import { chatRequests, type ListedAction } from '../../shared/cloud/index.ts';
+import type { ListedAction } from '../../shared/cloud/index.ts';
 import { WayBack } from '../backups/index.ts';
-import { queueConversationLaunch } from '../chat/index.tsx';
-import { ask } from '../cloud/index.ts';
+import { launchConversation } from '../chat/index.tsx';
 import { Alert, AlertDescription, Button, Failure, formatDateTime } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { openChat, useOperation, useWorkspace } from '../window/index.ts';
@@ -54,11 +53,9 @@ function BringBack({ title, siteId, backup }: BringBackProps) {
   const { isBusy, failure, operate } = useOperation();
   const begin = () =>
     operate(async () => {
-      const body = { title: t('actions.bringBackTitle', { title }).slice(0, 200), siteId };
-      const chat = await ask(chatRequests.create, { org: orgId, body });
-      const values = { title, folder: backup.folder };
-      queueConversationLaunch(orgId, chat.id, t('actions.bringBackRequest', values));
-      openChat(orgId, chat);
+      const about = { title: t('actions.bringBackTitle', { title }).slice(0, 200), siteId };
+      const request = t('actions.bringBackRequest', { title, folder: backup.folder });
+      openChat(orgId, await launchConversation(orgId, about, request));
     });
   return (
     <>

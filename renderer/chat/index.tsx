@@ -20,7 +20,11 @@ export {
   forgetConversations,
   leaveNewConversation,
 } from './kept-conversations.tsx';
-export { queueConversationLaunch, queueDiscoveryLaunch } from './launch/launch-queue.ts';
+export {
+  launchConversation,
+  queueConversationLaunch,
+  queueDiscoveryLaunch,
+} from './launch/launch-queue.ts';
 export { openHostingDiscovery } from './launch/open-hosting-discovery.ts';
 export { canWrite } from './may-send.ts';
 export { AiConnections } from './models/ai-connections.tsx';

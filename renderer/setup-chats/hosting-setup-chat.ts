@@ -1,11 +1,10 @@
-import { type Chat, chatRequests, type Hosting } from '../../shared/cloud/index.ts';
+import type { Chat, Hosting } from '../../shared/cloud/index.ts';
 import {
   type HostingFamily,
   providerOf,
   startsInConversation,
 } from '../../shared/hosting-providers.ts';
-import { queueConversationLaunch } from '../chat/index.tsx';
-import { ask } from '../cloud/index.ts';
+import { launchConversation } from '../chat/index.tsx';
 
 interface HostingChat {
   userId: string;
@@ -74,16 +73,14 @@ async function open(asked: HostingChat, key: string) {
   if (saved && chats.some(({ id, site_id }) => id === saved && !site_id)) return saved;
   const { id, provider } = hosting;
   const { name, family, connects } = providerOf(provider);
-  const body = { title: `Connect ${name}`, siteId: null };
-  const chat = await ask(chatRequests.create, { org: orgId, body });
+  const route = OWN_ROUTES[family] ?? ROUTES[connects];
+  const chat = await launchConversation(
+    orgId,
+    { title: `Connect ${name}`, siteId: null },
+    `Help me connect ${name} for hosting ${id}. Read brightfen-add-hosting and use this exact hosting. ${route}`,
+  );
   localStorage.setItem(key, chat.id);
   localStorage.setItem(`${keyOf(asked)}chat:${chat.id}`, id);
   if (startsInConversation(provider)) starting.add(chat.id);
-  const route = OWN_ROUTES[family] ?? ROUTES[connects];
-  queueConversationLaunch(
-    orgId,
-    chat.id,
-    `Help me connect ${name} for hosting ${id}. Read brightfen-add-hosting and use this exact hosting. ${route}`,
-  );
   return chat.id;
 }

@@ -49,10 +49,13 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
     suggestedCadence: skill?.suggested_cadence ?? ('weekly' as const),
     // A newer one by somebody else must not be replaced unread.
     expectedVersion: skill?.version ?? 0,
+    requestId: crypto.randomUUID(),
   }));
   const { fields: form, edit } = written;
   const { isBusy, failure, setFailure, operate: run } = useOperation();
-  const field = (name: Exclude<keyof typeof form, 'suggestedCadence' | 'expectedVersion'>) => ({
+  const field = (
+    name: Exclude<keyof typeof form, 'suggestedCadence' | 'expectedVersion' | 'requestId'>,
+  ) => ({
     value: form[name],
     onChange: (event: { target: { value: string } }) => edit({ [name]: event.target.value }),
   });
@@ -69,7 +72,7 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
 
   const save = () =>
     run(async () => {
-      const { id } = await written.save(({ expectedVersion, ...content }) => {
+      const { id } = await written.save(({ expectedVersion, requestId, ...content }) => {
         const body = {
           ...content,
           defaults: JSON.parse(content.defaults),
@@ -82,7 +85,7 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
               skill: skill.id,
               body: { ...body, expectedVersion },
             })
-          : ask(skillRequests.create, { org: orgId, body });
+          : ask(skillRequests.create, { org: orgId, body: { ...body, requestId } });
       });
       written.saved();
       onSaved(id);

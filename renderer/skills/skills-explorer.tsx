@@ -1,12 +1,11 @@
 import { Plus } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import {
-  chatRequests,
   type SkillInspection,
   skillRequests,
   type WorkspaceSnapshot,
 } from '../../shared/cloud/index.ts';
-import { queueConversationLaunch } from '../chat/index.tsx';
+import { launchConversation } from '../chat/index.tsx';
 import { ask, useRemote } from '../cloud/index.ts';
 import {
   Button,
@@ -98,10 +97,9 @@ export function SkillsExplorer(props: SkillsExplorerProps) {
   /** A website's own skill is written in a conversation about it. */
   const create = () =>
     operate(async () => {
-      const body = { title: text('actions.newProjectSkill'), siteId };
-      const chat = await ask(chatRequests.create, { org: orgId, body });
-      queueConversationLaunch(orgId, chat.id, text('actions.createProjectSkill'));
-      openChat(orgId, chat);
+      const about = { title: text('actions.newProjectSkill'), siteId };
+      const request = text('actions.createProjectSkill');
+      openChat(orgId, await launchConversation(orgId, about, request));
     });
 
   function bodyOf(group: Group) {

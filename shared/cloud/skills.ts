@@ -203,7 +203,8 @@ export const skillRequests = {
     answer: skillPage,
   }),
   create: request('POST', '/api/workspaces/{org}/workflow/skills', {
-    body: z.strictObject(skillSave),
+    /** Sent again with the same id, it finds the skill that was made. */
+    body: z.strictObject({ ...skillSave, requestId: id.optional() }),
     answer: saved,
     maxBytes: MOST_BYTES,
   }),
