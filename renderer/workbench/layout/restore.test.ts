@@ -108,6 +108,12 @@ test('leaves out what no longer exists, and selects what is left', () => {
   expect(layout.views.w1?.activePaneId).toBe('q');
 });
 
+test('a new tab shows the conversation that was made for it before the window ended', () => {
+  const tabs = [tab('c1'), tab('new'), tab('c2')];
+  const { views } = restore(record(pane('p', tabs)));
+  expect(tabsOf(views.w1).map(({ chatId }) => chatId)).toEqual(['c1', undefined, undefined]);
+});
+
 test('a removed website takes its view along, however broken', () => {
   const layout = restore({ version: 1, selectedSite: 'w9', views: { w9: 'broken' } });
   expect(layout.selectedSite).toBe(GENERAL);

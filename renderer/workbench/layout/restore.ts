@@ -128,7 +128,10 @@ function readTab(stored: JsonObject, { key, existing, seen }: ViewReading): Work
   const id = newId(stored.id, seen);
   const kind = tabKinds.find((known) => known === stored.kind);
   if (!kind || stored.siteId !== key) throw new Error('Not a tab of this view.');
-  const { chatId, skillId, documentPath, startedAt } = stored;
+  const { skillId, documentPath, startedAt } = stored;
+  // Its conversation has the tab's own id, and may have been made without the window hearing of it.
+  const isMade = kind === 'chat' && existing.chats.get(id) === key;
+  const chatId = stored.chatId ?? (isMade ? id : undefined);
   if (chatId !== undefined && !(isId(chatId) && existing.chats.get(chatId) === key)) return [];
   if (kind === 'skill' && !(isId(skillId) && existing.skills.has(skillId))) return [];
   const program = programs.find((known) => known === stored.terminalProgram);
