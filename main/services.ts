@@ -127,8 +127,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     workingRoot,
     workingFolders,
     uploads: contextUploads,
-    arrived: ({ orgId, chatId }) =>
-      tellWindow({ runId: '', type: 'edits', orgId, chatId, edits: 'arrived' }),
+    arrived: (edited) => chatRuns.editsArrived(edited, tellWindow),
   });
   const websiteSources = createWebsiteSources({
     file: profileFile('website-source-bindings.json'),

@@ -21,18 +21,38 @@ export function createChatRuns(options: ChatRunsOptions) {
   const openQuestions = createOpenQuestions(options.providerRequestWaits);
   const questions = new Map<string, string>();
   const images = new WeakMap();
+  /** By conversation: what its agent has written and the cloud does not have yet. */
+  const editsOnTheirWay = new Map<string, RunEvent>();
+
+  function remember(event: RunEvent) {
+    openQuestions.remember(event);
+    if (event.type !== 'edits') return;
+    const key = `${event.orgId}:${event.chatId}`;
+    if (event.edits === 'arrived') editsOnTheirWay.delete(key);
+    else editsOnTheirWay.set(key, event);
+  }
+
+  const pass = (push: Push) => (event: RunEvent) => {
+    remember(event);
+    push(event);
+  };
 
   return {
     run: (input: RunInput, push: Push) =>
-      runChat({ ...options, keptReplies, permissions, questions, images }, input, (event) => {
-        openQuestions.remember(event);
-        push(event);
-      }),
+      runChat({ ...options, keptReplies, permissions, questions, images }, input, pass(push)),
 
-    /** Answers what a window has missed of a running reply, and shows it the open questions again. */
+    /** The cloud has what an earlier reply of this conversation wrote. */
+    editsArrived: ({ orgId, chatId }: { orgId: string; chatId: string }, push: Push) =>
+      pass(push)({ runId: '', type: 'edits', orgId, chatId, edits: 'arrived' }),
+
+    /** Answers what a window has missed of a running reply, and tells it again of open questions and edits on their way. */
     attach({ orgId, chatId }: { orgId: string; chatId: string }, push: Push): RunSnapshot | null {
-      const live = state.activeChatRuns.get(`${orgId}:${chatId}`);
-      if (!session() || !live) return null;
+      if (!session()) return null;
+      const key = `${orgId}:${chatId}`;
+      const edits = editsOnTheirWay.get(key);
+      if (edits) push(edits);
+      const live = state.activeChatRuns.get(key);
+      if (!live) return null;
       const { runId, messageId, text, startedAt, usage, activity } = live;
       openQuestions.showAgain(push, runId);
       return {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -52,6 +53,8 @@ async function conversation(turns: Turn[], refused?: string) {
   const sent: { path: string; body: unknown }[] = [];
   const started: ProviderRunOptions[] = [];
   const folder = await mkdtemp(join(tmpdir(), 'reply-'));
+  /** From here nothing is saved. */
+  const aside = join(folder, '.trellane/context');
   const sessions = createProviderSessions();
   let showCommand: ReplyOptions['onCommand'] = () => {};
   const aiTools = {
@@ -82,7 +85,7 @@ async function conversation(turns: Turn[], refused?: string) {
     workingRoot: () => folder,
     personalFolder: () => folder,
     uploads: createBackgroundUploads(),
-    waitingEdits: { begin: async () => async () => true },
+    waitingEdits: { begin: async () => async () => !existsSync(aside) },
     workingFolders: {
       prepareCore: async () => folder,
       prepareWebsiteWorkspace: async () => folder,
@@ -103,6 +106,17 @@ async function conversation(turns: Turn[], refused?: string) {
     events,
     /** A command on the website's server begins or ends. */
     showCommand: (state: ChannelState) => showCommand('command', state, 'wp  import\nmenu.xml'),
+    writeAside: () => {
+      mkdirSync(aside, { recursive: true });
+      writeFileSync(join(aside, 'ux.md'), '# Menu\n');
+    },
+    /** What a window that was loaded anew is told. */
+    toldAgain() {
+      const told: RunEvent[] = [];
+      runs.attach(input, (event) => told.push(event));
+      return told;
+    },
+    editsArrived: () => runs.editsArrived(input, (event) => events.push(event)),
     start: () => runs.run(input, (event) => events.push(event)),
     /** What the cloud was sent at this path. */
     sent: (end: string) => sent.filter(({ path }) => path.endsWith(end)).map(({ body }) => body),
@@ -150,6 +164,20 @@ test('the AI goes on by itself for as long as it records progress on its Actions
   expect(reply.step('Unfinished work')).toMatchObject({
     tool: { progress: { message: expect.stringContaining('Still in progress: Menu.') } },
   });
+});
+
+test('a window loaded anew is told of edits on their way, until the cloud has them', async () => {
+  const reply = await conversation([
+    (options) => {
+      reply.writeAside();
+      says('Done')(options);
+    },
+  ]);
+  await reply.start();
+  await expect.poll(reply.toldAgain).toMatchObject([{ type: 'edits', edits: 'on their way' }]);
+  reply.editsArrived();
+  expect(reply.events.at(-1)).toMatchObject({ type: 'edits', edits: 'arrived' });
+  expect(reply.toldAgain()).toEqual([]);
 });
 
 test('a question to the person ends the work on Actions', async () => {
