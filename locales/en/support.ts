@@ -52,4 +52,6 @@ export default {
   category_idea: 'Idea',
   category_question: 'Question',
   category_other: 'Other',
+  filesNotKept:
+    'There is no room to keep these files. Send your message before you close the window.',
 } as const;

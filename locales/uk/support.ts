@@ -56,4 +56,6 @@ export default {
   category_idea: 'Ідея',
   category_question: 'Запитання',
   category_other: 'Інше',
+  filesNotKept:
+    'Немає місця, щоб зберегти ці файли. Надішліть повідомлення, перш ніж закрити вікно.',
 } satisfies Translation<typeof en>;

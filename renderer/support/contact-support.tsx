@@ -47,6 +47,7 @@ export function ContactSupport({ email, kept }: { email: string; kept: KeptDraft
 
 function SupportForm({
   draft,
+  hasUnkeptFiles,
   delivery,
   busy,
   error,
@@ -134,6 +135,11 @@ function SupportForm({
               </li>
             ))}
           </ul>
+          {hasUnkeptFiles && (
+            <p role="status" className="text-small text-warn">
+              {t('support.filesNotKept')}
+            </p>
+          )}
         </div>
       </fieldset>
       <Failure text={error} />

@@ -26,10 +26,12 @@ export async function openKeptDraft(): Promise<KeptDraft | undefined> {
     let kept = opened;
     return {
       read: () => kept,
-      keep(text) {
-        if (text === kept) return;
-        kept = text;
-        void ask({ part, text });
+      async keep(text) {
+        if (text !== kept) {
+          kept = text;
+          await ask({ part, text });
+        }
+        return !endsWithApp;
       },
     };
   };
@@ -49,11 +51,11 @@ export async function openKeptDraft(): Promise<KeptDraft | undefined> {
     // The app was ended while it was sent: it is on its way without the form.
     case 'pending':
     case 'sent':
-      kept.words.keep('');
-      kept.files.keep('');
+      void kept.words.keep('');
+      void kept.files.keep('');
       break;
     case 'rejected':
-      kept.files.keep(JSON.stringify(unsent));
+      void kept.files.keep(JSON.stringify(unsent));
   }
   return kept;
 }

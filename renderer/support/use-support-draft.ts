@@ -85,6 +85,8 @@ export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
 
   return {
     draft,
+    /** What is attached would be gone with the window. */
+    hasUnkeptFiles: attachments.length > 0 && files.isUnkept,
     delivery,
     busy,
     error,

@@ -8,6 +8,8 @@ export type Draft<Fields extends object> = {
   edit: (changes: Partial<Fields> | ((latest: Fields) => Partial<Fields>)) => void;
   /** They were typed at an earlier time, and are not saved yet. */
   isLeftOver: boolean;
+  /** There is no place for them: they end with the window. */
+  isUnkept: boolean;
   /** Somebody has saved a newer version since the first of them was typed. Called, they go on top of it. */
   replaceNewer: (() => void) | undefined;
   /**
@@ -21,8 +23,11 @@ export type Draft<Fields extends object> = {
   discard: () => void;
 };
 
-/** Keeps a form's words in its own way. */
-export type DraftStore = { read: () => string; keep: (words: string) => void };
+/** Keeps a form's words in its own way, and answers whether they stay for as long as it wants. */
+export type DraftStore = {
+  read: () => string;
+  keep: (words: string) => boolean | Promise<boolean>;
+};
 
 type State<Fields> = {
   name: string;
@@ -67,13 +72,15 @@ export function useDraft<Fields extends object>(
     shown.current = state;
   });
 
+  const [isUnkept, setUnkept] = useState(false);
   useEffect(() => {
-    keep(isSame(fields, start) ? '' : written(fields, start));
+    const words = isSame(fields, start) ? '' : written(fields, start);
+    void Promise.resolve(keep(words)).then((isKept) => setUnkept(words !== '' && !isKept));
   }, [keep, start, fields]);
 
   /** The form may be gone, or be another thing's by now. */
   function begin(next: (now: State<Fields>) => State<Fields>) {
-    keep('');
+    void keep('');
     setLatest((now) => (now.name === name ? next(now) : now));
   }
 
@@ -111,6 +118,7 @@ export function useDraft<Fields extends object>(
     fields,
     edit,
     isLeftOver,
+    isUnkept,
     replaceNewer: newer && (() => edit(newer)),
     save,
     saved: (answered) =>

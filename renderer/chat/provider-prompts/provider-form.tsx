@@ -93,8 +93,11 @@ function untilQuit(requestId: string): DraftStore {
   const name = `trellane:answers:${requestId}`;
   return {
     read: () => sessionStorage.getItem(name) ?? '',
-    keep: (words) =>
-      words ? sessionStorage.setItem(name, words) : sessionStorage.removeItem(name),
+    keep(words) {
+      if (words) sessionStorage.setItem(name, words);
+      else sessionStorage.removeItem(name);
+      return true;
+    },
   };
 }
 
