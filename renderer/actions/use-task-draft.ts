@@ -4,22 +4,31 @@ import { useDraft } from '../window/index.ts';
 import { fields } from './task.ts';
 
 type Changes = Partial<ActionFields>;
+type Kept = {
+  typed?: Changes;
+  /** What the Action said when the first of them was typed. */
+  begunOn?: Changes;
+};
+/** Earlier versions kept the whole Action, with the revision that it was begun on. */
+type Earlier = Changes & { revision?: number };
 
 const unlike = (changes: Changes, task: ActionFields) =>
   ACTION_FIELDS.filter((name) => changes[name] !== undefined && changes[name] !== task[name]);
 
+function readKept({ typed, begunOn, revision, ...earlier }: Kept & Earlier, task?: WorkflowTask) {
+  const isSame = task !== undefined && task.revision === revision;
+  return { typed: typed ?? earlier, begunOn: begunOn ?? (isSame ? fields(task) : {}) };
+}
+
 /** What a person has typed in an Action and not saved. It lies on top of the newest version, field by field. */
 export function useTaskDraft(orgId: string, task: WorkflowTask | undefined, taskId: string) {
-  const { edit, ...kept } = useDraft<{ typed?: Changes; onto?: Changes }>(
-    `action:${orgId}:${taskId}`,
-    () => ({}),
-  );
-  const { typed = {}, onto = {} } = kept.fields;
+  const { edit, ...kept } = useDraft<Kept>(`action:${orgId}:${taskId}`, () => ({}));
+  const { typed, begunOn } = readKept(kept.fields, task);
   const names = task ? unlike(typed, task) : [];
   const changes: Changes = Object.fromEntries(names.map((name) => [name, typed[name]]));
 
   // What the Action says already is saved, whoever has heard of it.
-  const isSaved = task !== undefined && names.length === 0 && kept.fields.typed !== undefined;
+  const isSaved = task !== undefined && names.length === 0 && Object.keys(typed).length > 0;
   const forget = useEffectEvent(kept.discard);
   useEffect(() => {
     if (isSaved) forget();
@@ -30,13 +39,17 @@ export function useTaskDraft(orgId: string, task: WorkflowTask | undefined, task
     /** The whole Action as it would be saved; none where nothing was typed. */
     draft: task && names.length ? { ...fields(task), ...changes } : undefined,
     /** Somebody else has changed the same fields since they were typed in. */
-    collides: task !== undefined && names.some((name) => onto[name] !== task[name]),
+    collides: task !== undefined && names.some((name) => begunOn[name] !== task[name]),
     edit: (next: Changes) =>
       task &&
-      edit((latest) => ({
-        typed: { ...latest.typed, ...next },
-        onto: { ...fields(task), ...latest.onto },
-      })),
+      edit((latest) => {
+        const known = readKept(latest, task);
+        const isFirst = Object.keys(known.typed).length === 0;
+        return {
+          typed: { ...known.typed, ...next },
+          begunOn: isFirst ? fields(task) : known.begunOn,
+        };
+      }),
     discard: kept.discard,
   };
 }

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { isOutdated } from '../cloud/index.ts';
 import { usePerson } from './contexts.tsx';
 import { keepWords, keptName, keptWords } from './kept-words.ts';
@@ -8,8 +8,6 @@ export type Draft<Fields extends object> = {
   edit: (changes: Partial<Fields> | ((latest: Fields) => Partial<Fields>)) => void;
   /** They were typed at an earlier time, and are not saved yet. */
   isLeftOver: boolean;
-  /** There is no place for them: they end with the window. */
-  isUnkept: boolean;
   /** Somebody has saved a newer version since the first of them was typed. Called, they go on top of it. */
   replaceNewer: (() => void) | undefined;
   /**
@@ -50,11 +48,13 @@ const READING = 5000;
  * @param thing What the form is for, such as a skill with its workspace.
  * @param initial What it begins with, in the latest version that is known.
  * @param store For words that must not lie readable on the disk.
+ * @param onKept Told after each change whether it outlasts the window.
  */
-export function useDraft<Fields extends object>(
+export function useDraft<Fields extends object & { onto?: never }>(
   thing: string,
   initial: () => Fields,
   store?: DraftStore,
+  onKept?: (isKept: boolean) => void,
 ): Draft<Fields> {
   const { id } = usePerson();
   const name = keptName(id, `form:${thing}`);
@@ -72,10 +72,10 @@ export function useDraft<Fields extends object>(
     shown.current = state;
   });
 
-  const [isUnkept, setUnkept] = useState(false);
+  const tell = useEffectEvent((isKept: boolean) => onKept?.(isKept));
   useEffect(() => {
     const words = isSame(fields, start) ? '' : written(fields, start);
-    void Promise.resolve(keep(words)).then((isKept) => setUnkept(words !== '' && !isKept));
+    void Promise.resolve(keep(words)).then((isKept) => tell(isKept || !words));
   }, [keep, start, fields]);
 
   /** The form may be gone, or be another thing's by now. */
@@ -118,7 +118,6 @@ export function useDraft<Fields extends object>(
     fields,
     edit,
     isLeftOver,
-    isUnkept,
     replaceNewer: newer && (() => edit(newer)),
     save,
     saved: (answered) =>
