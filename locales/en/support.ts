@@ -52,6 +52,6 @@ export default {
   category_idea: 'Idea',
   category_question: 'Question',
   category_other: 'Other',
-  filesNotKept:
-    'There is no room to keep these files. Send your message before you close the window.',
+  messageNotKept:
+    'There is no safe place here to keep your message with its files. Send it before you close Trellane.',
 } as const;

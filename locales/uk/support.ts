@@ -56,6 +56,6 @@ export default {
   category_idea: 'Ідея',
   category_question: 'Запитання',
   category_other: 'Інше',
-  filesNotKept:
-    'Немає місця, щоб зберегти ці файли. Надішліть повідомлення, перш ніж закрити вікно.',
+  messageNotKept:
+    'Тут немає надійного місця, щоб зберегти ваше повідомлення з файлами. Надішліть його, перш ніж закрити Trellane.',
 } satisfies Translation<typeof en>;

@@ -47,7 +47,7 @@ export function ContactSupport({ email, kept }: { email: string; kept: KeptDraft
 
 function SupportForm({
   draft,
-  hasUnkeptFiles,
+  isKept,
   delivery,
   busy,
   error,
@@ -135,13 +135,13 @@ function SupportForm({
               </li>
             ))}
           </ul>
-          {hasUnkeptFiles && (
-            <p role="status" className="text-small text-warn">
-              {t('support.filesNotKept')}
-            </p>
-          )}
         </div>
       </fieldset>
+      {!isKept && (
+        <p role="status" className="text-small text-warn">
+          {t('support.messageNotKept')}
+        </p>
+      )}
       <Failure text={error} />
       {isAttempted && !busy && (
         <p className="wrap-anywhere text-muted text-small">

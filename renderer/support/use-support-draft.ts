@@ -44,15 +44,19 @@ const REFUSALS = [400, 401, 403, 413, 429];
 
 /** A message to support from its first word to its reference. */
 export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
+  const [hasWords, setHasWords] = useState(true);
+  const [hasFiles, setHasFiles] = useState(true);
   const words = useDraft<Words>(
     'support',
     () => ({ email, category: 'question', ...nothingWritten }),
     kept?.words,
+    setHasWords,
   );
   const files = useDraft<Files>(
     'support files',
     () => ({ attachments: [], requestId: undefined }),
     kept?.files,
+    setHasFiles,
   );
   const draft = { ...words.fields, ...files.fields };
   const { attachments } = draft;
@@ -85,8 +89,8 @@ export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
 
   return {
     draft,
-    /** What is attached would be gone with the window. */
-    hasUnkeptFiles: attachments.length > 0 && files.isUnkept,
+    /** It is there again after the window has ended. */
+    isKept: hasWords && hasFiles,
     delivery,
     busy,
     error,
