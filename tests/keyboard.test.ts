@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { axeFaults } from './support/axe.ts';
@@ -158,4 +159,38 @@ test('a quarter of a small window has room for a message with many pictures', as
   expect(await isSeen('textarea')).toBe(true);
   expect(await isSeen('[type=submit]')).toBe(true);
   expect(await axeFaults(page)).toEqual([]);
+});
+
+test('an answer that takes a while takes neither the keyboard’s place nor what is typed', async () => {
+  const { page } = await example.open();
+  const go = (address: string) =>
+    page.evaluate((next) => {
+      window.location.hash = next;
+    }, address);
+  await page.route('**/api/**', async (route) => {
+    if (route.request().method() !== 'GET') await pause(300);
+    await route.continue();
+  });
+  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).waitFor();
+  await go('/auto-run');
+  const autoRun = page.getByRole('switch').first();
+  const before = await autoRun.getAttribute('aria-checked');
+  await autoRun.press('Space');
+  await expect.poll(() => autoRun.getAttribute('aria-checked')).not.toBe(before);
+  await expect
+    .poll(() => autoRun.evaluate((element) => element === document.activeElement))
+    .toBe(true);
+
+  await go('/actions');
+  await page.getByText('Remove the plugin Page Cache').first().click();
+  const title = page.getByRole('textbox', { name: 'Task name' });
+  await title.fill('Keep the plugin');
+  await example.cloud.database
+    .updateTable('tasks')
+    .set(({ eb }) => ({ title: 'Changed elsewhere', revision: eb('revision', '+', 1) }))
+    .where('title', '=', 'Remove the plugin Page Cache')
+    .execute();
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.getByText('This task changed elsewhere').waitFor();
+  expect(await title.inputValue()).toBe('Keep the plugin');
 });

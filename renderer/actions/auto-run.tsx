@@ -1,10 +1,10 @@
-import { useId, useState } from 'react';
+import { useId } from 'react';
 import { actionRequests, type WorkflowSetting } from '../../shared/cloud/index.ts';
 import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
 import { Failure, Loading, Switch } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { NoWebsites } from '../websites/index.ts';
-import { useWorkspace } from '../window/index.ts';
+import { useOperation, useWorkspace } from '../window/index.ts';
 
 /** Whether what agents suggest for a website runs by itself. */
 export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
@@ -15,26 +15,19 @@ export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
     { org: orgId, query: { agentSources: '1', only: 'settings', ...(siteId && { siteId }) } },
     asActionsChange,
   );
-  const [failure, setFailure] = useState('');
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, failure, operate } = useOperation();
   const noteId = useId();
   const sites = value ? data.sites.filter(({ id }) => !siteId || id === siteId) : [];
   const settingOf = (id: string): WorkflowSetting | undefined =>
     value?.settings.find(({ site_id }) => site_id === id);
 
-  async function toggle(site: string) {
-    const { execute = true, revision = 0 } = settingOf(site) ?? {};
-    setBusy(true);
-    setFailure('');
-    try {
+  const toggle = (site: string) =>
+    operate(async () => {
+      const { execute = true, revision = 0 } = settingOf(site) ?? {};
       const body = { execute: !execute, revision };
       await ask(actionRequests.setExecution, { org: orgId, site, body });
       await reload();
-    } catch (reason) {
-      setFailure((reason as Error).message);
-    }
-    setBusy(false);
-  }
+    });
 
   return (
     <section aria-label={t('actions.TaskListWebsiteAutoRunSettings')} className="action-list">

@@ -19,7 +19,7 @@ import {
   TabsTrigger,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useAi, useNavigation, useWorkspace } from '../window/index.ts';
+import { useAi, useNavigation, useOperation, useWorkspace } from '../window/index.ts';
 import { EarlierActions } from './earlier-actions.tsx';
 import { RowGroups } from './row-groups.tsx';
 import { assigned, type Filter, taskNames } from './task.ts';
@@ -43,25 +43,18 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
     siteId,
     filter,
   );
-  const [failure, setFailure] = useState('');
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, failure, operate } = useOperation();
 
-  async function decide(
+  const decide = (
     { id, revision }: ListedAction,
     action: ActionDecision,
     changes: Partial<ActionFields> = {},
-  ) {
-    setBusy(true);
-    setFailure('');
-    try {
+  ) =>
+    operate(async () => {
       const body = { action, revision, ...changes, ...assigned(action, selection) };
       await ask(actionRequests.decide, { org: orgId, task: id, body });
       await reload();
-    } catch (reason) {
-      setFailure((reason as Error).message);
-    }
-    setBusy(false);
-  }
+    });
 
   if (isKnown && !counted('all'))
     return (

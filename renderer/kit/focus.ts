@@ -1,5 +1,4 @@
 import { useLayoutEffect, useRef } from 'react';
-import { flushSync } from 'react-dom';
 
 /** The first such element that can be seen. */
 export const firstShown = (selector: string) =>
@@ -12,12 +11,6 @@ export function focusShown(selector: string): boolean {
   const element = firstShown(selector);
   element?.focus();
   return element !== undefined;
-}
-
-/** Ends the time in which a control is disabled, and gives it the focus back that it lost by that. */
-export function enableAgain(id: string, enable: () => void) {
-  flushSync(enable);
-  if (document.activeElement === document.body) document.getElementById(id)?.focus();
 }
 
 /** Controls that are disabled while something is done lose the focus by that. They get it back, unless it went elsewhere. */

@@ -17,7 +17,7 @@ export {
 export { Empty } from './empty.tsx';
 export { Failure } from './failure.tsx';
 export * from './fields.tsx';
-export { enableAgain, firstShown, focusShown, useKeptFocus } from './focus.ts';
+export { firstShown, focusShown, useKeptFocus } from './focus.ts';
 export { FormDialog } from './form-dialog.tsx';
 export { keyboardScroller } from './keyboard-scroller.ts';
 export { Loading } from './loading.tsx';

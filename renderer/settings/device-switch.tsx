@@ -1,9 +1,10 @@
-import { useEffect, useId, useState } from 'react';
+import { useId, useState } from 'react';
 import type { DeviceSettings } from '../../shared/bridge/index.ts';
 import { cloudErrorMessage, diskIsFull } from '../../shared/errors/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { enableAgain, Failure, Label, Switch } from '../kit/index.ts';
+import { Failure, Label, Switch } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useLoad, useOperation } from '../window/index.ts';
 
 type DeviceSwitchProps = { setting: keyof DeviceSettings; title: LabelKey; note: LabelKey };
 
@@ -13,37 +14,28 @@ export function DeviceSwitch({ setting, title, note }: DeviceSwitchProps) {
   const id = useId();
   const bridge = window.trellane;
   const [value, setValue] = useState<boolean>();
-  const [saving, setSaving] = useState(false);
-  const [error, setError] = useState<LabelKey>();
+  const { isBusy, failure, setFailure, operate } = useOperation();
 
-  useEffect(() => {
-    let isShown = true;
-    window.trellane?.deviceSettings().then(
-      (settings) => isShown && setValue(settings[setting]),
-      () => isShown && setError('settings.BrightfenOnlyThisSettingCouldNotBeRead'),
-    );
-    return () => {
-      isShown = false;
-    };
-  }, [setting]);
+  useLoad(async (isWanted) => {
+    try {
+      const settings = await bridge?.deviceSettings();
+      if (isWanted()) setValue(settings?.[setting]);
+    } catch {
+      if (isWanted()) setFailure(t('settings.BrightfenOnlyThisSettingCouldNotBeRead'));
+    }
+  }, setting);
 
   if (!bridge) return null;
-  async function save(next: boolean) {
-    setSaving(true);
-    setError(undefined);
-    try {
-      const settings = await bridge?.deviceSettings({ [setting]: next });
-      setValue(settings?.[setting]);
-    } catch (failure) {
-      setError(
-        cloudErrorMessage(failure) === diskIsFull
-          ? 'common.errorHelpDiskFull'
-          : 'settings.BrightfenOnlyThisSettingCouldNotBeSaved',
-      );
-    } finally {
-      enableAgain(id, () => setSaving(false));
-    }
-  }
+  const save = (next: boolean) =>
+    operate(async () => {
+      const settings = await bridge.deviceSettings({ [setting]: next }).catch((reason) => {
+        const isFull = cloudErrorMessage(reason) === diskIsFull;
+        throw new Error(
+          isFull ? diskIsFull : t('settings.BrightfenOnlyThisSettingCouldNotBeSaved'),
+        );
+      });
+      setValue(settings[setting]);
+    });
 
   return (
     <div className="settings-row">
@@ -52,13 +44,13 @@ export function DeviceSwitch({ setting, title, note }: DeviceSwitchProps) {
         <p id={`${id}-note`} className="text-muted text-small">
           {t(note)}
         </p>
-        <Failure text={error && t(error)} />
+        <Failure text={failure} />
       </div>
       <Switch
         id={id}
         aria-describedby={`${id}-note`}
         checked={value ?? false}
-        disabled={value === undefined || saving}
+        disabled={value === undefined || isBusy}
         onCheckedChange={save}
       />
     </div>

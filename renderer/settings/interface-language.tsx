@@ -1,7 +1,6 @@
-import { useId, useState } from 'react';
+import { useId } from 'react';
 import { isLocale, locales } from '../../shared/texts/index.ts';
 import {
-  enableAgain,
   Failure,
   Label,
   Select,
@@ -11,26 +10,23 @@ import {
   SelectValue,
 } from '../kit/index.ts';
 import { saveLanguage, useLocale, useT } from '../language/index.ts';
+import { useOperation } from '../window/index.ts';
 
 export function InterfaceLanguage() {
   const t = useT();
   const locale = useLocale();
   const id = useId();
-  const [saving, setSaving] = useState(false);
-  const [failed, setFailed] = useState(false);
+  const { isBusy, failure, operate } = useOperation();
 
-  async function choose(next: string) {
-    if (!isLocale(next)) return;
-    setSaving(true);
-    setFailed(false);
-    await saveLanguage(next).catch(() => setFailed(true));
-    enableAgain(id, () => setSaving(false));
-  }
+  const choose = (next: string) =>
+    operate(async () => {
+      if (isLocale(next)) await saveLanguage(next);
+    });
 
   return (
     <div className="form-field max-w-80">
       <Label htmlFor={id}>{t('settings.language')}</Label>
-      <Select value={locale} disabled={saving} onValueChange={choose}>
+      <Select value={locale} disabled={isBusy} onValueChange={choose}>
         <SelectTrigger id={id}>
           <SelectValue />
         </SelectTrigger>
@@ -42,7 +38,7 @@ export function InterfaceLanguage() {
           ))}
         </SelectContent>
       </Select>
-      <Failure text={failed ? t('settings.saveError') : ''} />
+      <Failure text={failure && t('settings.saveError')} />
     </div>
   );
 }

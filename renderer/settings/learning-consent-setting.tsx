@@ -1,64 +1,40 @@
-import { useEffect, useState } from 'react';
 import { accountRequests } from '../../shared/cloud/index.ts';
-import type { LabelKey } from '../../shared/texts/index.ts';
-import { ask } from '../cloud/index.ts';
-import { enableAgain, Failure } from '../kit/index.ts';
+import { useRemote } from '../cloud/index.ts';
+import { Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { LearningConsentCheckbox, saveLearningConsent } from '../sign-in/index.tsx';
-
-const CHECKBOX = 'learning-consent-setting';
+import { useOperation } from '../window/index.ts';
 
 /** Whether the product may learn from how the person uses it. */
 export function LearningConsentSetting() {
   const t = useT();
-  const [consent, setConsent] = useState<boolean | null>(null);
-  /** Until the choice is known, and while it changes. */
-  const [busy, setBusy] = useState(true);
-  const [error, setError] = useState<LabelKey>();
+  const { value, error, reload } = useRemote(accountRequests.learningConsent, {});
+  const { isBusy, failure, operate } = useOperation();
 
-  useEffect(() => {
-    let isShown = true;
-    ask(accountRequests.learningConsent, {}).then(
-      (answer) => {
-        if (!isShown) return;
-        setConsent(answer.consent);
-        setBusy(false);
-      },
-      () => {
-        if (!isShown) return;
-        setError('settings.LearningConsentYourChoiceCouldNotBeLoaded');
-        setBusy(false);
-      },
-    );
-    return () => {
-      isShown = false;
-    };
-  }, []);
-
-  async function save(next: boolean) {
-    setBusy(true);
-    setError(undefined);
-    try {
-      setConsent((await saveLearningConsent(next, 'settings')).consent);
-    } catch {
-      setError('settings.LearningConsentYourChoiceCouldNotBeSaved');
-    } finally {
-      enableAgain(CHECKBOX, () => setBusy(false));
-    }
-  }
+  const save = (next: boolean) =>
+    operate(async () => {
+      await saveLearningConsent(next, 'settings').catch(() => {
+        throw new Error(t('settings.LearningConsentYourChoiceCouldNotBeSaved'));
+      });
+      await reload();
+    });
 
   return (
     <section aria-label={t('settings.LearningConsentPrivacy')} className="flex flex-col gap-2">
       <LearningConsentCheckbox
-        id={CHECKBOX}
-        checked={consent === true}
-        disabled={busy}
+        id="learning-consent-setting"
+        checked={value?.consent === true}
+        disabled={!value || isBusy}
         onChange={save}
       />
       <p className="text-muted text-small">
         {t('settings.LearningConsentWhenTrellaneFindsAWayAround')}
       </p>
-      <Failure text={error && t(error)} />
+      <Failure text={failure} />
+      <Failure
+        text={error && t('settings.LearningConsentYourChoiceCouldNotBeLoaded')}
+        retry={reload}
+      />
     </section>
   );
 }

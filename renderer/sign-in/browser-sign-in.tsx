@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
 import { BusyText, Button, Failure } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { useT } from '../language/index.ts';
+import { useOperation } from '../window/index.ts';
 import { AuthFrame } from './auth-frame.tsx';
 
 type BrowserSignInProps = {
@@ -13,29 +14,21 @@ type BrowserSignInProps = {
 /** The desktop app never asks for a password: the browser does. */
 export function BrowserSignIn({ bridge, notice }: BrowserSignInProps) {
   const t = useT();
-  const [busy, setBusy] = useState(false);
-  const [ownError, setError] = useState<string>();
-  const error = ownError ?? errorText(notice);
+  const { isBusy, failure, operate } = useOperation();
+  const [hasGoneOn, setGoneOn] = useState(false);
 
-  async function begin() {
-    setBusy(true);
-    setError('');
-    try {
-      await bridge.auth('begin');
-    } catch (failure) {
-      setError(errorText(failure));
-    } finally {
-      setBusy(false);
-    }
+  function begin() {
+    setGoneOn(true);
+    operate(() => bridge.auth('begin'));
   }
 
   return (
     <AuthFrame title={t('settings.AuthPageSignInOrCreateAnAccount')}>
       <p className="text-muted">{t('settings.AuthPageCreateATrellaneAccountOrSign')}</p>
-      <Failure text={error} />
-      <Button disabled={busy} onClick={begin}>
+      <Failure text={failure || (!hasGoneOn && notice)} />
+      <Button disabled={isBusy} onClick={begin}>
         <BusyText
-          busy={busy}
+          busy={isBusy}
           idle={t('settings.AuthPageContinueInBrowser')}
           working={t('settings.AuthPageConnecting')}
         />

@@ -2,8 +2,8 @@ import { useState } from 'react';
 import { preparedWorkspaceRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Section, TextField } from '../kit/index.ts';
-import { useDraft } from '../window/index.ts';
+import { Button, Failure, Section, TextField } from '../kit/index.ts';
+import { useDraft, useOperation } from '../window/index.ts';
 
 const SHORTEST_REASON = 3;
 /** Every noted word begins with it. */
@@ -28,7 +28,7 @@ export function PreparedWorkspaceSupport({
   role,
   refresh,
 }: PreparedWorkspaceSupportProps) {
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, failure, operate } = useOperation();
   const [message, setMessage] = useState('');
   const [link, setLink] = useState('');
   const draft = useDraft(`support case:${orgId}`, () => ({ reason: '' }));
@@ -36,16 +36,11 @@ export function PreparedWorkspaceSupport({
   const { unclaimed, reviewed, invited, ownerEmail, supportUntil, activity } = state;
   if (role !== (unclaimed ? 'support' : 'owner')) return null;
 
-  async function change(work: () => Promise<string | undefined>) {
-    setBusy(true);
-    setMessage('');
-    try {
+  const change = (work: () => Promise<string | undefined>) =>
+    operate(async () => {
+      setMessage('');
       setMessage((await work()) ?? '');
-    } catch (failure) {
-      setMessage(failure instanceof Error ? failure.message : '');
-    }
-    setBusy(false);
-  }
+    });
 
   const invite = () =>
     change(async () => {
@@ -139,6 +134,7 @@ export function PreparedWorkspaceSupport({
         </>
       )}
       {message && <p role="status">{message}</p>}
+      <Failure text={failure} />
       {link && (
         <TextField
           label="Private owner invitation"

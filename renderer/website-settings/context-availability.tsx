@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { Button } from '../kit/index.ts';
+import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useLoad } from '../window/index.ts';
+import { useLoad, useOperation } from '../window/index.ts';
 
 const ASK_EVERY = 10_000;
 
@@ -11,7 +11,7 @@ type Status = { pending: boolean; deferred: boolean };
 export function WebsiteContextAvailability({ orgId, siteId }: { orgId: string; siteId: string }) {
   const t = useT();
   const [status, setStatus] = useState<Status>();
-  const [isWorking, setWorking] = useState(false);
+  const { isBusy, failure, operate } = useOperation();
   const ask = async (action: 'status' | 'refresh' | 'later') =>
     (await window.trellane?.contextAvailability({ orgId, siteId, action })) as Status | undefined;
 
@@ -23,12 +23,11 @@ export function WebsiteContextAvailability({ orgId, siteId }: { orgId: string; s
     }
   }, `${orgId}:${siteId}`);
 
-  async function act(action: 'refresh' | 'later') {
-    setWorking(true);
-    const next = await ask(action).catch(() => undefined);
-    if (next) setStatus(next);
-    setWorking(false);
-  }
+  const act = (action: 'refresh' | 'later') =>
+    operate(async () => {
+      const next = await ask(action);
+      if (next) setStatus(next);
+    });
 
   if (!status?.pending) return null;
   return (
@@ -37,15 +36,16 @@ export function WebsiteContextAvailability({ orgId, siteId }: { orgId: string; s
         {t(status.deferred ? 'settings.contextUpdateDeferred' : 'settings.contextUpdatePending')}
       </p>
       <div className="flex gap-2">
-        <Button size="sm" disabled={isWorking} onClick={() => act('refresh')}>
-          {t(isWorking ? 'settings.contextUpdating' : 'settings.contextUpdate')}
+        <Button size="sm" disabled={isBusy} onClick={() => act('refresh')}>
+          {t(isBusy ? 'settings.contextUpdating' : 'settings.contextUpdate')}
         </Button>
         {!status.deferred && (
-          <Button size="sm" variant="outline" disabled={isWorking} onClick={() => act('later')}>
+          <Button size="sm" variant="outline" disabled={isBusy} onClick={() => act('later')}>
             {t('settings.contextUpdateLater')}
           </Button>
         )}
       </div>
+      <Failure text={failure} />
     </section>
   );
 }
