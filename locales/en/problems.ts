@@ -165,8 +165,9 @@ export default {
   repositoryTooMany:
     'The repository holds more than 10,000 files and folders. Existing files were preserved.',
   attemptPutBack:
-    'What had changed in the website’s files since this attempt began was put back, also what people had changed themselves meanwhile: {names}. It is kept on the computer {computer} in {folder}.',
-  attemptLeftFiles: 'These files could not be put back and stay changed: {names}.',
+    'These files were put back to how they were before this attempt: {names}. What had changed in them, also what people had written themselves, is kept on the computer {computer} in {folder}.',
+  attemptLeftFiles:
+    'These files stay as they are, as somebody has changed them later or their former content is not known: {names}.',
   attemptNotPutBack:
     'The website’s files in {folder} could not be put back. Look at them before the next attempt.',
   workerFull:

@@ -132,7 +132,7 @@ async function putBack({ folder, source }: Edited, until: number) {
     return `The website’s files in ${source} could not be put back. Look at them before the next attempt.`;
   const { files, left } = done;
   const names = [...files.slice(0, MOST_NAMED), ...(files.length > MOST_NAMED ? ['…'] : [])];
-  const kept = `What had changed in the website’s files since this attempt began was put back, also what people had changed themselves meanwhile: ${names.join(', ')}. It is kept on the computer ${hostname()} in ${keep}.`;
-  const stays = `These files could not be put back and stay changed: ${left.join(', ')}.`;
+  const kept = `These files were put back to how they were before this attempt: ${names.join(', ')}. What had changed in them, also what people had written themselves, is kept on the computer ${hostname()} in ${keep}.`;
+  const stays = `These files stay as they are, as somebody has changed them later or their former content is not known: ${left.join(', ')}.`;
   return [...(files.length ? [kept] : []), ...(left.length ? [stays] : [])].join(' ');
 }

@@ -295,7 +295,7 @@ function workingCopy() {
 }
 
 const UNTOUCHED = ['live', undefined, 'mine'];
-const PUT_BACK = 'themselves meanwhile: new.css, style.css. It is kept on the computer';
+const PUT_BACK = 'before this attempt: new.css, style.css. What had changed in them';
 
 test.each<[string, string, (end: () => void) => string]>([
   [
