@@ -164,6 +164,8 @@ export default {
   refusedFile: 'The file is {path}.',
   repositoryTooMany:
     'The repository holds more than 10,000 files and folders. Existing files were preserved.',
+  refusedWorkInWay:
+    'Somebody has changed {names} in the working copy since this Action was finished. That was kept. Retry the Action to have its agent begin anew.',
   attemptPutBack:
     'These files were put back to how they were before this attempt: {names}. What had changed in them, also what people had written themselves, is kept on the computer {computer} in {folder}.',
   attemptLeftFiles:

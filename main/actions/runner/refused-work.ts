@@ -75,6 +75,13 @@ export async function handOverRefused(attempt: Attempt): Promise<boolean> {
   const { folder } = await ownFolder(attempt);
   try {
     const source = await layOutSource(attempt, folder, reviewed);
+    const own = files.flatMap(({ path }) =>
+      source.localSource?.protected.includes(path) ? [path] : [],
+    );
+    if (own.length)
+      throw new Error(
+        `Somebody has changed ${own.join(', ')} in the working copy since this Action was finished. That was kept. Retry the Action to have its agent begin anew.`,
+      );
     for (const { path, content } of files) {
       const file = join(source.root, path);
       await mkdir(dirname(file), { recursive: true });

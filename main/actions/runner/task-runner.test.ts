@@ -597,14 +597,20 @@ test('refused work is in the person’s working copy again when it is handed ove
     ],
   });
   expect(copy.texts()).toEqual(UNTOUCHED);
-  const { turns, sent } = await attempt({
-    ...copy.options,
-    root: first.root,
-    task: { ...first.task, attempt: 'two' },
-    answers,
-  });
+  const changed = mkdtempSync(join(tmpdir(), 'runner-'));
+  cpSync(first.root, changed, { recursive: true });
+  const retry = (root: string, id: string) =>
+    attempt({ ...copy.options, root, task: { ...first.task, attempt: id }, answers });
+  const { turns, sent } = await retry(first.root, 'two');
   expect([turns.length, sent('prepared').length]).toEqual([0, 1]);
   expect(copy.texts()).toEqual(['new', 'new', 'mine']);
+
+  // Not over what the person has written there meanwhile.
+  writeFileSync(copy.style, 'theirs');
+  const other = await retry(changed, 'three');
+  expect(other.result).toMatchObject({ error: expect.stringContaining('changed style.css') });
+  expect(copy.texts()).toEqual(['theirs', undefined, 'mine']);
+  expect((await retry(changed, 'four')).turns).toHaveLength(1);
 });
 
 test('people’s words are answered twenty times at most', async () => {
