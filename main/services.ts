@@ -26,7 +26,7 @@ import { createTaskTick, runNextTask } from './actions/runner/index.ts';
 import { createOpenQuestions } from './ai/open-questions/index.ts';
 import { createAiTools, isolatedCodexConfig } from './ai/providers/index.ts';
 import { push, signal } from './app/bridge/index.ts';
-import { createCloseQuestion, repliesAtWork } from './app/closing/index.ts';
+import { createCloseQuestion, createStopQuestion, repliesAtWork } from './app/closing/index.ts';
 import { loadAutoUpdater, UpdateController } from './app/updates/index.ts';
 import { createSystemAgent } from './base/network/index.ts';
 import { createChatRuns } from './chat/index.ts';
@@ -288,6 +288,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     feedBase: place.updateFeed,
     readRing: async () => (await ask(cloudCall, accountRequests.updateRing, {})).ring,
     isBusy: () => runningHere().replies > 0,
+    mayRestart: () => mayStop(runningHere(), state.window),
     autoInstall: deviceSettings.autoInstallUpdates,
     saveAutoInstall: async (enabled) =>
       (await deviceSettings.saveDeviceSettings({ autoInstallUpdates: enabled })).autoInstallUpdates,
@@ -370,6 +371,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     terminals: terminals.runningPrograms,
   });
   const locale = () => profile.languages?.get(signedInPerson()) ?? defaultLocale;
+  const mayStop = createStopQuestion(locale);
   closing.ask = createCloseQuestion({
     runs: state.runs,
     running: runningHere,

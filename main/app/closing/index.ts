@@ -51,21 +51,30 @@ export function createQuitQuestion({ running, locale, isDecided }: QuitQuestionO
     });
 }
 
-/** Pressed again while it is open, it is not asked twice. */
 function createQuestion(locale: () => Locale) {
-  let isOpen = false;
+  const mayStop = createStopQuestion(locale);
   return (
     event: { preventDefault(): void },
     running: Partial<RunningHere>,
     stop: () => void,
     window?: BrowserWindow,
   ): boolean => {
+    if (!runningHereTexts(locale(), running).length) return false;
+    event.preventDefault();
+    void mayStop(running, window).then((isAllowed) => isAllowed && stop());
+    return true;
+  };
+}
+
+/** Answers whether the person lets this end. Pressed again while it is open, it is not asked twice. */
+export function createStopQuestion(locale: () => Locale) {
+  let isOpen = false;
+  return async (running: Partial<RunningHere>, window?: BrowserWindow): Promise<boolean> => {
     const text = (key: 'closeActivity' | 'keepOpen' | 'stopAndClose') =>
       translate(locale(), `native.${key}`);
     const work = runningHereTexts(locale(), running);
-    if (!work.length) return false;
-    event.preventDefault();
-    if (isOpen) return true;
+    if (!work.length) return true;
+    if (isOpen) return false;
     isOpen = true;
     const question: MessageBoxOptions = {
       type: 'question',
@@ -75,12 +84,14 @@ function createQuestion(locale: () => Locale) {
       defaultId: 0,
       cancelId: 0,
     };
-    void (window ? dialog.showMessageBox(window, question) : dialog.showMessageBox(question))
-      .finally(() => {
-        isOpen = false;
-      })
-      .then(({ response }) => response === 1 && stop());
-    return true;
+    try {
+      const { response } = await (window
+        ? dialog.showMessageBox(window, question)
+        : dialog.showMessageBox(question));
+      return response === 1;
+    } finally {
+      isOpen = false;
+    }
   };
 }
 

@@ -26,6 +26,8 @@ export interface UpdatesOptions {
   feedBase: string;
   readRing: () => Promise<Ring>;
   isBusy: () => boolean;
+  /** Asks the person about whatever else a restart ends. */
+  mayRestart: () => Promise<boolean>;
   autoInstall: () => boolean;
   /** Answers what is stored then. */
   saveAutoInstall: (enabled: boolean) => Promise<boolean>;
@@ -163,7 +165,7 @@ export class UpdateController {
       case 'download':
         return this.#look('manual');
       case 'install':
-        this.#install();
+        await this.#install();
         return this.state();
       case 'set-auto-install':
         return this.#setAutoInstall(request.enabled);
@@ -375,16 +377,22 @@ export class UpdateController {
     return true;
   }
 
-  #install() {
-    if (this.#status !== 'ready') throw new Error('No downloaded update is ready to install.');
-    if (this.#options.isBusy())
-      throw new Error('Finish or stop the current response before updating.');
+  async #install() {
+    this.#demandInstallable();
+    if (!(await this.#options.mayRestart())) return;
+    this.#demandInstallable();
     this.#installRequested = true;
     if (this.#release.prepared) return this.#updater?.quitAndInstall();
     // The system may still hold an earlier version, and would install that one.
     this.#awaitPreparation();
     this.#show('verifying');
     this.#updater?.handOver();
+  }
+
+  #demandInstallable() {
+    if (this.#status !== 'ready') throw new Error('No downloaded update is ready to install.');
+    if (this.#options.isBusy())
+      throw new Error('Finish or stop the current response before updating.');
   }
 
   async #setAutoInstall(enabled: boolean): Promise<UpdateState> {

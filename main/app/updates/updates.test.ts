@@ -22,6 +22,7 @@ let ring: () => Promise<UpdateState['accountRing']>;
 let policy: unknown;
 let pushed: UpdateState[];
 let busy: boolean;
+let mayRestart: boolean;
 let autoInstall: boolean;
 let verified: () => void;
 /** What the feed offers; nothing where it has no description of the channel. */
@@ -60,6 +61,7 @@ function createController(system: 'mac' | 'windows' = 'mac', packaged = true) {
     feedBase: FEED,
     readRing: () => ring(),
     isBusy: () => busy,
+    mayRestart: async () => mayRestart,
     autoInstall: () => autoInstall,
     saveAutoInstall: async (enabled) => {
       autoInstall = enabled;
@@ -91,6 +93,7 @@ beforeEach(() => {
   ring = async () => 'stable';
   pushed = [];
   busy = false;
+  mayRestart = true;
   autoInstall = true;
   newest = undefined;
   offered = offer;
@@ -141,6 +144,11 @@ test('the next version comes by itself, and is installed when the app quits or a
   );
   expect(updater.quitAndInstall).not.toHaveBeenCalled();
   busy = false;
+  // Somebody keeps what runs in their terminal.
+  mayRestart = false;
+  expect(await controller.handle({ action: 'install' })).toMatchObject({ status: 'ready' });
+  expect(updater.quitAndInstall).not.toHaveBeenCalled();
+  mayRestart = true;
   await controller.handle({ action: 'install' });
   expect(updater.quitAndInstall).toHaveBeenCalledOnce();
 });
