@@ -633,7 +633,8 @@ export default {
     'This older Codex tab has no saved resume location. Its transcript is preserved; open a new Codex conversation to continue.',
   terminalFolder: 'The terminal conversation folder was replaced. Its files were preserved.',
   // The files of websites and their contexts on this computer.
-  sourceListUnread: 'The list of website copies on this computer could not be read.',
+  fileDamaged:
+    'Trellane’s file {path} is damaged. Restore it from a backup of this computer, or move it away and begin again.',
   sourceOtherRepository: 'The website now uses another repository. Get its files again.',
   sourceFolderGone: 'The folder was moved or deleted. Get the files again.',
   sourceFolderNotPlain: 'The folder is no longer a plain folder. Get the files again.',

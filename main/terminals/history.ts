@@ -47,5 +47,6 @@ function openOwn(file: string): number | undefined {
 /** Replaces the file in one step, readable for this account alone. */
 export function writeHistory(file: string, state: SavedState) {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-  atomicFileSync(file, JSON.stringify(state));
+  // While a program writes, this comes twice a second.
+  atomicFileSync(file, JSON.stringify(state), { flush: false });
 }

@@ -4,11 +4,12 @@ import { rm, symlink, writeFile } from 'node:fs/promises';
 import { move, moveSync } from '../../../shared/move.ts';
 
 // Whatever takes a path's place is made beside it first: readers see the old content or the new one, never
-// a part, and after a failure the old one still stands.
+// a part, and after a failure the old one still stands. It is on the disk before, as a power cut would leave the name
+// with nothing in it.
 
 const besides = (path: string) => `${path}.${randomUUID()}.tmp`;
 /** No other account can read it, and nothing that stands there already is written through. */
-const OWN = { flag: 'wx', mode: 0o600 } as const;
+const OWN = { flag: 'wx', mode: 0o600, flush: true } as const;
 
 /** Replaces a file in one step, unless the signal has fired by then. It is private unless a mode is given. */
 export const atomicFile = (
@@ -26,11 +27,18 @@ export const atomicProgram = (target: string, content: string) =>
 export const atomicLink = (link: string, target: string, signal?: AbortSignal) =>
   takePlace(link, (made) => symlink(target, made), signal);
 
-/** Replaces a private file without a wait, where the process may end next or two writes must keep their order. */
-export function atomicFileSync(target: string, content: string | Uint8Array) {
+/**
+ * Replaces a private file without a wait, where the process may end next or two writes must keep their order. Nothing else
+ * goes on until the disk has it: without `flush` it is quicker, and may be lost in a power cut.
+ */
+export function atomicFileSync(
+  target: string,
+  content: string | Uint8Array,
+  { flush } = { flush: true },
+) {
   const made = besides(target);
   try {
-    writeFileSync(made, content, OWN);
+    writeFileSync(made, content, { ...OWN, flush });
     moveSync(made, target);
   } catch (error) {
     rmSync(made, { force: true });

@@ -3,5 +3,6 @@ export { copyWhole } from './copy-whole.ts';
 export { isFinderFile } from './finder-file.ts';
 export { madeFolder } from './made-folder.ts';
 export { exclusiveQueue, keyedQueue } from './queue.ts';
+export { readRecord } from './read-record.ts';
 export { runFolder } from './run-folder.ts';
 export { standingAt } from './standing-at.ts';

@@ -11,6 +11,7 @@ import {
   repositorySnapshot,
 } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage, diskIsFull, userErrorMessage } from '../../../shared/errors/index.ts';
+import { parsedJson } from '../../../shared/parsed.ts';
 import { CloudRequestError, hasCode } from '../../base/errors/index.ts';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
@@ -168,8 +169,9 @@ export class Mirror {
       if (hasCode(error, 'ENOENT')) return undefined;
       throw error;
     });
-    if (text !== undefined) {
-      const known = record.parse(JSON.parse(text));
+    // One that a power cut has damaged is written anew by the next sync.
+    const known = record.safeParse(parsedJson(text ?? '')).data;
+    if (known) {
       await plainContextTree(folder);
       this.documents = known.documents;
       this.#tell({

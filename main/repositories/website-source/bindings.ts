@@ -1,9 +1,8 @@
 import fs from 'node:fs';
-import { lstat, mkdir, readFile, realpath } from 'node:fs/promises';
+import { lstat, mkdir, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { z } from 'zod';
-import { hasCode } from '../../base/errors/index.ts';
-import { atomicFile } from '../../base/files/index.ts';
+import { atomicFile, readRecord, standingAt } from '../../base/files/index.ts';
 import { gitLibrary } from '../context/index.ts';
 
 const websiteSourceBinding = z.strictObject({
@@ -23,12 +22,7 @@ const websiteSourceBinding = z.strictObject({
 export type WebsiteSourceBinding = z.infer<typeof websiteSourceBinding>;
 
 export async function readBindings(file: string): Promise<WebsiteSourceBinding[]> {
-  try {
-    return z.array(websiteSourceBinding).parse(JSON.parse(await readFile(file, 'utf8')));
-  } catch (error) {
-    if (hasCode(error, 'ENOENT')) return [];
-    throw new Error('The list of website copies on this computer could not be read.');
-  }
+  return (await standingAt(file)) ? readRecord(z.array(websiteSourceBinding), file) : [];
 }
 
 export async function saveBindings(file: string, list: readonly WebsiteSourceBinding[]) {

@@ -1,6 +1,5 @@
-import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
-import { atomicFile, standingAt } from '../../base/files/index.ts';
+import { atomicFile, readRecord, standingAt } from '../../base/files/index.ts';
 import { CLONE_BLOCKERS } from './problems.ts';
 
 /** What the agent reaches one after another. */
@@ -68,7 +67,7 @@ export async function loadClone(
   if (!found) return;
   if (!found.isFile() || found.nlink > 1 || found.size > MOST_BYTES)
     throw new Error('The saved clone record needs attention.');
-  const record = cloneRecord.parse(JSON.parse(await readFile(file, 'utf8')));
+  const record = readRecord(cloneRecord, file);
   if (record.key !== key || record.deviceId !== deviceId)
     throw new Error('The saved clone belongs to another device.');
   return record;

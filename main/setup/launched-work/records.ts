@@ -1,8 +1,8 @@
-import { lstatSync, readFileSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { atomicFile, standingAt } from '../../base/files/index.ts';
+import { atomicFile, readRecord, standingAt } from '../../base/files/index.ts';
 import { type WorkRecord, workRecord } from './record.ts';
 
 const MOST_BYTES = 65_536;
@@ -81,7 +81,7 @@ export class WorkRecords {
     if (!found) return undefined;
     if (!found.isFile() || found.nlink !== 1 || found.size > MOST_BYTES)
       throw new Error('The saved process record needs attention.');
-    const record = workRecord.parse(JSON.parse(readFileSync(path, 'utf8')));
+    const record = readRecord(workRecord, path);
     if (record.key !== key || record.deviceId !== deviceId)
       throw new Error('The saved process record belongs to another device.');
     return record;
