@@ -19,6 +19,7 @@ import {
   keptInMemory,
   systemSecrets,
   tellFailedSignIn,
+  tellRefusedSecrets,
 } from './account/sign-in/index.ts';
 import { createSupportDrafts, SupportOutbox } from './account/support-outbox/index.ts';
 import { createActionNotices } from './actions/notices/index.ts';
@@ -77,6 +78,8 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     openBrowser: (address) => shell.openExternal(address),
     onSignedIn: () => signal(state.window?.webContents, 'onAuthenticated'),
     onFailed: (reason) => void appWindow.opened.then(() => tellFailedSignIn(state.window, reason)),
+    onRefused: (what) =>
+      void appWindow.opened.then(() => tellRefusedSecrets(state.window, what, locale())),
   });
   const cookie = authClient.getCookie;
   const startBrowserBridge = () => platform.browserBridge.start();

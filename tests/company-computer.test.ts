@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, readdirSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { seedExample } from '../cloud/seed/index.ts';
 import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import { bundlePlaces } from '../stand-ins/mac-app/bundle.ts';
@@ -19,6 +19,9 @@ import {
 } from './support/signed-in-app.ts';
 import { talkIn } from './support/talk.ts';
 import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
+
+// Each of them starts the packed app several times.
+vi.setConfig({ testTimeout: 300_000 });
 
 const home = mkdtempSync(join(tmpdir(), 'home-'));
 const updates = mkdtempSync(join(tmpdir(), 'releases-'));
@@ -64,6 +67,7 @@ async function signIn() {
   await app.openLink(await signInLink(cloud.origin, app.opened().at(-1) ?? ''));
 }
 
+const bakery = () => app.page.getByRole('button', { name: 'Harbor Bakery', exact: true });
 const { say, savedReply } = talkIn(() => ({ cloud, app }) as never);
 
 test('behind a proxy that shows its own certificates, people sign in, converse, work on the server and get updates', async () => {
@@ -87,4 +91,38 @@ test('behind a proxy that shows its own certificates, people sign in, converse, 
     .getByText(/1\.1\.0.*quit/)
     .first()
     .waitFor();
+});
+
+test('where the keychain refuses, people work until the app quits, and read why', async () => {
+  await app.stop();
+  app = await start({ TRELLANE_KEYCHAIN: 'refuses' });
+  const readRefusal = async (sentence: string) => {
+    await app.page.getByText(sentence).waitFor();
+    await app.page.getByRole('button', { name: 'OK' }).click();
+  };
+  await readRefusal('did not let Trellane open your saved sign-in');
+  await signIn();
+  await readRefusal('did not let Trellane save your sign-in');
+  await bakery().click();
+  await say('Do you hear me?');
+  expect((await savedReply('Do you hear me?')).status).toBe('complete');
+  await app.stop();
+
+  app = await start();
+  await signIn();
+  await bakery().waitFor();
+});
+
+test('with every record damaged by a power cut, the app serves as before', async () => {
+  await app.stop();
+  const names = readdirSync(app.profile, { recursive: true, encoding: 'utf8' });
+  const records = names.filter((name) => /^(?!browser\/).*\.json$/.test(name));
+  for (const name of records.filter((name) => !name.includes('/cores/')))
+    truncateSync(join(app.profile, name));
+  app = await start();
+  await signIn();
+  await bakery().click();
+  const command = `#command ${server ? 'ssh -F .trellane/ssh-config trellane-site ' : ''}echo here`;
+  await say(command);
+  expect((await savedReply(command)).content).toContain('here');
 });

@@ -248,6 +248,10 @@ export default {
   accountsSignInExpired: 'The sign-in took too long. Try again.',
   accountsSignInCancelled: 'Sign-in cancelled.',
   accountsSignInFailed: 'The sign-in did not finish. Try again.',
+  accountsSignInNotKept:
+    'This computer’s system did not let Trellane save your sign-in, so you stay signed in only until you quit. Trellane tries again when you sign in after that: allow it if the system asks about your keychain.',
+  accountsSavedSignInNotOpened:
+    'This computer’s system did not let Trellane open your saved sign-in. Quit Trellane, open it again, and allow it if the system asks about your keychain. Or sign in again now.',
   accountsDifferentAccount:
     'You signed in to a different account. Sign in as {account} to reconnect it, or add the other account.',
   accountsAccountChanged:

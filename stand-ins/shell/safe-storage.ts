@@ -11,6 +11,9 @@ const TAG_BYTES = 16;
 const KEY_FILE = 'shell-key';
 const ENTRY = ['application', 'trellane-development'];
 
+/** Somebody has told their keychain to keep this program out. */
+const isRefused = process.env.TRELLANE_KEYCHAIN === 'refuses';
+
 let known: { key: Buffer; isSafe: boolean } | undefined;
 
 /** Seals texts with a key that the system keeps; without a session to ask, the key lies in the profile. */
@@ -18,7 +21,7 @@ export const safeStorage: Pick<
   SafeStorage,
   'isEncryptionAvailable' | 'getSelectedStorageBackend' | 'encryptString' | 'decryptString'
 > = {
-  isEncryptionAvailable: () => app.isReady(),
+  isEncryptionAvailable: () => app.isReady() && !isRefused,
   getSelectedStorageBackend: () => (sealing().isSafe ? 'gnome_libsecret' : 'basic_text'),
   encryptString(text) {
     const nonce = randomBytes(NONCE_BYTES);
@@ -39,6 +42,7 @@ export const safeStorage: Pick<
 
 function sealing() {
   if (!app.isReady()) throw new Error('safeStorage cannot be used before app is ready');
+  if (isRefused) throw new Error('Encryption is not available.');
   if (!known) {
     const key = systemKey();
     known = key ? { key, isSafe: true } : { key: fileKey(), isSafe: false };

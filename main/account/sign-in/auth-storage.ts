@@ -10,23 +10,33 @@ export type AuthStorage = ReturnType<typeof createAuthStorage>;
  */
 export function createAuthStorage(file?: string) {
   const items = new Map(file ? readItems(file) : []);
+  /** Names of what ends with this process. */
+  const unsaved = new Set<string>();
   let isLeaving = false;
 
   function save() {
     if (!file) return;
-    if (!items.size || isLeaving) {
+    const saved = [...items].filter(([name]) => !unsaved.has(name));
+    if (!saved.length || isLeaving) {
       rmSync(file, { force: true });
       return;
     }
-    atomicFileSync(file, JSON.stringify(Object.fromEntries(items)));
+    atomicFileSync(file, JSON.stringify(Object.fromEntries(saved)));
   }
 
   return {
     getItem: (name: string) => items.get(name) ?? null,
     /** Null or undefined removes the name. */
     setItem(name: string, value: string | null | undefined) {
+      unsaved.delete(name);
       if (value === null || value === undefined) items.delete(name);
       else items.set(name, value);
+      save();
+    },
+    /** Keeps a value out of the file, and what stood there under its name goes. */
+    setUnsaved(name: string, value: string) {
+      unsaved.add(name);
+      items.set(name, value);
       save();
     },
     /** Takes everything off the disk; memory keeps it until `clear`, for what still has to end with it. */

@@ -40,7 +40,10 @@ export function createIdentity(options: {
       }
       account.confirm(user?.id, cookie);
       services.reconcileSupport();
-      if (user) services.sendKeptReplies();
+      if (user) {
+        client.tellRefusedKeeping();
+        services.sendKeptReplies();
+      }
     }
     return user;
   }

@@ -30,13 +30,16 @@ export function createSignInClient(options: {
   onSignedIn: () => void;
   /** A link should have signed somebody in, and nobody is. The reason is a sentence, where there is one. */
   onFailed: (reason?: string) => void;
+  /** The system refuses its secrets: what was kept can't be opened, or whoever is in stays so until the app quits. */
+  onRefused: (what: 'opening' | 'keeping') => void;
 }) {
-  const { apiOrigin, storage, secrets, openBrowser, onSignedIn, onFailed } = options;
+  const { apiOrigin, storage, secrets, openBrowser, onSignedIn, onFailed, onRefused } = options;
   /** Verifiers of the sign-ins that are open in the browser, by their state. */
   const attempts = new Map<string, string>();
   /** The states of those that the cloud is asked about. */
   const exchanging = new Set<string>();
   let opened = { sealed: '', cookie: '' };
+  let isKeepingRefused = false;
 
   /** The session cookie's text; empty when nobody is signed in. */
   function getCookie(): string {
@@ -49,8 +52,26 @@ export function createSignInClient(options: {
     try {
       return secrets.open(sealed);
     } catch {
-      return ''; // sealed under another key, as after a copied profile
+      // Otherwise it was sealed under another key, as after a copied profile.
+      if (seal('') === undefined) onRefused('opening');
+      return '';
     }
+  }
+
+  function seal(cookie: string): string | undefined {
+    try {
+      return secrets.seal(cookie);
+    } catch {
+      return undefined;
+    }
+  }
+
+  function keep(cookie: string) {
+    const sealed = seal(cookie);
+    isKeepingRefused = sealed === undefined;
+    if (sealed !== undefined) return storage.setItem(COOKIE, sealed);
+    opened = { sealed: cookie, cookie };
+    storage.setUnsaved(COOKIE, cookie);
   }
 
   const send = (path: string, cookie: string, body?: unknown) =>
@@ -82,7 +103,7 @@ export function createSignInClient(options: {
     // The person may have signed out meanwhile, or another page was quicker.
     if (!attempts.has(callback.state)) return;
     attempts.clear();
-    storage.setItem(COOKIE, secrets.seal(cookie));
+    keep(cookie);
     onSignedIn();
   }
 
@@ -114,6 +135,12 @@ export function createSignInClient(options: {
       const page = new URL(SIGN_IN_PATHS.page, apiOrigin);
       page.search = new URLSearchParams(query).toString();
       await openBrowser(page.href);
+    },
+
+    /** Says once, to somebody who has just got in, that they have to sign in again after a restart. */
+    tellRefusedKeeping() {
+      if (isKeepingRefused) onRefused('keeping');
+      isKeepingRefused = false;
     },
 
     /** Links that come back from now on, or are being exchanged, sign nobody in. */

@@ -1,6 +1,9 @@
 import { createHash } from 'node:crypto';
+import { existsSync, mkdtempSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { desktopSignIn, SIGN_IN_PATHS, signInCallback } from '../../../shared/cloud/index.ts';
 import { letGoAtSignOut, recordingServices } from '../../test-services.ts';
@@ -45,21 +48,25 @@ beforeEach(() => {
   sessionAnswer = (response) => response.end(JSON.stringify({ user: person }));
 });
 
-function start() {
+function start(file?: string) {
   const pages: URL[] = [];
   const onSignedIn = vi.fn();
   const onFailed = vi.fn();
-  const storage = createAuthStorage();
+  const onRefused = vi.fn();
+  const system = { refuses: false };
+  const storage = createAuthStorage(file);
+  const turned = (text: string) => {
+    if (system.refuses) throw new Error('Encryption is not available.');
+    return [...text].reverse().join('');
+  };
   const client = createSignInClient({
     apiOrigin,
     storage,
-    secrets: {
-      seal: (text) => [...text].reverse().join(''),
-      open: (text) => [...text].reverse().join(''),
-    },
+    secrets: { seal: turned, open: turned },
     openBrowser: async (address) => void pages.push(new URL(address)),
     onSignedIn,
     onFailed,
+    onRefused,
   });
   const state = {
     repositoryUser: undefined as string | undefined,
@@ -94,6 +101,8 @@ function start() {
     pages,
     onSignedIn,
     onFailed,
+    onRefused,
+    system,
     browserLink,
     signIn,
   };
@@ -123,6 +132,28 @@ test('signs in through the browser: the link of its own page, once', async () =>
   expect(onFailed).toHaveBeenCalledTimes(3);
   expect(received).toHaveLength(1);
   expect(await auth('status')).toEqual(person);
+});
+
+test('where the system refuses its secrets, people are signed in until the app quits, and nobody older comes back', async () => {
+  const file = join(mkdtempSync(join(tmpdir(), 'trellane-sign-in-')), 'sign-in.json');
+  await start(file).signIn();
+  const refused = start(file);
+  refused.system.refuses = true;
+  expect(await refused.auth('status')).toBeNull();
+  expect(await refused.auth('status')).toBeNull();
+  // The next start may be allowed to open it.
+  expect(await start(file).auth('status')).toEqual(person);
+
+  await refused.signIn();
+  expect(await refused.auth('status')).toEqual(person);
+  expect(refused.onRefused.mock.calls).toEqual([['opening'], ['keeping']]);
+  expect(existsSync(file)).toBe(false);
+  await refused.auth('sign-out');
+  expect(refused.client.getCookie()).toBe('');
+
+  refused.system.refuses = false;
+  await refused.signIn();
+  expect(await start(file).auth('status')).toEqual(person);
 });
 
 test('with two pages open, the first one still signs in; a refused code leaves the way open', async () => {
