@@ -114,7 +114,7 @@ test('a package that somebody else has signed, or changed, is refused, and the a
 });
 
 test.runIf(canSignForWindows)(
-  'on Windows, only an installer that we have signed is started: at the next quit, or when asked',
+  'on Windows, only an installer that we have signed is started, at the next quit or when asked, and the app waits for it',
   async () => {
     await app?.stop();
     const place = applicationsFolder(join(folder, 'Programs'));
@@ -149,6 +149,15 @@ test.runIf(canSignForWindows)(
     expect(windows.started()).toEqual([]);
     await app.stop();
     await expect.poll(windows.started).toEqual([installer, '--updated', '/S']);
+
+    // Somebody opens the app again while it is at its work, which would end the app.
+    windows.setInstalling(true);
+    await expect(startWindows(app.profile)).rejects.toThrow('The app ended before');
+    expect(windows.reopened()).toEqual([]);
+    windows.setInstalling(false);
+    await expect
+      .poll(windows.reopened)
+      .toEqual([windows.executable, `"--user-data-dir=${app.profile}"`]);
 
     // The installer has changed nothing.
     app = await startWindows(app.profile);

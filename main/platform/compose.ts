@@ -19,8 +19,8 @@ import {
   unavailableSiteCopyNative,
   unavailableUpdater,
 } from './unavailable.ts';
-import { windowsUpdater } from './updaters.ts';
-import { createWindowsProviderRuntime } from './windows-provider-runtime.ts';
+import { createWindowsUpdater } from './updaters.ts';
+import { createWindowsProviderRuntime, windowsFolder } from './windows-provider-runtime.ts';
 
 interface PlatformParts {
   /** Without one, the record says that it is not available. */
@@ -87,7 +87,11 @@ export function composeDesktopPlatform(
         providerRuntime: createWindowsProviderRuntime(process.env),
         executionIsolation: unavailableExecutionIsolation('windows'),
         bundledCore: parts.windowsCore,
-        updater: windowsUpdater,
+        updater: createWindowsUpdater({
+          systemRoot: () => windowsFolder(process.env),
+          executable: process.execPath,
+          launchArguments: process.argv,
+        }),
       };
     case 'linux':
       return {

@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process';
-import { dirname, join } from 'node:path';
+import { dirname, join, win32 } from 'node:path';
 import { promisify } from 'node:util';
 import type { PlatformUpdater } from './record.ts';
 
@@ -62,9 +62,8 @@ export function createMacUpdater(options: MacUpdaterOptions): PlatformUpdater {
       async reopenWhenInstalled(version, remainingMs) {
         const label = await installerLabel();
         if (!label) return;
-        const seconds = String(Math.max(1, Math.ceil(remainingMs / 1000)));
-        const further = options.launchArguments.filter((one) => one.startsWith('--user-data-dir='));
-        const places = [description, version, seconds, label, bundle];
+        const further = profileSwitches(options.launchArguments);
+        const places = [description, version, String(secondsOf(remainingMs)), label, bundle];
         spawn(
           '/bin/sh',
           [
@@ -83,10 +82,68 @@ export function createMacUpdater(options: MacUpdaterOptions): PlatformUpdater {
   };
 }
 
-/** On Windows the downloaded installer does everything itself. */
-export const windowsUpdater: PlatformUpdater = {
-  available: true,
-  downloadedStatus: 'ready',
-  onPackageVerified() {},
-  recoverRunningSignatureFailure: () => false,
-};
+/** As the feed names its installers; the system runs them under that name. */
+const INSTALLERS = 'Brightfen-Trellane-*';
+
+/** The same on Windows. What it names comes with its environment, so that nothing in it has to be quoted. */
+const WINDOWS_REOPEN_SCRIPT = [
+  '$left = [int]$env:TRELLANE_LEFT',
+  `while ($left -gt 0 -and (Get-Process -Name ${INSTALLERS} -ErrorAction SilentlyContinue)) { Start-Sleep 1; $left-- }`,
+  'Start-Sleep 1',
+  'if ($env:TRELLANE_SWITCHES) { Start-Process $env:TRELLANE_PROGRAM -ArgumentList $env:TRELLANE_SWITCHES } else { Start-Process $env:TRELLANE_PROGRAM }',
+].join('; ');
+
+/** On Windows the downloaded installer does everything itself. It ends an app that is opened meanwhile. */
+export function createWindowsUpdater(options: {
+  systemRoot: () => string;
+  executable: string;
+  /** Of this start. */
+  launchArguments: readonly string[];
+}): PlatformUpdater {
+  const program = (...path: string[]) => win32.join(options.systemRoot(), 'System32', ...path);
+  return {
+    available: true,
+    downloadedStatus: 'ready',
+    onPackageVerified() {},
+    recoverRunningSignatureFailure: () => false,
+    afterQuitInstall: {
+      async installerRunning() {
+        const find = ['/FI', `IMAGENAME eq ${INSTALLERS}`, '/FO', 'CSV', '/NH'];
+        const limits = { timeout: TIME_LIMIT, windowsHide: true };
+        return run(program('tasklist.exe'), find, limits).then(
+          ({ stdout }) => stdout.includes(INSTALLERS.slice(0, -1)),
+          () => false,
+        );
+      },
+      async reopenWhenInstalled(_version, remainingMs) {
+        const shell = program('WindowsPowerShell', 'v1.0', 'powershell.exe');
+        const silent = ['-NoLogo', '-NoProfile', '-NonInteractive', '-WindowStyle', 'Hidden'];
+        // PowerShell needs a console, which `start` gives it, and has to outlast this process.
+        const given = ['/d', '/c', 'start', '""', '/min', shell, ...silent];
+        const switches = profileSwitches(options.launchArguments).map((one) => `"${one}"`);
+        spawn(program('cmd.exe'), [...given, '-Command', WINDOWS_REOPEN_SCRIPT], {
+          detached: true,
+          stdio: 'ignore',
+          windowsHide: true,
+          windowsVerbatimArguments: true,
+          // The installer can't replace a folder in which somebody works.
+          cwd: options.systemRoot(),
+          env: {
+            ...process.env,
+            TRELLANE_LEFT: String(secondsOf(remainingMs)),
+            TRELLANE_PROGRAM: options.executable,
+            TRELLANE_SWITCHES: switches.join(' '),
+          },
+        })
+          .on('error', () => {})
+          .unref();
+      },
+    },
+  };
+}
+
+const secondsOf = (milliseconds: number) => Math.max(1, Math.ceil(milliseconds / 1000));
+
+/** The next start finds the same files by them. */
+const profileSwitches = (launchArguments: readonly string[]) =>
+  launchArguments.filter((one) => one.startsWith('--user-data-dir='));

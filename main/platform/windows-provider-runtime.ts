@@ -24,8 +24,11 @@ function variable(ambient: NodeJS.ProcessEnv, name: string): string | undefined 
 const absolute = (folders: (string | undefined)[]) =>
   [...new Set(folders.filter((folder) => folder !== undefined && isAbsolute(folder)))] as string[];
 
+export const windowsFolder = (ambient: NodeJS.ProcessEnv) =>
+  variable(ambient, 'SYSTEMROOT') ?? 'C:\\Windows';
+
 export function createWindowsProviderRuntime(ambient: NodeJS.ProcessEnv): ProviderRuntime {
-  const systemRoot = () => variable(ambient, 'SYSTEMROOT') ?? 'C:\\Windows';
+  const systemRoot = () => windowsFolder(ambient);
   const local = (from: NodeJS.ProcessEnv, home: string) =>
     variable(from, 'LOCALAPPDATA') ?? join(home, 'AppData', 'Local');
 

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { delimiter, join, win32 } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { layOutApp } from './mac-app.ts';
 
@@ -29,6 +29,18 @@ export function packageWindowsApp(folder: string, version: string) {
     join(tools, 'powershell.exe'),
     `exec '${process.execPath}' '${powershell}' '${authority.certificate}' "$@"`,
   );
+  // The system's programs, by the names under which Windows has them.
+  const system = (name: string) => join(tools, win32.join(tools, 'System32', name));
+  const installing = join(folder, 'installing');
+  const reopened = join(folder, 'reopened.txt');
+  place(
+    system('tasklist.exe'),
+    `[ -e '${installing}' ] && echo '"Brightfen-Trellane-1.3.0-windows-x64.exe","7"'`,
+  );
+  place(
+    system('cmd.exe'),
+    `while [ -e '${installing}' ]; do sleep 0.1; done; printf '%s\\n' "$TRELLANE_PROGRAM" "$TRELLANE_SWITCHES" > '${reopened}'`,
+  );
   // In a folder of its own: what the updater tells the shell of Windows leaves a file "NUL" there with this one's.
   const start = join(tools, 'trellane');
   place(start, `cd '${tools}' && exec '${program}' "$@"`);
@@ -37,10 +49,17 @@ export function packageWindowsApp(folder: string, version: string) {
   place(join(resources, 'elevate.exe'), `printf '%s\\n' "$@" > '${started}'`);
   return {
     program: start,
+    executable: program,
     environment: {
       APPDATA: join(folder, 'AppData'),
       PATH: [tools, process.env.PATH].join(delimiter),
+      SYSTEMROOT: tools,
     },
+    /** Whether an installer is at its work. */
+    setInstalling: (isInstalling: boolean) =>
+      isInstalling ? writeFileSync(installing, '') : rmSync(installing),
+    /** The program that was to be opened after it, and its switches. */
+    reopened: () => (existsSync(reopened) ? readFileSync(reopened, 'utf8').trim().split('\n') : []),
     /** The installer that was started, and its arguments. */
     started: () => (existsSync(started) ? readFileSync(started, 'utf8').trim().split('\n') : []),
     ours: authority.signer(PUBLISHER ?? ''),
