@@ -12,7 +12,7 @@ export {
 } from './api.ts';
 export { isOutdated, isSuperseded, transientApiError, workspaceIsClosed } from './api-error.ts';
 export { retryRequest } from './retry-request.ts';
-export { awayText, onReturn, service } from './service.ts';
+export { awayText, isSaidAbove, onReturn, service } from './service.ts';
 export { thisDevice } from './this-device.ts';
 export { unchangedParts } from './unchanged-parts.ts';
 export {

@@ -103,3 +103,9 @@ export const onReturn = (listener: () => void) =>
   service.subscribe(() => {
     if (!service.getState().isAway) listener();
   });
+
+/** Whether the service is away, for a read that failed: that is said above, and not by the page. */
+export async function isSaidAbove(): Promise<boolean> {
+  await service.doubt();
+  return service.getState().isAway;
+}

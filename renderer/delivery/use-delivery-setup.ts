@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { WorkflowSetupRequest, WorkflowSetupView } from '../../shared/bridge/index.ts';
 import { type Delivery, isPending } from '../../shared/cloud/index.ts';
+import { isSaidAbove } from '../cloud/index.ts';
 import { useAi, useLoad, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 
 const ASK_EVERY = 2000;
@@ -36,7 +37,8 @@ export function useDeliverySetup(siteId: string, recommends: boolean) {
   useLoad(async (isWanted) => {
     while (bridge && isWanted()) {
       const problem = await ask({ action: 'status', ...place }).then(() => '', messageOf);
-      if (isWanted()) setUnread(problem);
+      const isQuiet = problem !== '' && (await isSaidAbove());
+      if (isWanted()) setUnread(isQuiet ? '' : problem);
       await new Promise((resolve) => setTimeout(resolve, ASK_EVERY));
     }
   }, `${orgId} ${siteId}`);

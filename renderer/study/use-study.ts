@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { type StudyProgress, studyRequests, type Website } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
-import { ask } from '../cloud/index.ts';
+import { ask, isSaidAbove } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { useStepChats } from '../setup-chats/index.ts';
 import { openChat, useLoad, usePerson, useWindowStore, useWorkspace } from '../window/index.ts';
@@ -50,7 +50,7 @@ export function useStudy(site: Website, isSetup: boolean) {
         known.current = study_revision;
       }
     } catch (reason) {
-      if (isWanted())
+      if (!(await isSaidAbove()) && isWanted())
         setUnread(messageOf(reason) || t('websites.WebsiteStudyCouldNotLoadStudyProgress'));
     }
   }
