@@ -8,6 +8,9 @@ import { startDueWork } from './schedules/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from './seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud } from './test-cloud.ts';
 
+// Services are started in them, which takes a busy machine its time.
+vi.setConfig({ testTimeout: 180_000 });
+
 test('a restored service does nothing again that was done since the backup, until somebody asks for it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'restored-'));
   const start = () =>

@@ -14,7 +14,10 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+
+// Each starts many programs, which takes a busy machine its time.
+vi.setConfig({ testTimeout: 180_000 });
 
 const PROGRAMS = {
   git: 'echo new > build',

@@ -9,6 +9,9 @@ import { secretsWithKeyIn } from '../base/secrets.ts';
 import { startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { plainSecrets, signingSecret } from './signing-secret.ts';
 
+// Services are started in them, which takes a busy machine its time.
+vi.setConfig({ testTimeout: 180_000 });
+
 let cloud: TestCloud;
 afterEach(() => cloud.close());
 

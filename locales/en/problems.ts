@@ -326,6 +326,8 @@ export default {
   cloudwaysUsed: 'This authorization was used already. Start the connection again.',
   cloudwaysUnopened: 'The authorization could not be opened. Start the connection again.',
   sshSilent: 'No SSH server answers at this address. Check the address and the port.',
+  sshOtherServer:
+    'Another server answers at this address. Check its identity with your host, and confirm it.',
   sshUnsure: 'Check the server’s identity with your host, and confirm it before Trellane signs in.',
   sshOtherIdentity:
     'The server shows another identity than the one you saw. Check its identity again before Trellane signs in.',
