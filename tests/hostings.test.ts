@@ -435,7 +435,7 @@ test.skipIf(!hasSshServer)(
 );
 
 test.skipIf(!hasSshServer)(
-  'a check that ends after its website has moved leaves nothing on either server',
+  'a key that its server refuses is verified no more, and a check that ends after a move leaves none behind',
   async () => {
     const { person, server } = world;
     const { org, hosting } = await hostingOf('Studio server');
@@ -452,6 +452,17 @@ test.skipIf(!hasSshServer)(
     expect(await check()).toMatchObject({ state: 'verified' });
     expect(readFileSync(keys, 'utf8')).toContain('trellane-site');
 
+    // Somebody removes the key there: work goes on by the hosting's access.
+    writeFileSync(keys, '');
+    const relay = await world.openRelay({}, site);
+    expect((await ssh(relay.config, ['pwd'])).code).not.toBe(0);
+    const keyState = async () =>
+      (await snapshot()).website_keys.find(({ site_id }) => site_id === site)?.state;
+    expect(await keyState()).toBe('failed');
+    expect(String((await ssh(relay.config, ['pwd'])).output)).toContain('orchardlane.example');
+    relay.close();
+    expect(await check()).toMatchObject({ state: 'verified' });
+
     const checking = check();
     await person.ask(websiteRequests.setEnvironment, {
       org,
@@ -459,7 +470,7 @@ test.skipIf(!hasSshServer)(
       body: { serverId, environment: 'production', expectedRevision: revision },
     });
     await checking;
-    const left = () => readFileSync(keys, 'utf8').includes('trellane-site');
+    const left = () => existsSync(keys) && readFileSync(keys, 'utf8').includes('trellane-site');
     await expect.poll(left, { timeout: 30_000 }).toBe(false);
     const { website_keys } = await snapshot();
     expect(website_keys.filter(({ site_id }) => site_id === site)).toEqual([]);

@@ -183,6 +183,19 @@ test.skipIf(!hasSshServer)(
       verifiedAt: expect.any(String),
     });
     expect(await person.ask(admToolsRequests.connectWebsite, connect)).toEqual({ ok: true });
+
+    // It is followed to another address, where it answers.
+    const { username = '', port = 22 } = access ?? {};
+    const follow = (hostname: string) =>
+      person.ask(hostingRequests.checkServer, {
+        ...place,
+        body: { serverId, server: { hostname, port, username } },
+      });
+    const savedAddress = async () => (await context()).connection.admHostKeys?.[serverId]?.hostname;
+    expect(await follow('nowhere.adm-hosting.example')).toMatchObject({ ok: false });
+    expect(await savedAddress()).toBe(access?.hostname);
+    expect(await follow('old.adm-hosting.example')).toEqual({ ok: true });
+    expect(await savedAddress()).toBe('old.adm-hosting.example');
   },
   60_000,
 );

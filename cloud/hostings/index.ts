@@ -39,7 +39,7 @@ export { checkServer } from './server-check.ts';
 export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.ts';
 export { setAddress } from './set-address.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
-export { connectSiteGroundWebsite, saveInventory } from './siteground-account.ts';
+export { adoptWebsites, connectSiteGroundWebsite, saveInventory } from './siteground-account.ts';
 export { takenBy, websitesIn } from './taken-folder.ts';
 export { verifyWordPress } from './verify-wordpress.ts';
 export {

@@ -24,8 +24,12 @@ export const OTHER_IDENTITY =
 export const withdrawRefused =
   (services: Pick<Services, 'database' | 'secrets'>): OnRefused =>
   async ({ savedAt: place, ...tried }, { message, shownIdentity }) => {
+    const { siteId } = place;
+    // Work goes on with the access that the website shares with others.
+    if (siteId && !shownIdentity)
+      return withdrawKey(services.database, siteId, tried.username, message);
     const secret = await usableSecretOf(services, place.hostingId, place.serverId);
-    if (!isDeepStrictEqual(secret, tried.secret)) return;
+    if (!siteId && !isDeepStrictEqual(secret, tried.secret)) return;
     await transaction(services.database, async (open) => {
       let isSaved = false;
       await changeConnection(open, place.hostingId, (connection) => {
@@ -33,13 +37,23 @@ export const withdrawRefused =
         isSaved =
           saved?.hostname === tried.hostname &&
           saved.port === tried.port &&
-          saved.username === tried.username &&
+          (siteId !== undefined || saved.username === tried.username) &&
           (!shownIdentity || saved.fingerprint === tried.fingerprint);
         return isSaved ? withoutProof(connection, place, shownIdentity) : connection;
       });
       if (isSaved) await disconnect(open, place, shownIdentity ? OTHER_IDENTITY : message);
     });
   };
+
+async function withdrawKey(database: Database, siteId: string, username: string, reason: string) {
+  await database
+    .updateTable('website_keys')
+    .set({ state: 'failed', reason, checked_at: new Date() })
+    .where('site_id', '=', siteId)
+    .where('username', '=', username)
+    .where('state', '=', 'verified')
+    .execute();
+}
 
 const accessAt = (connection: HostingConnection, { serverId }: AccessPlace) =>
   serverId ? ownAccesses(connection)[serverId] : connection.ssh;

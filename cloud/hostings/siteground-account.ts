@@ -40,8 +40,15 @@ export async function connectSiteGroundWebsite(
     .executeTakeFirst();
   if (!site) throw notFound('website');
   const host = new URL(site.url).hostname;
+  // It keeps its name where a person has followed it to another address.
+  const record = await database
+    .selectFrom('hosting_servers')
+    .select('id')
+    .where('hosting_id', '=', hostingId)
+    .where('name', '=', `ssh.${host}`)
+    .execute();
   const found = Object.entries(site.hosting.sitegroundAccess?.servers ?? {}).find(
-    ([, { hostname, verifiedAt }]) => verifiedAt && hostname === `ssh.${host}`,
+    ([id, { verifiedAt }]) => verifiedAt && record.some((server) => server.id === id),
   );
   const secret = found && (await serverSecretOf(services, hostingId, found[0]));
   const [serverId, access] = found ?? [];
@@ -56,6 +63,24 @@ export async function connectSiteGroundWebsite(
       ? wordpress
       : { verified: installed(wordpress, wordpress.place, site), serverId },
   );
+}
+
+/**
+ * A server account that SiteGround has made for a website, and lets the service in, also brings the website along whose
+ * former access is of no use any more.
+ */
+export async function adoptWebsites(services: Services, hostingId: string, serverId: string) {
+  const sites = await services.database
+    .selectFrom('websites')
+    .innerJoin('hosting_servers', 'hosting_servers.hosting_id', 'websites.hosting_id')
+    .select(['websites.id', 'websites.url', 'hosting_servers.name'])
+    .where('websites.hosting_id', '=', hostingId)
+    .where('hosting_servers.id', '=', serverId)
+    .where('websites.status', '=', 'not-connected')
+    .execute();
+  for (const { id, url, name } of sites)
+    if (name === `ssh.${new URL(url).hostname}`)
+      await connectSiteGroundWebsite(services, hostingId, id);
 }
 
 /** SiteGround keeps every website in a folder of its name. */

@@ -1,5 +1,6 @@
 import type { siteGroundRequests } from '../../shared/cloud/index.ts';
 import {
+  adoptWebsites,
   connectSiteGroundWebsite,
   prepareServerKey,
   recordServer,
@@ -31,7 +32,11 @@ export const siteGroundRoutes: Routes<typeof siteGroundRequests> = {
   verifyServer: inWorkspace('edit', async (request) => {
     const { parts, body } = request;
     const outcome = await verifyServerKey(request as Services, parts.hosting, body);
-    return 'error' in outcome ? { ok: false, error: outcome.error } : { ok: true };
+    if ('error' in outcome) return { ok: false, error: outcome.error };
+    adoptWebsites(request as Services, parts.hosting, body.serverId).catch((error) =>
+      console.error('The website of a server account was not connected.', error),
+    );
+    return { ok: true };
   }),
   connectWebsite: inWorkspace('edit', (request) =>
     connectSiteGroundWebsite(request as Services, request.parts.hosting, request.body.siteId),

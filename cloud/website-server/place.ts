@@ -28,6 +28,8 @@ export type SavedSignIn = ServerSignIn & { savedAt: AccessPlace };
 export interface AccessPlace {
   hostingId: string;
   serverId: string | null;
+  /** Whose own login it is; the server is then that of the access. */
+  siteId?: string;
 }
 
 /** Where a website lies: the server's own folder of it, and the PHP that runs it there. */
@@ -94,8 +96,9 @@ export async function serverOf(
   if (!server || !key?.username || !key.sealed) return server;
   const privateKey = services.secrets.open(key.sealed);
   if (!privateKey) throw new Refusal(409, LOGIN_LOST);
-  const { savedAt: _, ...address } = server.signIn;
-  const signIn = { ...address, username: key.username, secret: { privateKey } };
+  const savedAt = server.signIn.savedAt && { ...server.signIn.savedAt, siteId };
+  const login = { username: key.username, secret: { privateKey } };
+  const signIn = { ...server.signIn, ...login, ...(savedAt && { savedAt }) };
   return { ...server, signIn, isOwn: true };
 }
 

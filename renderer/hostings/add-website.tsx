@@ -54,7 +54,7 @@ export function AddWebsite(props: AddWebsiteProps) {
   const { isBusy, failure, operate } = useOperation();
   const { offer, offered } = useExisting((siteId) => {
     forget();
-    onWebsite(siteId, false);
+    onWebsite(siteId, true);
   });
   useEffect(() => onBusy?.(isBusy), [isBusy, onBusy]);
   const [isDiscovering, setDiscovering] = useState(false);

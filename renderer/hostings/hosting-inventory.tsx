@@ -61,9 +61,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
     own.operate(async () => {
       if (!window.trellane)
         throw new Error(t('websites.HostingInventoryOpenTheDesktopAppToConnect'));
-      const siteId = await offer(() =>
-        addSiteGroundWebsite(orgId, hosting, targetDomain, data.sites),
-      );
+      const siteId = await offer(() => addSiteGroundWebsite(orgId, hosting, targetDomain, data));
       await store.refresh();
       open(siteId);
       await start({ targetDomain, ...(selection && { selection }) });

@@ -245,8 +245,10 @@ function addObservedWebsites(build: Build) {
   account.servers.push(...servers.filter(({ id, legacy }) => !legacy || used.has(id) || ssh));
 
   const isInBrowser = isListedInBrowser(hosting);
-  const access = Object.values(sitegroundAccess?.servers ?? {});
-  const accessTo = groupedBy(access, ({ hostname, verifiedAt }) => (verifiedAt ? [hostname] : []));
+  const access = Object.entries(sitegroundAccess?.servers ?? {});
+  const accessTo = groupedBy(access, ([id, { hostname, verifiedAt }]) =>
+    verifiedAt ? [servers.find((server) => server.id === id)?.name ?? hostname] : [],
+  );
   const isReached = (host: string) => isInBrowser && accessTo(`ssh.${host}`).length === 1;
   const knownAt = groupedBy(account.websites, ({ url }) => [addressIdentity(url)]);
   const added = new Set<string>();

@@ -2,7 +2,6 @@ import {
   type AnswerOf,
   type Hosting,
   type InputOf,
-  type Website,
   type WorkspaceSnapshot,
   websiteRequests,
 } from '../../shared/cloud/index.ts';
@@ -91,7 +90,7 @@ export async function addWebsite(
     if (choice?.browserTarget) {
       if (!window.trellane)
         throw new Error(t('websites.HostingInventoryOpenTheDesktopAppToConnect'));
-      return addSiteGroundWebsite(org, hosting, choice.browserTarget, data.sites);
+      return addSiteGroundWebsite(org, hosting, choice.browserTarget, data);
     }
     throw new Error(t('websites.AddWebsiteChooseADiscoveredWebsiteFromThis'));
   }
@@ -117,14 +116,15 @@ export async function addSiteGroundWebsite(
   org: string,
   { id: hostingId, connection }: Hosting,
   target: string,
-  sites: readonly Website[],
+  { sites, hosting_servers }: Pick<WorkspaceSnapshot, 'sites' | 'hosting_servers'>,
 ): Promise<string> {
   const known = sites.filter(
     ({ hosting_id, url }) => hosting_id === hostingId && URL.parse(url)?.hostname === target,
   );
   if (known.length > 1) throw new Error(t('common.clientMultipleWebsitesMatchThisAddress'));
   const servers = Object.entries(connection.sitegroundAccess?.servers ?? {}).filter(
-    ([, { hostname, verifiedAt }]) => hostname === `ssh.${target}` && verifiedAt,
+    ([id, { verifiedAt }]) =>
+      verifiedAt && hosting_servers.some((one) => one.id === id && one.name === `ssh.${target}`),
   );
   const [server] = servers;
   if (!server || servers.length > 1)
