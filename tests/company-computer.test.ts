@@ -71,10 +71,18 @@ const bakery = () => app.page.getByRole('button', { name: 'Harbor Bakery', exact
 const { say, savedReply } = talkIn(() => ({ cloud, app }) as never);
 
 test('behind a proxy that shows its own certificates, people sign in, converse, work on the server and get updates', async () => {
-  app = await start({ TRELLANE_SYSTEM_CERTIFICATES: '' });
-  await signIn();
-  await app.page.getByText('This computer does not trust the certificate').waitFor();
-  await app.stop();
+  for (const [settings, reason] of [
+    [{ TRELLANE_SYSTEM_CERTIFICATES: '' }, 'This computer does not trust the certificate'],
+    [
+      { TRELLANE_SYSTEM_PROXY: 'PROXY 127.0.0.1:1' },
+      'The proxy in this computer’s network settings',
+    ],
+  ] as const) {
+    app = await start(settings);
+    await signIn();
+    await app.page.getByText(reason).waitFor();
+    await app.stop();
+  }
 
   app = await start();
   await signIn();

@@ -8,7 +8,7 @@ const PROXY_WANTS_PASSWORD = 407;
 
 const REASONS: readonly [words: RegExp, sentence: string][] = [
   [/ERR_CERT_/, certificateNotTrusted],
-  [/ERR_(?:\w+_)?(?:PROXY|PROXIES|TUNNEL|SOCKS|PAC)_/, proxyInTheWay],
+  [/ERR_\w*(?:PROXY|PROXIES|TUNNEL|SOCKS|PAC_)/, proxyInTheWay],
 ];
 
 /**
