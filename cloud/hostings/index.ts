@@ -32,6 +32,7 @@ export {
   providerConnection,
   readFromProvider,
 } from './hosting-requests.ts';
+export { publicKeyOf } from './own-key.ts';
 export { forgetProviderToken, providerToken } from './provider-token.ts';
 export { withdrawRefused } from './saved-access.ts';
 export { lockHosting } from './saved-connection.ts';

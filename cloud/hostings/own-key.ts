@@ -1,3 +1,4 @@
+import ssh2 from 'ssh2';
 import { newSshKeyPair } from '../../shared/ssh-key-pair.ts';
 import type { Services } from '../http/route.ts';
 import {
@@ -7,8 +8,14 @@ import {
   type ServerSignIn,
 } from '../website-server/index.ts';
 
-export const KEY_NAME = 'Trellane by Brightfen';
+const KEY_NAME = 'Trellane by Brightfen';
 export const newKey = () => newSshKeyPair(KEY_NAME);
+
+export function publicKeyOf(privateKey: string) {
+  const key = ssh2.utils.parseKey(privateKey);
+  if (key instanceof Error) throw key;
+  return `${key.type} ${key.getPublicSSH().toString('base64')} ${KEY_NAME}`;
+}
 
 /** Why the service can't work on the server; nothing when it can. */
 export async function signInProblem(

@@ -1,4 +1,3 @@
-import ssh2 from 'ssh2';
 import type { ServerAddress, SiteGroundWebsite } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -6,7 +5,7 @@ import type { Services } from '../http/route.ts';
 import { saveServerSecret, usableSecretOf } from '../website-server/index.ts';
 import { isAt } from './connection.ts';
 import { websiteAt } from './known-website.ts';
-import { KEY_NAME, newKey } from './own-key.ts';
+import { newKey, publicKeyOf } from './own-key.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
 import { verifiedSignIn } from './sign-in.ts';
 import { type Existing, entryIn, websitesIn } from './taken-folder.ts';
@@ -27,12 +26,6 @@ export const createSiteGroundKey = ({ database, ...services }: Services, hosting
       return { ...connection, siteground: { publicKey: key.public } };
     }),
   );
-
-function publicKeyOf(privateKey: string) {
-  const key = ssh2.utils.parseKey(privateKey);
-  if (key instanceof Error) throw key;
-  return `${key.type} ${key.getPublicSSH().toString('base64')} ${KEY_NAME}`;
-}
 
 /** Where SiteGround has told the person to sign in with the imported key. */
 export async function saveSiteGroundServer(

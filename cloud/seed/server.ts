@@ -6,6 +6,7 @@ import {
 } from '../../shared/example-websites.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
+import { publicKeyOf } from '../hostings/index.ts';
 import { saveServerSecret } from '../website-server/index.ts';
 
 const exampleServers = z.record(
@@ -75,7 +76,9 @@ async function connect(
       .execute();
   }
   // Last, since it says that the rest is done.
-  const ssh = { hostname, port: 22, ...access, method: 'trellane-key', verifiedAt: new Date() };
+  const publicKey = publicKeyOf(privateKey);
+  const method = 'trellane-key';
+  const ssh = { hostname, port: 22, ...access, method, publicKey, verifiedAt: new Date() };
   await database
     .updateTable('hostings')
     .set({ connection: JSON.stringify({ ssh }) })
