@@ -1,0 +1,34 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { discoverWebsites } from './discovery.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+// What has left the account leaves the list, unless no page of it can be read any more.
+test.each<[string, string[], string[], boolean]>([
+  ['the last shared website has left', ['rookery.example'], [], true],
+  ['every own website has left', [], ['sharedbarn.example'], true],
+  ['no list shows a website', [], [], false],
+])('%s', async (_, owned, shared, isWhole) => {
+  let view = 'owned';
+  const request = async (op: string, fields?: { action: string }) => {
+    if (op === 'siteground-act') view = fields?.action ?? '';
+    return {
+      signedIn: true,
+      inList: true,
+      loading: false,
+      view,
+      domains: view === 'owned' ? owned : shared,
+      actions: view === 'owned' ? ['collaborations'] : ['websites'],
+    };
+  };
+  const found = discoverWebsites({
+    browser: { request } as never,
+    signal: new AbortController().signal,
+    tell: () => {},
+    checkpoint: async () => {},
+    choose: async (_observation, action) => action,
+  });
+  await vi.runAllTimersAsync();
+  expect(await found).toEqual({ websites: [...owned, ...shared], isWhole });
+});
