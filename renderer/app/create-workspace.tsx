@@ -1,7 +1,15 @@
 import { type FormEvent, useId, useState } from 'react';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { BusyText, Button, Failure, firstShown, Modal, TextField } from '../kit/index.ts';
+import {
+  BusyText,
+  Button,
+  Failure,
+  firstShown,
+  Modal,
+  TextField,
+  useKeptFocus,
+} from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useDraft } from '../window/index.ts';
 
@@ -20,6 +28,7 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
   }));
   const { name } = draft.fields;
   const [creating, setCreating] = useState(false);
+  useKeptFocus(creating);
   const [error, setError] = useState('');
 
   async function create(event: FormEvent) {

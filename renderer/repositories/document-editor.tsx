@@ -1,6 +1,14 @@
 import { useState } from 'react';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
-import { Button, DialogFooter, Failure, Modal, TextareaField, TextField } from '../kit/index.ts';
+import {
+  Button,
+  DialogFooter,
+  Failure,
+  Modal,
+  TextareaField,
+  TextField,
+  useKeptFocus,
+} from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { LeftDraft, useDraft } from '../window/index.ts';
 import { tellDocumentsChanged } from './access.ts';
@@ -39,6 +47,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
   const { path, title, content } = draft.fields;
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
+  useKeptFocus(isBusy);
 
   async function save() {
     setBusy(true);

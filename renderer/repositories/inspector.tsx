@@ -14,6 +14,7 @@ import {
   TabsContent,
   TabsList,
   TabsTrigger,
+  useKeptFocus,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useLoad, useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
@@ -56,6 +57,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
   const [query, setQuery] = useState('');
   const [refresh, setRefresh] = useState(0);
   const [isRefreshing, setRefreshing] = useState(false);
+  useKeptFocus(isRefreshing);
   const [isCreating, setCreating] = useState(false);
   const [showsPackages, setShowsPackages] = useState(false);
   const createButton = useRef<HTMLElement>(null);

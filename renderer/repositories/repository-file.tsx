@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Button, Failure, Loading, LongText, Modal, Textarea } from '../kit/index.ts';
+import { Button, Failure, Loading, LongText, Modal, Textarea, useKeptFocus } from '../kit/index.ts';
 import { getLocale, useT } from '../language/index.ts';
 import { LeftDraft, useDraft, useLoad } from '../window/index.ts';
 import {
@@ -57,6 +57,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
   const { edited } = draft.fields;
   const [dialog, setDialog] = useState<'history' | 'restore'>();
   const [isBusy, setBusy] = useState(false);
+  useKeptFocus(isBusy);
   const isEditing = edited !== undefined;
 
   useLoad(

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Button, Failure, formatDateTime, Loading } from '../kit/index.ts';
+import { Button, Failure, formatDateTime, Loading, useKeptFocus } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useLoad } from '../window/index.ts';
 import {
@@ -31,6 +31,7 @@ export function RepositoryHistory({ path, formerPaths = [], ...props }: Reposito
   const [commits, setCommits] = useState<readonly RepositoryCommit[]>();
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
+  useKeptFocus(isBusy);
   const [chosen, setChosen] = useState<string>();
   const [refresh, setRefresh] = useState(0);
   const saved = useRepository(scope, refresh, chosen);

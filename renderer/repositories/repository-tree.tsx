@@ -2,7 +2,7 @@ import { History, Plus } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { onReturn, service } from '../cloud/index.ts';
-import { Button, classes, Failure, IconButton, Modal } from '../kit/index.ts';
+import { Button, classes, Failure, IconButton, Modal, useKeptFocus } from '../kit/index.ts';
 import { getLocale, ownedCopy, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { MembersOnly } from '../websites/index.ts';
@@ -49,6 +49,7 @@ function RepositoryTree(props: OwnedRepositoryTreeProps) {
   const state = useRepository(scope, [refreshKey, refresh, revision].join(':'));
   const { value: snapshot, local, error } = state ?? {};
   const [isRetrying, setRetrying] = useState(false);
+  useKeptFocus(isRetrying);
   const reload = () => setRefresh((count) => count + 1);
   async function retry() {
     setRetrying(true);

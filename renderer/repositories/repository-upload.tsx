@@ -1,6 +1,14 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Button, DialogFooter, Failure, FileField, Modal, TextField } from '../kit/index.ts';
+import {
+  Button,
+  DialogFooter,
+  Failure,
+  FileField,
+  Modal,
+  TextField,
+  useKeptFocus,
+} from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { encodeRepositoryBytes, type RepositoryScope, saveFile } from './access.ts';
 
@@ -20,6 +28,7 @@ export function RepositoryUpload({ scope, snapshot, onClose, onSaved }: Reposito
   const [path, setPath] = useState('');
   const [error, setError] = useState('');
   const [isBusy, setBusy] = useState(false);
+  useKeptFocus(isBusy);
   const existing = snapshot.files.find((known) => known.path === path);
 
   async function save() {

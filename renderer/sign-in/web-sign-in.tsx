@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import type { SignedInUser } from '../../shared/bridge/index.ts';
 import { type InvitationPreview, invitationRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure, Loading } from '../kit/index.ts';
+import { Button, Failure, Loading, useKeptFocus } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { type Account, AccountFields } from './account-fields.tsx';
 import {
@@ -39,6 +39,7 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
   const [account, setAccount] = useState<Account>({ name: '', email: '', password: '' });
   const [consent, setConsent] = useState(false);
   const [busy, setBusy] = useState(false);
+  useKeptFocus(busy);
   const [error, setError] = useState('');
   /** This page has signed the person in; a second submit goes on from there. */
   const [authenticated, setAuthenticated] = useState(false);
