@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
+import { asksForExtension } from '../../shared/extension-release.ts';
 import { useExtension } from '../browser-extension/index.ts';
 import { AddExtension, Button, IconButton } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
@@ -67,7 +68,7 @@ export function FailureNotice({ runs, hostings, onOpen, otherwise }: FailureNoti
       </p>
       <p>{errorText(message)}</p>
       <div className="flex flex-wrap gap-2">
-        {problem && <AddExtension size="sm" />}
+        {(problem || asksForExtension(message)) && <AddExtension size="sm" />}
         <Button variant="outline" size="sm" onClick={open}>
           {t('common.hostingrunsViewConnection')}
         </Button>
