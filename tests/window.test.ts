@@ -210,10 +210,31 @@ test('saved messages are found in the cloud, and opened where they were written'
   const { page } = await opened();
   await choose(page, 'Pinewood Dental');
   await page.keyboard.press('Control+K');
-  await page.keyboard.type('mail');
+  await page.keyboard.type('no such word');
+  await page
+    .getByText('No results found. Saved messages were searched in Pinewood Dental only.')
+    .waitFor();
+  await page.getByRole('combobox', { name: 'Search Trellane' }).fill('mail');
   const message = page.getByRole('option', { name: /Saved (reply|user message)/ }).first();
   await message.click();
   await page.getByRole('tab', { name: 'Contact form sends no mail' }).waitFor();
+});
+
+test('in high contrast the chosen website and the focus are seen', async () => {
+  const { page } = await opened();
+  await page.emulateMedia({ forcedColors: 'active' });
+  const website = (name: string) => page.getByRole('button', { name, exact: true });
+  const outline = (name: string) =>
+    website(name).evaluate((element) => {
+      const { outlineStyle, outlineWidth } = getComputedStyle(element);
+      return outlineStyle === 'none' ? 'none' : outlineWidth;
+    });
+  await choose(page, 'Pinewood Dental');
+  await page.keyboard.press('Tab');
+  expect(await outline('Harbor Bakery')).toBe('none');
+  expect(await outline('Pinewood Dental')).toBe('1px');
+  await website('Pinewood Dental').focus();
+  expect(await outline('Pinewood Dental')).toBe('3px');
 });
 
 test('a narrow window keeps its sides in drawers', async () => {

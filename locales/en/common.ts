@@ -265,6 +265,7 @@ export default {
   CommandMenuGeneral: 'General',
   CommandMenuSearchResults: 'Search results',
   CommandMenuNoResultsFound: 'No results found.',
+  CommandMenuNoResultsFoundIn: 'No results found. Saved messages were searched in {name} only.',
   CommandMenuTryAgain: 'Try again',
   CommandMenuMoreMatches: 'More matches',
   CommandMenuToNavigate: '↑ ↓ to navigate',

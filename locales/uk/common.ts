@@ -271,6 +271,8 @@ export default {
   CommandMenuGeneral: 'Загальний',
   CommandMenuSearchResults: 'Результати пошуку',
   CommandMenuNoResultsFound: 'Нічого не знайдено.',
+  CommandMenuNoResultsFoundIn:
+    'Нічого не знайдено. Збережені повідомлення шукали лише тут: {name}.',
   CommandMenuTryAgain: 'Спробувати ще раз',
   CommandMenuMoreMatches: 'Більше збігів',
   CommandMenuToNavigate: '↑ ↓ для навігації',

@@ -99,6 +99,8 @@ export function healthSummary(health: WebsiteHealth, at: string | null | undefin
 
 /** What an AI can do about the website now, in English. */
 export function websiteChatNote(site: Website, grant: Grant | undefined): string {
+  if (site.status === 'disabled')
+    return 'This website is disabled. Restore it in its settings to go on.';
   const { label, check, savedAccess } = websiteHealth(site, grant);
   if (!savedAccess) return `${label}. Chat can help restore website access; saved context is kept.`;
   if (check === 'failed')

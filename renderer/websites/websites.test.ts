@@ -54,6 +54,7 @@ test('what the chat says below the message', () => {
   expect(websiteChatNote(site({ status: 'pending' }), undefined)).toMatch(
     /^Connection incomplete\./,
   );
+  expect(websiteChatNote(site({ status: 'disabled' }), undefined)).toMatch(/^This website is dis/);
   expect(websiteChatNote(site(checked(0)), undefined)).toMatch(/^Saved access for Bakery\./);
 });
 

@@ -43,6 +43,9 @@ export function CommandMenu() {
   const messages = messageResults(data, search.matches);
   const results = open ? [...localResults(data, query), ...messages] : [];
 
+  const scopeName =
+    data.sites.find(({ id }) => id === scope)?.name ?? t('common.CommandMenuGeneral');
+
   const changeScope = useCallback((next: string) => {
     setScope(next);
     setHighlight(0);
@@ -156,7 +159,11 @@ export function CommandMenu() {
             ))}
           </div>
           {results.length === 0 && !search.searching && !search.error && (
-            <p className="p-4 text-center text-muted">{t('common.CommandMenuNoResultsFound')}</p>
+            <p className="p-4 text-center text-muted">
+              {search.tooShort || search.tooLong
+                ? t('common.CommandMenuNoResultsFound')
+                : t('common.CommandMenuNoResultsFoundIn', { name: scopeName })}
+            </p>
           )}
         </div>
         <SearchStatus
