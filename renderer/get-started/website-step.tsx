@@ -1,6 +1,6 @@
 import type { Hosting, Website } from '../../shared/cloud/index.ts';
 import { AddWebsite, CorrectAddress, isAdmTools } from '../hostings/index.tsx';
-import { Button, SelectField } from '../kit/index.ts';
+import { Button, Failure, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useWindowStore, useWorkspace } from '../window/index.ts';
 import { AdmWebsite } from './adm-website.tsx';
@@ -54,6 +54,7 @@ export function WebsiteStep(props: WebsiteStepProps) {
       {site && !isReady && (
         <div className="flex flex-col items-start gap-3">
           <p>{site.url}</p>
+          <Failure text={site.last_check_error} />
           <CorrectAddress key={site.id} site={site} />
           <p role="status">{t('onboarding.WebsiteOnboardingWaitingForTheWebsiteConnectionTo')}</p>
           <Button variant="outline" onClick={() => store.refresh()}>
