@@ -14,12 +14,13 @@ let browser: Browser;
 let page: Page;
 
 beforeAll(async () => {
+  const { plugins } = await import(new URL('../scripts/plugins.mjs', import.meta.url).href);
   server = await createServer({
     root: fileURLToPath(new URL('./panes', import.meta.url)),
     configFile: false,
     logLevel: 'error',
     cacheDir,
-    plugins: [react(), tailwind()],
+    plugins: [...plugins, react(), tailwind()],
     server: {
       host: '127.0.0.1',
       port: 0,
