@@ -41,16 +41,17 @@ restart() {
   done
 }
 
-isSwapped=
 restarted=()
 undo() {
   trap '' EXIT HUP INT TERM PIPE
   set +e
-  if [ "$isSwapped" ]; then
+  if [ -e "$here/$unproven" ]; then
     echo 'The new build does not work here. The former one returns.' >&2
     swap
     for instance in "${restarted[@]}"; do restart "$instance"; done
   fi
+  # On a full disk, the database could not go on beside it.
+  if [ -d "$here" ] && [ ! -e "$here/$unproven" ]; then rm -rf "$next"; fi
   echo 'Not updated. The service goes on as before.' >&2
   exit 1
 }
@@ -74,7 +75,6 @@ npm ci
 npm run build
 touch "$unproven"
 
-isSwapped=1
 swap
 for instance in "${instances[@]}"; do
   # The last one to be restarted is the first one to go back.
@@ -82,8 +82,8 @@ for instance in "${instances[@]}"; do
   restart "$instance"
 done
 
-rm "$here/$unproven"
 trap - EXIT
+rm "$here/$unproven"
 rm -rf "$former"
 mv -T "$next" "$former"
 echo 'The service runs the new build.'

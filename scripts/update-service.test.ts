@@ -125,6 +125,16 @@ test.each([
   service.close();
 });
 
+test('an update that failed takes no room on the disk', async () => {
+  const service = await installed();
+  expect(await service.update({ npm: 'exit 1' })).toEqual(OLD);
+  expect(service.left()).toEqual(['trellane', 'trellane.lock']);
+  service.broken.add('new 0');
+  expect(await service.update()).toEqual(OLD);
+  expect(service.left()).toEqual(['trellane', 'trellane.lock']);
+  service.close();
+});
+
 test('a build that ends at its start is given up at once', async () => {
   const service = await installed();
   service.broken.add('new 0');
