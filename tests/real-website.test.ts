@@ -144,7 +144,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     await run(
       `cp -p wp-config.php ../settings; echo 'define( "WP_DEBUG", false );' >>wp-config.php`,
     );
-    expect((await run('wp db prefix')).output).toContain('already defined');
+    expect((await run('wp config get table_prefix')).output).toContain('already defined');
     const wordpress = (await run('pwd')).output;
     const result = await run(backUp.replace('wordpress=~/public_html', `wordpress="${wordpress}"`));
     await run(`rm ${crash}; mv ../settings wp-config.php`);
