@@ -41,11 +41,8 @@ export async function createProgram(place: Place, opening: Opening) {
       if (version) writeHandoff(userData, { version, from: appVersion, at: Date.now() });
     },
     closeBrowserBridge: () => platform.browserBridge.close(),
-    quit() {
-      // What still runs was waited for long enough: the window must not ask about it.
-      state.window?.destroy();
-      app.quit();
-    },
+    // Its window closes as by a person's hand, so that its page still keeps what was typed last.
+    quit: () => app.quit(),
   });
 
   const isEndedBySystem = watchSystemEnd();

@@ -381,6 +381,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     endBackgroundWork: () => aiTools.clearProviderSessions(),
     staysOpen: place.windowChrome.keepRunningWithoutWindows,
     locale,
+    isQuitting: () => state.quitting,
   });
   /** Also of a reply that was started from a window that has been closed since. */
   const tellWindow = (event: RunEvent) => push(state.window?.webContents, 'onRunEvent', event);

@@ -107,6 +107,13 @@ test.skipIf(!hasSshServer)(
     expect((await agent.ask({ operation: 'status' })).folders).toEqual(first.folders);
 
     const { connection } = await person.ask(hostingRequests.connectionContext, place);
+    // An access that works would stay until the next one does.
+    const refused = { ...connection, ssh: { ...connection.ssh, verifiedAt: undefined } };
+    await cloud.database
+      .updateTable('hostings')
+      .set({ connection: JSON.stringify(refused) })
+      .where('id', '=', place.hosting)
+      .execute();
     const server = { hostname: 'cheap.hosting.example', port: 22, username: 'harbor' };
     await person.ask(hostingRequests.moveServer, { ...place, body: { server } });
     const found = await person.ask(explorationRequests.read, place);

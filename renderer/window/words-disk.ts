@@ -5,8 +5,17 @@ const TAKEN = 'taken';
 const LEFT = 'trellane:left:';
 
 /** Two tabs of one browser may each hold words of the same place. */
-type Kept = { name: string; tab: string; text: string; at: number };
-type Left = { at: number; words: [name: string, text: string][] };
+type Kept = {
+  name: string;
+  tab: string;
+  /** Empty where nothing is left of words that another tab had. */
+  text: string;
+  at: number;
+  /** What it was written in the place of. */
+  former?: Version | undefined;
+};
+type Version = { tab: string; at: number };
+type Left = { at: number; words: [name: string, text: string, former?: Version][] };
 
 export type WordsDisk = Awaited<ReturnType<typeof openWordsDisk>>;
 
@@ -22,8 +31,8 @@ export async function openWordsDisk(earlier: string) {
     opening.result.createObjectStore(TAKEN);
   };
   const [database, tab] = await Promise.all([answerOf(opening), ownTab()]);
-  const kept = await readAll(database, earlier);
   const open = await openTabs();
+  const kept = await readAll(database, earlier, open);
 
   /** Those of this tab, and otherwise the newest whose tab has gone. */
   const found = new Map<string, Kept>();
@@ -31,6 +40,11 @@ export async function openWordsDisk(earlier: string) {
     const isOwn = one.tab === tab;
     if (isOwn || (!open.has(one.tab) && found.get(one.name)?.tab !== tab)) found.set(one.name, one);
   }
+
+  /** Those of tabs that have gone, until this one has written its own in their place. */
+  const former = new Map<string, Version>();
+  for (const { name, tab: other, at } of found.values())
+    if (other !== tab) former.set(name, { tab: other, at });
 
   function change(act: (store: IDBObjectStore) => void) {
     const transaction = database.transaction(STORE, 'readwrite');
@@ -44,42 +58,56 @@ export async function openWordsDisk(earlier: string) {
     read: [...found.values()].map(({ name, text }) => [name, text] as const),
 
     async write(changes: readonly (readonly [name: string, text: string])[]) {
-      const taken = changes.flatMap(([name]) => found.get(name) ?? []);
+      const taken = changes.filter(([name]) => former.has(name));
       await change((store) => {
         for (const [name, text] of changes) {
-          found.delete(name);
-          if (text) store.put({ name, tab, text, at: Date.now() } satisfies Kept);
+          const before = former.get(name);
+          if (text || before)
+            store.put({ name, tab, text, at: Date.now(), former: before } satisfies Kept);
           else store.delete([name, tab]);
         }
       });
-      const others = taken.filter((one) => one.tab !== tab);
-      if (!others.length) return;
+      if (!taken.length) return;
       // A tab that was only being loaded anew still has its words.
       const nowOpen = await openTabs();
       await change((store) => {
-        for (const one of others) if (!nowOpen.has(one.tab)) store.delete([one.name, one.tab]);
+        for (const [name] of taken) {
+          const other = former.get(name)?.tab;
+          if (other && !nowOpen.has(other)) store.delete([name, other]);
+        }
       });
+      for (const [name] of taken) former.delete(name);
     },
 
     /** Keeps what could not be written any more, for the next time. */
     leave(words: ReadonlyMap<string, string>) {
       if (!words.size) return;
       try {
-        const left: Left = { at: Date.now(), words: [...words] };
+        const left: Left = {
+          at: Date.now(),
+          words: [...words].map(([name, text]) => [name, text, former.get(name)]),
+        };
         localStorage.setItem(LEFT + tab, JSON.stringify(left));
       } catch {
         // What is too long for it is on its way to the database.
       }
     },
 
-    has: async (beginning: string) =>
-      (await answerOf(database.transaction(STORE).objectStore(STORE).count(from(beginning)))) > 0,
+    async has(beginning: string) {
+      const store = database.transaction(STORE).objectStore(STORE);
+      const all: Kept[] = await answerOf(store.getAll(from(beginning)));
+      return all.some(({ text }) => text);
+    },
     forget: (beginning: string) => change((store) => store.delete(from(beginning))),
   };
 }
 
 /** Everything that is kept, after what lies in the plain storage was taken over. */
-async function readAll(database: IDBDatabase, earlier: string): Promise<Kept[]> {
+async function readAll(
+  database: IDBDatabase,
+  earlier: string,
+  open: ReadonlySet<string>,
+): Promise<Kept[]> {
   const lying = Object.keys(localStorage).flatMap(
     (key): (Left & { key: string; tab: string })[] => {
       const text = localStorage.getItem(key) ?? '';
@@ -97,14 +125,18 @@ async function readAll(database: IDBDatabase, earlier: string): Promise<Kept[]> 
     const before: number | undefined = await answerOf(taken.get(key));
     if (before !== undefined && before >= at) continue;
     taken.put(at, key);
-    for (const [name, text] of words)
-      if (text) store.put({ name, tab, text, at } satisfies Kept);
-      else store.delete([name, tab]);
+    for (const [name, text, former] of words)
+      store.put({ name, tab, text, at, former } satisfies Kept);
   }
-  const kept: Promise<Kept[]> = answerOf(store.getAll());
+  const all: Kept[] = await answerOf(store.getAll());
+  // Its tab had no time left to remove what it had replaced.
+  const isReplaced = ({ name, tab, at }: Kept) =>
+    all.some((one) => one.name === name && one.former?.tab === tab && one.former.at === at);
+  const past = all.filter((one) => !open.has(one.tab) && (!one.text || isReplaced(one)));
+  for (const { name, tab } of past) store.delete([name, tab]);
   await finished(transaction);
   for (const { key } of lying) localStorage.removeItem(key);
-  return kept;
+  return all.filter((one) => one.text && !past.includes(one));
 }
 
 const from = (beginning: string) => IDBKeyRange.bound([beginning], [`${beginning}\uffff`]);

@@ -124,14 +124,18 @@ export class BrowserWindowStandIn extends EventEmitter implements Pick<BrowserWi
   askToClose() {
     if (this.#closing) return true;
     const closes = preventable((event) => this.emit('close', event));
-    if (closes) this.destroy();
+    if (closes) this.#close(true);
     return closes;
   }
 
   destroy() {
+    this.#close(false);
+  }
+
+  #close(tellsPage: boolean) {
     this.#closing = true;
     if (this.#begin) return this.#ended();
-    void this.#chromium.then(({ close }) => close()).catch(() => {});
+    void this.#chromium.then(({ close }) => close(tellsPage)).catch(() => {});
   }
 
   /** True at once; "closed" follows when the browser has saved the page's data. */

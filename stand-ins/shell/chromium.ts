@@ -3,6 +3,7 @@ import { existsSync, readlinkSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
 import { type Connection, connect } from './connection.ts';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
@@ -37,8 +38,8 @@ export interface WindowProxy {
 export interface Chromium extends Connection {
   /** Completes when the process has ended, for whatever reason. */
   ended: Promise<void>;
-  /** Ends the browser without asking its page, once the page's data is saved. */
-  close(): void;
+  /** Ends the browser, once the page's data is saved. The page hears of it only where its window is closed as a person does. */
+  close(tellsPage: boolean): void;
 }
 
 /** Starts a browser with one plain window. It ends by itself when this process is gone. */
@@ -54,12 +55,21 @@ export function startChromium(options: ChromiumOptions): Chromium {
   return {
     ...connection,
     ended: end(child),
-    close() {
-      void connection.browser.send('Browser.close').catch(() => {});
+    close(tellsPage) {
+      const gone = tellsPage ? closePages(connection) : Promise.resolve();
+      void gone.then(() => connection.browser.send('Browser.close')).catch(() => {});
       const patience = setTimeout(() => child.kill('SIGKILL'), CLOSE_TIME);
       child.once('exit', () => clearTimeout(patience));
     },
   };
+}
+
+/** Each page may still do what it does when it goes. */
+async function closePages({ browser }: Connection) {
+  const pages = async () =>
+    (await browser.send('Target.getTargets')).targetInfos.filter(({ type }) => type === 'page');
+  for (const { targetId } of await pages()) await browser.send('Target.closeTarget', { targetId });
+  while ((await pages()).length) await pause(5);
 }
 
 /** The browser refuses a profile locked on another machine, such as a container that is gone. */

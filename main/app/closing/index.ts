@@ -12,15 +12,18 @@ interface CloseQuestionOptions {
   /** Whether the app stays without a window, and its terminals with it. */
   staysOpen: boolean;
   locale: () => Locale;
+  /** Whoever quits has been asked, and what still runs then was waited for long enough. */
+  isQuitting: () => boolean;
 }
 
 export type CloseQuestion = ReturnType<typeof createCloseQuestion>;
 
 /** Closing the window stops whatever runs, so the person is asked first. */
 export function createCloseQuestion(options: CloseQuestionOptions) {
-  const { runs, running, endBackgroundWork, staysOpen, locale } = options;
+  const { runs, running, endBackgroundWork, staysOpen, locale, isQuitting } = options;
   const ask = createQuestion(locale);
   return (window: BrowserWindow, event: { preventDefault(): void }) => {
+    if (isQuitting()) return;
     const { replies, ...others } = running();
     const stop = () => {
       for (const run of runs.values()) run.cancel();
