@@ -78,6 +78,9 @@ function tab(): Page {
 }
 
 test('the extension reads a page that it knows, and presses what it was told of', async () => {
+  // The tab opens with it, and its page shows a moment later.
+  await observe();
+  await tab().getByText('turn on Developer mode').waitFor();
   const observation = await observe();
   const { snapshot, controls } = observation;
   expect([observation.origin, observation.text]).toEqual([
