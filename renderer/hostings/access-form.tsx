@@ -4,6 +4,7 @@ import { hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, SelectField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { AddressChange } from './address-change.tsx';
 import type { Ssh, StepProps } from './manual-steps.tsx';
 import { useServerFields } from './server-fields.tsx';
 
@@ -135,19 +136,11 @@ export function AddressForm({
   }
 
   return (
-    <form className="w-full" onSubmit={submit}>
-      <fieldset disabled={busy !== ''} className="flex flex-col gap-3">
-        <p className="text-muted text-small">
-          {t('websites.HostingConnectionChangeServerAddressHelp')}
-        </p>
-        {fields}
-        <div className="flex gap-2">
-          <Button type="submit">{t('websites.HostingConnectionSaveNewServerAddress')}</Button>
-          <Button variant="outline" onClick={end}>
-            {t('websites.HostingConnectionCancel')}
-          </Button>
-        </div>
-      </fieldset>
-    </form>
+    <AddressChange isBusy={busy !== ''} onSubmit={submit} onCancel={end}>
+      <p className="text-muted text-small">
+        {t('websites.HostingConnectionChangeServerAddressHelp')}
+      </p>
+      {fields}
+    </AddressChange>
   );
 }

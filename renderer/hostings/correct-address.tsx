@@ -4,6 +4,7 @@ import { ask } from '../cloud/index.ts';
 import { Button, Failure, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useDraft, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { AddressChange } from './address-change.tsx';
 import { addsWebsitesByAddress, isListedInBrowser, manualWebsiteInput } from './kinds.ts';
 
 interface CorrectAddressProps {
@@ -72,25 +73,17 @@ function AddressForm({ site, reload, onEnd }: AddressFormProps) {
   }
 
   return (
-    <form className="w-full" onSubmit={submit}>
-      <fieldset disabled={isBusy} className="flex flex-col gap-3">
-        <TextField
-          label={t('websites.HostingConnectionWebsiteAddress')}
-          autoComplete="off"
-          spellCheck={false}
-          required
-          maxLength={2048}
-          value={address}
-          onChange={({ target }) => draft.edit({ address: target.value })}
-        />
-        <Failure text={failure} />
-        <div className="flex gap-2">
-          <Button type="submit">{t('websites.HostingConnectionSaveNewServerAddress')}</Button>
-          <Button variant="outline" onClick={end}>
-            {t('websites.HostingConnectionCancel')}
-          </Button>
-        </div>
-      </fieldset>
-    </form>
+    <AddressChange isBusy={isBusy} onSubmit={submit} onCancel={end}>
+      <TextField
+        label={t('websites.HostingConnectionWebsiteAddress')}
+        autoComplete="off"
+        spellCheck={false}
+        required
+        maxLength={2048}
+        value={address}
+        onChange={({ target }) => draft.edit({ address: target.value })}
+      />
+      <Failure text={failure} />
+    </AddressChange>
   );
 }

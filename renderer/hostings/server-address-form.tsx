@@ -1,9 +1,10 @@
 import { type FormEvent, useState } from 'react';
 import { hostingRequests, type ServerAccess } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure } from '../kit/index.ts';
+import { Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useOperation, useWindowStore } from '../window/index.ts';
+import { AddressChange } from './address-change.tsx';
 import { PublicKey } from './public-key.tsx';
 import { useServerFields } from './server-fields.tsx';
 import { ServerIdentity } from './server-identity.tsx';
@@ -43,36 +44,23 @@ export function ServerAddressForm({ place, serverId, access, onEnd }: ServerAddr
   }
 
   return (
-    <form className="w-full" onSubmit={submit}>
-      <fieldset disabled={isBusy} className="flex flex-col gap-3">
-        <p className="text-muted text-small">
-          {t('websites.HostingConnectionChangeServerAddressHelp')}
-        </p>
-        {fields}
-        {access.publicKey && (
-          <PublicKey
-            publicKey={access.publicKey}
-            isPlaced
-            disabled={isBusy}
-            onFailure={setFailure}
-          />
-        )}
-        {shown && (
-          <ServerIdentity
-            fingerprint={shown}
-            checked={checked}
-            onCheck={setChecked}
-            disabled={isBusy}
-          />
-        )}
-        <Failure text={failure} />
-        <div className="flex gap-2">
-          <Button type="submit">{t('websites.HostingConnectionSaveNewServerAddress')}</Button>
-          <Button variant="outline" onClick={end}>
-            {t('websites.HostingConnectionCancel')}
-          </Button>
-        </div>
-      </fieldset>
-    </form>
+    <AddressChange isBusy={isBusy} onSubmit={submit} onCancel={end}>
+      <p className="text-muted text-small">
+        {t('websites.HostingConnectionChangeServerAddressHelp')}
+      </p>
+      {fields}
+      {access.publicKey && (
+        <PublicKey publicKey={access.publicKey} isPlaced disabled={isBusy} onFailure={setFailure} />
+      )}
+      {shown && (
+        <ServerIdentity
+          fingerprint={shown}
+          checked={checked}
+          onCheck={setChecked}
+          disabled={isBusy}
+        />
+      )}
+      <Failure text={failure} />
+    </AddressChange>
   );
 }
