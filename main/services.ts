@@ -34,7 +34,11 @@ import { createChatRuns } from './chat/index.ts';
 import { ask, createCloudCall, tell } from './cloud/call/index.ts';
 import { createCloudGate } from './cloud/gate/index.ts';
 import { ServiceMcp } from './connectors/index.ts';
-import { createBackgroundUploads, createWaitingEdits } from './context/save/index.ts';
+import {
+  createBackgroundUploads,
+  createWaitingEdits,
+  type TellOfEdits,
+} from './context/save/index.ts';
 import { createSetAside } from './context/set-aside/index.ts';
 import { createWorkingFolders } from './context/working-folder/index.ts';
 import { createCopyServices } from './copy-services.ts';
@@ -123,6 +127,8 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     startRelay: (relay) => startNativeSsh({ ...relay, localSsh: platform.localSsh, agent }),
   });
   const contextUploads = createBackgroundUploads();
+  const tellOfEdits: TellOfEdits = (conversation, edits) =>
+    chatRuns.tellOfEdits(conversation, edits, tellWindow);
   const waitingEdits = createWaitingEdits({
     state,
     session: account.session,
@@ -130,7 +136,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     workingRoot,
     workingFolders,
     uploads: contextUploads,
-    arrived: (edited) => chatRuns.editsArrived(edited, tellWindow),
+    tell: tellOfEdits,
   });
   const websiteSources = createWebsiteSources({
     file: profileFile('website-source-bindings.json'),
@@ -393,6 +399,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     workingRoot,
     workingFolders,
     waitingEdits,
+    tellOfEdits,
     accesses,
     source: websiteSources.status,
     local: {

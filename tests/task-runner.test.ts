@@ -11,11 +11,12 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
 import { studyDevice } from '../main/account/device-id/index.ts';
+import type { Session } from '../main/account/session/index.ts';
 import { runNextTask, type TaskRunnerOptions } from '../main/actions/runner/index.ts';
 import {
   createClaude,
@@ -24,7 +25,11 @@ import {
   type ProviderRunOptions,
 } from '../main/ai/providers/index.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
-import { createBackgroundUploads, createWaitingEdits } from '../main/context/save/index.ts';
+import {
+  createBackgroundUploads,
+  createWaitingEdits,
+  type TellOfEdits,
+} from '../main/context/save/index.ts';
 import { createWorkingFolders } from '../main/context/working-folder/index.ts';
 import { signedInAt } from '../main/test-session.ts';
 import { actionRequests, skillRequests } from '../shared/cloud/index.ts';
@@ -68,7 +73,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     const { session } = signedInAt(origin, person.cookie, userId);
     const workingFolders = createWorkingFolders(prepareBrightfenCore, () => {});
     const waitingEdits = createWaitingEdits({
-      arrived() {},
+      tell() {},
       state: { activeChatRuns: new Map() },
       session: () => session,
       personalFolder: () => join(root, 'person'),
@@ -103,7 +108,12 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
         if (request) setImmediate(() => answerProviderRequest({ id: request.id, ...answer }));
       },
     };
-    return { next: () => runNextTask(options), stop: () => owner.abort(), waitingEdits };
+    return {
+      next: (others: Partial<TaskRunnerOptions> = {}) => runNextTask({ ...options, ...others }),
+      stop: () => owner.abort(),
+      session,
+      waitingEdits,
+    };
   }
 
   /** A new Action that the person has approved. */
@@ -326,6 +336,21 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       .select('path')
       .where('content', 'like', '%Done on Monday%');
     expect(await saved.execute()).toHaveLength(1);
+  });
+
+  test('says that its edits of the documents are on their way until the cloud has them', async () => {
+    const { id } = await approved({ details: '#edit .trellane/context/notes/late.md Later' });
+    const desk = computer();
+    const told = vi.fn<TellOfEdits>();
+    const person: Session = {
+      ...desk.session,
+      async lastingApi(path, ...request) {
+        if (path.endsWith('/context/files')) await vi.waitUntil(() => told.mock.calls.length);
+        return desk.session.lastingApi(path, ...request);
+      },
+    };
+    expect(await desk.next({ person, tellOfEdits: told })).toEqual({ id, finished: true });
+    expect(told.mock.calls.map(([, edits]) => edits)).toEqual(['on their way', 'arrived']);
   });
 
   test('is proposed by a skill’s run, and carried out with the settings of that moment', async () => {

@@ -318,12 +318,9 @@ test('a deleted document comes back, and says so once', async () => {
   const folder = await prepare();
   const before = await read(folder, central);
   await rm(join(folder, central));
-  expect(await nameLeftFiles(folder)).toEqual({
-    news: [{ path: 'context/trellane.md', reason: 'deleted' }],
-    hasEdits: false,
-  });
+  expect(await nameLeftFiles(folder)).toEqual([{ path: 'context/trellane.md', reason: 'deleted' }]);
   expect(await read(folder, 'context-recovery.md')).toContain('context/trellane.md: deleted here');
-  expect((await nameLeftFiles(folder)).news).toEqual([]);
+  expect(await nameLeftFiles(folder)).toEqual([]);
   expect(await read(await prepare(), central)).toBe(before);
 });
 
@@ -332,20 +329,20 @@ test('the list of files that can’t be saved leaves alone what else the notice 
   const notice = join(folder, 'context-recovery.md');
   const file = join(folder, '.trellane/context/crème.txt');
   await writeFile(file, 'Vanilla.');
-  expect((await nameLeftFiles(folder)).news).toHaveLength(1);
+  expect(await nameLeftFiles(folder)).toHaveLength(1);
   await appendFile(notice, '\nEdits made earlier are preserved elsewhere.\n');
-  expect((await nameLeftFiles(folder)).news).toEqual([]);
+  expect(await nameLeftFiles(folder)).toEqual([]);
   expect(await read(folder, 'context-recovery.md')).toContain('crème.txt');
   await rm(file);
-  expect((await nameLeftFiles(folder)).news).toEqual([]);
+  expect(await nameLeftFiles(folder)).toEqual([]);
   expect(await readFile(notice, 'utf8')).toBe('Edits made earlier are preserved elsewhere.\n');
 });
 
 function waitingEdits(through: CloudCall, activeChatRuns = new Map<string, never>()) {
   const uploads = createBackgroundUploads();
-  const arrived = vi.fn();
+  const tell = vi.fn();
   const edits = createWaitingEdits({
-    arrived,
+    tell,
     state: { activeChatRuns },
     session: signedIn(through, userId).account.session,
     personalFolder: () => join(root, 'person'),
@@ -353,7 +350,7 @@ function waitingEdits(through: CloudCall, activeChatRuns = new Map<string, never
     workingFolders: preparation,
     uploads,
   });
-  return { edits, uploads, arrived };
+  return { edits, uploads, tell };
 }
 
 test('a reply that begins while older edits are sent keeps its access to the website', async () => {
@@ -386,7 +383,7 @@ test('what was written while the context was out of reach comes to the cloud by 
   const known = await documents();
   const folder = await prepare(known);
   expect(folder).toContain('/fallbacks/');
-  const { edits, uploads, arrived } = waitingEdits(example.api);
+  const { edits, uploads, tell } = waitingEdits(example.api);
   const edited = { orgId, chatId, siteId, savesContext: true };
   const saved = await edits.begin(userId, edited, folder);
   await writeFile(join(folder, '.trellane/context/offline.md'), 'Written offline.');
@@ -400,7 +397,7 @@ test('what was written while the context was out of reach comes to the cloud by 
     (await documents()).find(({ path }) => path === 'offline.md')?.content;
   await expect.poll(content).toBe('Written offline.');
   await uploads.finish();
-  expect(arrived).toHaveBeenCalledExactlyOnceWith(edited);
+  expect(tell).toHaveBeenLastCalledWith({ orgId, chatId }, 'arrived');
   edits.stop();
 });
 

@@ -1,6 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { stat } from 'node:fs/promises';
-import { join } from 'node:path';
 import {
   chatRequests,
   filled,
@@ -13,12 +11,8 @@ import { RESPONSE_ENDING } from '../../shared/runs/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../ai/providers/index.ts';
 import { laterThan } from '../base/time-limit/index.ts';
 import { tell } from '../cloud/call/index.ts';
-import {
-  canPublishContext,
-  leftFilesMessages,
-  nameLeftFiles,
-  walkFiles,
-} from '../repositories/context/index.ts';
+import { saveInSight } from '../context/save/index.ts';
+import { leftFilesMessages, nameLeftFiles } from '../repositories/context/index.ts';
 import { whileToolIsHeld } from '../website-access/commands/index.ts';
 import type { Continuation } from './continuation.ts';
 import type { KeptReply, ReplyPlace } from './kept-replies.ts';
@@ -27,7 +21,6 @@ import { closeWebsiteAccess, type Run } from './run.ts';
 import { endReply, holdReplyOpen } from './website-commands.ts';
 
 const LIMIT_AFTER_STOP = 5000;
-const CONTEXT_HEAD_START = 250;
 
 type TurnEnd = Extract<ProviderEvent, { type: 'done' }>;
 
@@ -38,6 +31,8 @@ interface EndingOptions {
   /** Brings the agent's edits of its working folder to the cloud, and answers whether they are there. */
   upload: (signal: AbortSignal) => Promise<boolean>;
   folder: string;
+  /** Of the websites on which it worked besides. */
+  attachedFolders: () => readonly string[];
   kept: KeptReply;
   /** Whether the app itself began this work, and wants to know how it ends. */
   isProcess: boolean;
@@ -67,6 +62,7 @@ export function createEnding({
   continuation,
   upload,
   folder,
+  attachedFolders,
   kept,
   isProcess,
 }: EndingOptions) {
@@ -146,7 +142,7 @@ export function createEnding({
         reporter.send({ type: 'warning', message: PROGRESS_NOT_SYNCED }),
       );
     const [place] = await Promise.all([saveReply(closed.text, stopped), settled]);
-    if (!stopped) await uploadContext();
+    await uploadContext(stopped);
     if (place.kind !== 'saved' && providerOptions.session)
       aiTools.forgetProviderSession(providerOptions.session.key);
     if (place.kind === 'unsaved')
@@ -245,36 +241,16 @@ export function createEnding({
   }
 
   /** The reply does not wait long for the agent's edits; their upload goes on behind it. */
-  async function uploadContext() {
-    const { news, hasEdits } = await nameLeftFiles(folder).catch(() => ({
-      news: [],
-      hasEdits: false,
-    }));
-    for (const message of leftFilesMessages(news)) reporter.send({ type: 'warning', message });
-    let haveArrived = false;
-    const uploaded = options.uploads.keep(async (background) => {
-      haveArrived = await upload(background);
-      if (haveArrived) reporter.tellOfEdits('arrived');
+  async function uploadContext(stopped: boolean) {
+    const left = stopped ? [] : await nameLeftFiles(folder).catch(() => []);
+    for (const message of leftFilesMessages(left)) reporter.send({ type: 'warning', message });
+    await saveInSight({
+      work: [folder, ...attachedFolders()].map((one) => ({ folder: one, begun })),
+      // What a stopped reply has written follows by itself.
+      save: async () => !stopped && options.uploads.keep(upload),
+      tell: reporter.tellOfEdits,
     });
-    let timer: NodeJS.Timeout | undefined;
-    const limit = new Promise<void>((resolve) => {
-      timer = setTimeout(resolve, CONTEXT_HEAD_START);
-    });
-    await Promise.race([uploaded, limit]);
-    clearTimeout(timer);
-    if (haveArrived || !(hasEdits || (await wroteAside(folder, begun).catch(() => false)))) return;
-    // They may have come while that was looked at.
-    if (!haveArrived) reporter.tellOfEdits('on their way');
   }
-}
-
-/** Whether the agent has written in a folder from which nothing is saved: its edits go on with the next one. */
-async function wroteAside(folder: string, since: number): Promise<boolean> {
-  const context = join(folder, '.trellane/context');
-  if (canPublishContext(context)) return false;
-  for await (const path of walkFiles(context, () => true))
-    if ((await stat(join(context, path))).mtimeMs > since) return true;
-  return false;
 }
 
 const ENDED =

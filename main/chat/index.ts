@@ -1,4 +1,4 @@
-import type { RunEvent, RunInput, RunSnapshot } from '../../shared/runs/index.ts';
+import type { EditsState, RunEvent, RunInput, RunSnapshot } from '../../shared/runs/index.ts';
 import { createOpenQuestions } from '../ai/open-questions/index.ts';
 import { createKeptReplies, type KeptRepliesOptions } from './kept-replies.ts';
 import { createPermissions } from './permissions.ts';
@@ -28,8 +28,8 @@ export function createChatRuns(options: ChatRunsOptions) {
     openQuestions.remember(event);
     if (event.type !== 'edits') return;
     const key = `${event.orgId}:${event.chatId}`;
-    if (event.edits === 'arrived') editsOnTheirWay.delete(key);
-    else editsOnTheirWay.set(key, event);
+    if (event.edits === 'on their way') editsOnTheirWay.set(key, event);
+    else editsOnTheirWay.delete(key);
   }
 
   const pass = (push: Push) => (event: RunEvent) => {
@@ -41,9 +41,12 @@ export function createChatRuns(options: ChatRunsOptions) {
     run: (input: RunInput, push: Push) =>
       runChat({ ...options, keptReplies, permissions, questions, images }, input, pass(push)),
 
-    /** The cloud has what an earlier reply of this conversation wrote. */
-    editsArrived: ({ orgId, chatId }: { orgId: string; chatId: string }, push: Push) =>
-      pass(push)({ runId: '', type: 'edits', orgId, chatId, edits: 'arrived' }),
+    /** How far the edits are that an earlier reply or an Action has made in this conversation's folder. */
+    tellOfEdits: (
+      { orgId, chatId }: { orgId: string; chatId: string },
+      edits: EditsState,
+      push: Push,
+    ) => pass(push)({ runId: '', type: 'edits', orgId, chatId, edits }),
 
     /** Answers what a window has missed of a running reply, and tells it again of open questions and edits on their way. */
     attach({ orgId, chatId }: { orgId: string; chatId: string }, push: Push): RunSnapshot | null {

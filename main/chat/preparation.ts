@@ -192,14 +192,14 @@ async function prepareFolder(
     study: study && { ...study, saveContext: () => saveContext(signal) },
     /** Brings the agent's edits to the cloud, while nobody prepares the folder anew; answers whether they are there. */
     async upload(background: AbortSignal) {
-      const [haveArrived] = await Promise.all([
+      const arrived = await Promise.all([
         options.workingFolders.holdFolder(root, identity, async () => {
           await save.saveAll(background, { withContext: hasContext });
           return editsArrived();
         }),
         attachments.flush(background),
       ]);
-      return haveArrived;
+      return arrived.every(Boolean);
     },
   };
 }

@@ -43,9 +43,9 @@ async function toolsOfKind(run: Run, prepared: PreparedReply, tools: AgentToolOp
   const setup = run.options.setups.tools({
     ...tools,
     person: run.reservation.person,
-    closeStaging() {
+    async closeStaging() {
       attachments.detachAll();
-      return attachments.flush();
+      await attachments.flush();
     },
   });
   return combineTools(setup, own);

@@ -94,7 +94,7 @@ async function conversation(turns: Turn[], refused?: string) {
     hostingBrowser: { tools: () => ({ definitions: [] }) },
     attachments: ({ onCommand }: ReplyOptions) => {
       showCommand = onCommand;
-      return { close() {}, flush: async () => {} };
+      return { close() {}, flush: async () => true, folders: () => [] };
     },
   } as unknown as ChatRunsOptions);
 
@@ -116,7 +116,7 @@ async function conversation(turns: Turn[], refused?: string) {
       runs.attach(input, (event) => told.push(event));
       return told;
     },
-    editsArrived: () => runs.editsArrived(input, (event) => events.push(event)),
+    editsArrived: () => runs.tellOfEdits(input, 'arrived', (event) => events.push(event)),
     start: () => runs.run(input, (event) => events.push(event)),
     /** What the cloud was sent at this path. */
     sent: (end: string) => sent.filter(({ path }) => path.endsWith(end)).map(({ body }) => body),

@@ -256,6 +256,7 @@ async function startReply(run: Run) {
     continuation,
     upload: prepared.upload,
     folder: prepared.folder,
+    attachedFolders: prepared.attachments.folders,
     kept,
     isProcess: kind.process !== undefined,
   });

@@ -10,6 +10,7 @@ import { ComposerForm } from './composer/composer-form.tsx';
 import { QueuedMessages } from './composer/queued-messages.tsx';
 import type { Conversation } from './conversation.ts';
 import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
+import { EditsOnTheirWay } from './edits-on-their-way.tsx';
 import type { ChatPanelProps } from './index.tsx';
 import { MessageJump, MessageList } from './message-list/index.tsx';
 import { ModelPicker } from './models/model-picker.tsx';
@@ -35,7 +36,6 @@ export function ConversationView(props: ConversationViewProps) {
   const t = useT();
   const { thread, composer } = conversation;
   const { messages, isRunning, queue } = useStore(thread);
-  const hasEdits = useStore(conversation.edits);
   const viewport = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const input = useRef<HTMLTextAreaElement>(null);
@@ -92,11 +92,7 @@ export function ConversationView(props: ConversationViewProps) {
                 targetId={messageTarget?.messageId}
               />
             </ConversationActions>
-            {hasEdits && (
-              <p role="status" className="text-muted text-small">
-                {t('chat.editsOnTheirWay')}
-              </p>
-            )}
+            <EditsOnTheirWay orgId={orgId} chatId={props.reportChatId} />
             <ActionNotices siteId={site?.id} />
             <SetAsideTexts chatId={props.reportChatId} />
             <ProblemReports chatId={props.reportChatId} busy={isRunning} />

@@ -56,8 +56,6 @@ type ConversationOptions = {
 export class Conversation {
   readonly composer = new Composer();
   readonly thread: Thread;
-  /** What its agent has written is not in the cloud yet. */
-  readonly edits = new EditsOnTheirWay();
   /** Absent until the first message is sent. */
   chat: Chat | undefined;
   surroundings: Surroundings | undefined;
@@ -232,9 +230,8 @@ export class Conversation {
     if (!bridge?.runAttach) return;
     const join = () => this.joinRunningReply(chatId).catch(() => {});
     this.unsubscribe = bridge.onRunEvent((event) => {
-      if (event.type !== 'started' && event.type !== 'message' && event.type !== 'edits') return;
+      if (event.type !== 'started' && event.type !== 'message') return;
       if (event.chatId !== chatId || event.orgId !== orgId) return;
-      if (event.type === 'edits') return this.edits.tell(event.edits === 'on their way');
       if (event.type === 'started') join();
       else {
         const { isCut, ...message } = event.message;
@@ -280,25 +277,6 @@ export class Conversation {
 
   private async savedMessages(chatId: string): Promise<SavedMessage[]> {
     return (await ask(chatRequests.messages, { org: this.orgId, chat: chatId })).messages;
-  }
-}
-
-class EditsOnTheirWay {
-  private areThey = false;
-  private readonly listeners = new Set<() => void>();
-
-  getState = () => this.areThey;
-
-  subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => {
-      this.listeners.delete(listener);
-    };
-  };
-
-  tell(areThey: boolean) {
-    this.areThey = areThey;
-    for (const listener of this.listeners) listener();
   }
 }
 

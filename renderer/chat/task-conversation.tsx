@@ -8,6 +8,7 @@ import { SetAsideTexts } from '../set-aside/index.tsx';
 import { useComposerSlot } from '../updates/index.ts';
 import { useDraft } from '../window/index.ts';
 import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
+import { EditsOnTheirWay } from './edits-on-their-way.tsx';
 import type { ChatPanelProps } from './index.tsx';
 import { KeptConversation } from './kept-conversation.tsx';
 import { MessageList } from './message-list/index.tsx';
@@ -266,6 +267,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
             <ConversationActions value={actions}>
               <MessageList messages={history} viewport={viewport} />
             </ConversationActions>
+            <EditsOnTheirWay orgId={orgId} chatId={feed.chatId} />
             <SetAsideTexts chatId={reportChatId} />
             <ProblemReports chatId={reportChatId} busy={feed.running} />
           </div>

@@ -53,8 +53,8 @@ export type RunEvent = { runId: string } & (
     }
 );
 
-/** Whether the cloud has what the agent wrote; told only where it takes a while. */
-export type EditsState = 'on their way' | 'arrived';
+/** Whether the cloud has what the agent wrote; told only where it takes a while. Why it refuses them is said elsewhere. */
+export type EditsState = 'on their way' | 'arrived' | 'refused';
 
 export interface UnaskedMessage {
   id: string;

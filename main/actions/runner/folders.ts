@@ -2,8 +2,9 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { asSent, attemptRequests } from '../../../shared/cloud/index.ts';
 import { ask, boundTo, type CloudCall } from '../../cloud/call/index.ts';
-import { createContextSave } from '../../context/save/index.ts';
+import { createContextSave, saveInSight } from '../../context/save/index.ts';
 import { whereSkillsLie } from '../../context/working-folder/index.ts';
+import { leftFilesMessages, nameLeftFiles } from '../../repositories/context/index.ts';
 import { type ActionAccess, type Attempt, targetOf } from './attempt.ts';
 
 interface WorkingFolder {
@@ -54,6 +55,7 @@ export async function conversationFolder(
     signal,
   });
   const edited = { orgId, chatId, siteId, savesContext: true };
+  const begun = Date.now();
   const editsArrived = await waitingEdits.begin(session.userId, edited, folder);
 
   /** Only who holds the attempt may save while it runs. */
@@ -84,18 +86,27 @@ export async function conversationFolder(
         },
       });
     },
-    saveContext: () =>
-      workingFolders.holdFolder(root, identity, async () => {
-        const save = createContextSave({
-          api: savingApi,
-          folder,
-          orgId,
-          siteId,
-          documents,
-          onSetAside: (edits) => workingFolders.keepSetAside(identity, edits),
-        });
-        await save.saveContext(signal);
-        await editsArrived();
-      }),
+    async saveContext() {
+      const left = await nameLeftFiles(folder).catch(() => []);
+      for (const message of leftFilesMessages(left)) await view.add(message);
+      const save = createContextSave({
+        api: savingApi,
+        folder,
+        orgId,
+        siteId,
+        documents,
+        onSetAside: (edits) => workingFolders.keepSetAside(identity, edits),
+      });
+      const { saved } = await saveInSight({
+        work: [{ folder, begun }],
+        save: () =>
+          workingFolders.holdFolder(root, identity, async () => {
+            await save.saveContext(signal);
+            return editsArrived();
+          }),
+        tell: (edits) => options.tellOfEdits?.({ orgId, chatId: session.chatId }, edits),
+      });
+      await saved;
+    },
   };
 }

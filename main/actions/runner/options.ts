@@ -2,7 +2,7 @@ import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import type { ProviderRequest } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import type { AgentTools } from '../../ai/providers/index.ts';
-import type { WaitingEdits } from '../../context/save/index.ts';
+import type { TellOfEdits, WaitingEdits } from '../../context/save/index.ts';
 import type { WorkingFolders } from '../../context/working-folder/index.ts';
 import type { WebsiteAccesses } from '../../website-access/access/index.ts';
 import type { WebsiteBackup } from './backup.ts';
@@ -16,6 +16,8 @@ export interface TaskRunnerParts {
   workingFolders: WorkingFolders;
   /** Brings to the cloud what an attempt has written and could not save. */
   waitingEdits: Pick<WaitingEdits, 'begin' | 'leaveToAction'>;
+  /** Tells the Action's conversation how far the agent's edits of the website's context are. */
+  tellOfEdits?: TellOfEdits;
   accesses: Pick<WebsiteAccesses, 'open'>;
   /** The website's own repository on this computer. */
   source?: (siteId: string, signal: AbortSignal) => Promise<WebsiteSourceStatus>;

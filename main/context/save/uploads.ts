@@ -11,16 +11,13 @@ export function createBackgroundUploads() {
     await Promise.all([...running].map(({ ended }) => ended));
   };
   return {
-    /** Answers when the work has ended, whatever its outcome. */
-    keep(work: (signal: AbortSignal) => Promise<unknown>): Promise<void> {
+    /** Answers when the work has ended; nothing where it failed. */
+    keep<Answer>(work: (signal: AbortSignal) => Promise<Answer>): Promise<Answer | undefined> {
       const controller = new AbortController();
-      const ended = withTimeLimit(LONGEST_UPLOAD, controller.signal, work).then(
-        () => {},
-        () => {},
-      );
+      const ended = withTimeLimit(LONGEST_UPLOAD, controller.signal, work).catch(() => undefined);
       const entry = { controller, ended };
       running.add(entry);
-      return ended.then(() => void running.delete(entry));
+      return ended.finally(() => running.delete(entry));
     },
     stop() {
       for (const { controller } of running) controller.abort();

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { hashOf } from '../../../shared/hash.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
+import type { EditsState } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { isFinalRefusal } from '../../base/errors/index.ts';
 import { atomicFile } from '../../base/files/index.ts';
@@ -12,6 +13,7 @@ import { boundTo, type CloudCall } from '../../cloud/call/index.ts';
 import { canPublishContext } from '../../repositories/context/index.ts';
 import type { WorkingFolders } from '../working-folder/index.ts';
 import { createContextSave } from './context-save.ts';
+import { saveInSight } from './save-in-sight.ts';
 import type { BackgroundUploads } from './uploads.ts';
 
 const PAUSES = { first: 5_000, longest: 60_000 };
@@ -25,6 +27,8 @@ const editedFolder = z.object({
   savesContext: z.boolean(),
   /** The terminal whose program works in the folder of the website itself. */
   terminal: z.string().optional(),
+  /** Absent where no conversation shows how far they are. */
+  work: z.object({ folder: z.string(), begun: z.number() }).optional(),
 });
 type EditedFolder = z.infer<typeof editedFolder>;
 
@@ -34,6 +38,11 @@ interface TerminalWork {
   siteId: string;
   tabId: string;
 }
+
+export type TellOfEdits = (
+  conversation: { orgId: string; chatId: string },
+  edits: EditsState,
+) => void;
 
 export type WaitingEdits = ReturnType<typeof createWaitingEdits>;
 
@@ -56,10 +65,10 @@ export function createWaitingEdits(options: {
     | 'keepSetAside'
   >;
   uploads: Pick<BackgroundUploads, 'keep'>;
-  /** The cloud has what an earlier reply of this conversation wrote. */
-  arrived: (edited: { orgId: string; chatId: string }) => void;
+  /** Tells a conversation how far an earlier reply's edits are. */
+  tell: TellOfEdits;
 }) {
-  const { state, session, personalFolder, workingRoot, workingFolders, uploads, arrived } = options;
+  const { state, session, personalFolder, workingRoot, workingFolders, uploads } = options;
   const folderOf = (userId: string) => join(personalFolder(userId), 'edits');
   /** The newest reply of each folder: an earlier one's upload says nothing about it. */
   const newest = new Map<string, object>();
@@ -72,9 +81,11 @@ export function createWaitingEdits(options: {
   let person: Session | undefined;
   const resending = createRepetition(PAUSES, () => person && void sendAll(person));
 
-  const isWritten = ({ chatId }: EditedFolder) => {
-    // A website that a conversation works on besides has its folder under that conversation's id.
-    const [conversation = ''] = chatId.split(':');
+  /** A website that a conversation works on besides has its folder under that conversation's id. */
+  const conversationOf = ({ chatId }: EditedFolder) => chatId.split(':')[0] ?? '';
+
+  const isWritten = (edited: EditedFolder) => {
+    const conversation = conversationOf(edited);
     const isAnswered = [...state.activeChatRuns.keys()].some((key) =>
       key.endsWith(`:${conversation}`),
     );
@@ -85,16 +96,21 @@ export function createWaitingEdits(options: {
     const edited = editedFolder.safeParse(parsedJson(await readFile(file, 'utf8'))).data;
     if (edited && isWritten(edited)) return;
     const reply = newest.get(file);
-    try {
+    const tell = (edits: EditsState) =>
+      edited && options.tell({ orgId: edited.orgId, chatId: conversationOf(edited) }, edits);
+    async function save() {
       if (edited?.terminal) await uploadWebsiteFolder(owner, edited, signal);
       else if (edited) await upload(owner, edited, signal);
-    } catch (error) {
-      if (isFinalRefusal(error) && error.status !== 409) refused.add(file);
-      return;
+      const isNewest = newest.get(file) === reply;
+      if (isNewest) await rm(file, { force: true });
+      return isNewest;
     }
-    if (newest.get(file) !== reply) return;
-    await rm(file, { force: true });
-    if (edited) arrived(edited);
+    const { saved } = await saveInSight({ work: edited?.work ? [edited.work] : [], save, tell });
+    await saved.catch((error) => {
+      if (!isFinalRefusal(error) || error.status === 409) return;
+      refused.add(file);
+      tell('refused');
+    });
   }
 
   async function upload(owner: Session, edited: EditedFolder, signal: AbortSignal) {
@@ -224,7 +240,7 @@ export function createWaitingEdits(options: {
       const file = fileOf(userId, edited);
       const reply = {};
       newest.set(file, reply);
-      await remember(file, edited);
+      await remember(file, { ...edited, work: { folder: workingFolder, begun: Date.now() } });
       if (person) resending.again();
       return async () => {
         // From a fallback nothing is saved: its edits come by way of the conversation's own folder.

@@ -26,18 +26,14 @@ const describe = ({ path, reason }: LeftFile) => `${path}: ${REASONS[reason]}`;
 
 /**
  * Tells the agent which of its files can't be saved, and why. Answers what it has not been told before, so that the
- * person hears of each once, and whether there is anything to save.
+ * person hears of each once.
  */
-export async function nameLeftFiles(
-  folder: string,
-): Promise<{ news: LeftFile[]; hasEdits: boolean }> {
+export async function nameLeftFiles(folder: string): Promise<LeftFile[]> {
   const all: LeftFile[] = [];
-  let hasEdits = false;
   for (const name of ['context', 'skills']) {
     const copy = join(folder, '.trellane', name);
     if (!(await standingAt(copy))?.isDirectory()) continue;
-    const { changes, left, moved } = await unsavedIn(copy);
-    hasEdits ||= changes.length > 0;
+    const { left, moved } = await unsavedIn(copy);
     // Only a document can be moved.
     for (const { path, from } of moved)
       if (name === 'skills' || !safeContextPath(path)) left.push({ path: from, reason: 'deleted' });
@@ -54,8 +50,7 @@ export async function nameLeftFiles(
   if (text.length) await atomicFile(notice, `${text.join('\n\n')}\n`);
   else if (known) await rm(notice);
   const told = new Set(list.split('\n'));
-  const news = all.filter((_, index) => !told.has(named[index] ?? ''));
-  return { news, hasEdits };
+  return all.filter((_, index) => !told.has(named[index] ?? ''));
 }
 
 /** The same for the person, in one or two sentences. */

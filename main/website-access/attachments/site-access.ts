@@ -78,7 +78,10 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
   const attached = new Map<string, Promise<WebsiteAttachment>>();
   const stops = new Set<() => void>();
   /** How the agent's edits of each website's context come to the cloud. */
-  const contexts = new Map<string, (signal: AbortSignal) => Promise<void>>();
+  const contexts = new Map<
+    string,
+    { folder: string; save: (signal: AbortSignal) => Promise<boolean> }
+  >();
   /** Accesses on their way back: the next one of the website asks under the same id. */
   const returning = new Map<string, Promise<unknown>>();
   let generation = 0;
@@ -187,12 +190,14 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         documents,
         onSetAside: (edits) => services.keepSetAside(identity, edits),
       });
-      contexts.set(key, (until) =>
-        services.holdFolder(options.workingRoot, identity, async () => {
-          await save.saveContext(until);
-          await editsArrived();
-        }),
-      );
+      contexts.set(key, {
+        folder: cwd,
+        save: (until) =>
+          services.holdFolder(options.workingRoot, identity, async () => {
+            await save.saveContext(until);
+            return editsArrived();
+          }),
+      });
       return {
         workspaceId,
         siteId,
@@ -232,17 +237,20 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
     close,
     /**
      * Brings the agent's edits of the websites' contexts to the cloud. Once begun it goes on after the session
-     * was closed, until its own signal fires. What fails is left for the next time.
+     * was closed, until its own signal fires. What fails is left for the next time; answers whether nothing is.
      */
-    async flush(until = signal): Promise<void> {
-      if (closed) return;
-      for (const [key, save] of [...contexts]) {
-        if (until.aborted) return;
-        await save(until).then(
-          () => attached.has(key) || contexts.delete(key),
-          () => {},
-        );
+    async flush(until = signal): Promise<boolean> {
+      if (closed) return true;
+      let haveArrived = true;
+      for (const [key, { save }] of [...contexts]) {
+        if (until.aborted) return false;
+        const isSaved = await save(until).catch(() => false);
+        if (isSaved && !attached.has(key)) contexts.delete(key);
+        haveArrived &&= isSaved;
       }
+      return haveArrived;
     },
+    /** In which the agent may have written what the cloud lacks. */
+    folders: () => [...contexts.values()].map(({ folder }) => folder),
   };
 }
