@@ -22,21 +22,23 @@ swap() {
   mv -T "$here" "$next.swap" && mv -T "$next" "$here" && mv -T "$next.swap" "$next"
 }
 
+# Another program that has taken the port may answer there, too.
 answers() {
-  node -e 'fetch(`http://127.0.0.1:${process.argv[1]}/health`).then(({ ok }) => process.exit(ok ? 0 : 1), () => process.exit(1))' "$1"
+  [[ $(ss -Hltnp "sport = :$2") == *"pid=$(told "$1" MainPID),"* ]] &&
+    node -e 'fetch(`http://127.0.0.1:${process.argv[1]}/health`).then(({ ok }) => process.exit(ok ? 0 : 1), () => process.exit(1))' "$2"
 }
 
-restarts() { systemctl show --value -p NRestarts "$1"; }
+told() { systemctl show --value -p "$2" "$1"; }
 
 # Fails where the instance does not work afterwards.
 restart() {
   local port=${1#*@} before end=$((SECONDS + patience))
   port=${port%.service}
   systemctl restart "$1" || return 1
-  before=$(restarts "$1")
-  until answers "$port"; do
+  before=$(told "$1" NRestarts)
+  until answers "$1" "$port"; do
     # One that ends at its start is started again and again.
-    if [ "$(restarts "$1")" != "$before" ] || [ $SECONDS -ge $end ]; then return 1; fi
+    if [ "$(told "$1" NRestarts)" != "$before" ] || [ $SECONDS -ge $end ]; then return 1; fi
     sleep 1
   done
 }

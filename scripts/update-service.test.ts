@@ -26,7 +26,7 @@ const PROGRAMS = {
   systemctl: `case $1 in
     list-units) for port in $PORTS; do echo "trellane@$port.service loaded active running"; done;;
     restart) port=\${2#*@}; port=\${port%.service}; cat "$HERE/build" > "$STATE/$port"; echo "$port" >> "$STATE/restarts";;
-    show) port=\${5#*@}; port=\${port%.service}; if [ "$(cat "$STATE/$port")" = "$CRASHES" ]; then date +%N; else echo 0; fi;;
+    show) [ "$4" = MainPID ] && echo "$PROCESS" && exit; port=\${5#*@}; port=\${port%.service}; if [ "$(cat "$STATE/$port")" = "$CRASHES" ]; then date +%N; else echo 0; fi;;
   esac`,
 };
 
@@ -65,6 +65,7 @@ async function installed() {
           HERE: here,
           STATE: state,
           PORTS: ports.join(' '),
+          PROCESS: `${process.pid}`,
           TRELLANE_UPDATE_PATIENCE: '1',
           ...settings,
         },
@@ -140,6 +141,13 @@ test('a build that ends at its start is given up at once', async () => {
   service.broken.add('new 0');
   const patient = { CRASHES: 'new', TRELLANE_UPDATE_PATIENCE: '100000' };
   expect(await service.update({}, patient)).toEqual(OLD);
+  service.close();
+});
+
+test('a program that has taken the port of an instance does not pass for the new build', async () => {
+  const service = await installed();
+  expect(await service.update({}, { PROCESS: `${process.ppid}` })).toEqual(OLD);
+  expect(await service.update()).toEqual(NEW);
   service.close();
 });
 
