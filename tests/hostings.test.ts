@@ -128,14 +128,17 @@ test.skipIf(!hasSshServer)(
     const state = async () => {
       const { hosting, sites } = await person.ask(workspaceRequests.snapshot, { org: place.org });
       const one = hosting.find(({ id }) => id === place.hosting);
-      const { status, last_check_error } = sites.find(({ id }) => id === site.id) ?? {};
+      const { status, verified_at, last_check_error } =
+        sites.find(({ id }) => id === site.id) ?? {};
       const isVerified = one?.connection.ssh?.verifiedAt !== undefined;
-      return { hosting: one?.status, isVerified, site: status, last_check_error };
+      const hasWorked = Boolean(verified_at);
+      return { hosting: one?.status, isVerified, site: status, hasWorked, last_check_error };
     };
     const connected = {
       hosting: 'verified',
       isVerified: true,
       site: 'verified',
+      hasWorked: true,
       last_check_error: null,
     };
     expect(await state()).toEqual(connected);
@@ -147,6 +150,7 @@ test.skipIf(!hasSshServer)(
       hosting: 'not-connected',
       isVerified: false,
       site: 'not-connected',
+      hasWorked: true,
       last_check_error: expect.stringContaining('did not accept'),
     });
     const body = { fingerprint: ssh?.fingerprint ?? '', trustServer: false };

@@ -99,7 +99,8 @@ export function withOwnAccess(
   return { ...connection, [kind]: { servers } };
 }
 
-const LOST = { status: 'not-connected', verified_at: null };
+/** When it had last worked stays known. */
+const LOST = { status: 'not-connected' };
 
 /** Nothing that worked by this access counts as connected, until the server lets the service in again. */
 export async function disconnect(open: Database, place: AccessPlace, reason: string) {
