@@ -125,14 +125,27 @@ test.skipIf(!hasSshServer)(
     });
     expect(staging).toMatchObject({ state: 'succeeded' });
 
+    // A refused token connects nothing, until it is taken again. What was found stays.
+    const refused = { ok: false, error: expect.stringContaining('HTTP 401') };
     const recheck = () => person.ask(admToolsRequests.recheck, place);
-    expect(await recheck()).toEqual({ ok: true });
-    admTools.giveToken();
     const refresh = () => person.ask(explorationRequests.begin, { ...place, body: {} });
-    expect(await refresh()).toMatchObject({ ok: false });
-    expect((await context()).connection.api).toBeDefined();
-    expect(await recheck()).toMatchObject({ ok: false });
-    expect((await context()).connection.api).toBeUndefined();
+    const account = async () => {
+      const { connectedAt, websites = [] } = (await context()).connection.api ?? {};
+      return { isConnected: connectedAt !== undefined, found: websites.length };
+    };
+    const connected = { isConnected: true, found: found.length };
+    const withdrawn = { ...connected, isConnected: false };
+    expect(await recheck()).toEqual({ ok: true });
+    expect(await account()).toEqual(connected);
+    for (const use of [refresh, () => connect('tidemill.example'), recheck]) {
+      admTools.giveToken();
+      expect(await use()).toMatchObject(refused);
+      expect(await account()).toEqual(withdrawn);
+      admTools.giveToken(token);
+      const isForgotten = use === recheck;
+      expect(await refresh()).toMatchObject({ ok: !isForgotten });
+      expect(await account()).toEqual(isForgotten ? withdrawn : connected);
+    }
     await expectNowhere(token);
   },
   60_000,

@@ -233,5 +233,5 @@ async function accountOf(database: Database, hostingId: string) {
     .where('id', '=', hostingId)
     .executeTakeFirstOrThrow();
   const hasInterface = providerOf(provider).listsWebsites === 'account';
-  return { hasInterface, isConnected: hasInterface && connection.api !== undefined };
+  return { hasInterface, isConnected: hasInterface && connection.api?.connectedAt !== undefined };
 }

@@ -109,7 +109,9 @@ function admProgress({ hosting, websites }: KnownHosting) {
       },
       {
         label: 'connections.stepServerAccess',
-        done: Object.keys(admHostKeys).length > 0 || websites.some(isVerified),
+        done:
+          Object.values(admHostKeys).some(({ verifiedAt }) => verifiedAt) ||
+          websites.some(isVerified),
         count: counted(websites, isVerified),
       },
       wordPressStep('connections.stepWordPressVerified', websites),

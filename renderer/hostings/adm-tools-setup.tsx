@@ -9,16 +9,16 @@ import type { StepProps } from './manual-steps.tsx';
 export function AdmToolsSetup({ hosting, context, place, busy, run, reload }: StepProps) {
   const t = useT();
   const isConnecting = connectionActive(useHostingRun(hosting.id).state);
-  const isConnected = context.connection.api !== undefined;
+  const { api } = context.connection;
   return (
     <>
       <AdmToolsConnector
         hostingId={hosting.id}
-        connected={isConnected}
+        connected={api?.connectedAt !== undefined}
         busy={busy !== ''}
         onConnected={reload}
       />
-      {isConnected && (
+      {api && (
         <Button
           variant="outline"
           className="self-start"

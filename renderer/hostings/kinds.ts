@@ -31,7 +31,7 @@ export const hasHostingInventory = (hosting: Hosting) => {
 };
 
 export const isAccountConnected = (hosting: Hosting) =>
-  isListedByAccount(hosting) && hosting.connection.api !== undefined;
+  isListedByAccount(hosting) && hosting.connection.api?.connectedAt !== undefined;
 
 /** Trellane gets into its server, whose identity somebody has confirmed. */
 export const isServerReady = ({ status, connection: { ssh } }: Hosting) =>

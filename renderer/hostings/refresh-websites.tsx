@@ -29,9 +29,9 @@ export function RefreshWebsites({ hosting, own, isBusy, onNotice }: RefreshWebsi
       const { ok, error } = await ask(explorationRequests.begin, { ...place, body: {} }).finally(
         () => setRefreshing(false),
       );
+      await store.refresh();
       if (ok === false)
         throw new Error(error || t('websites.HostingInventoryTheConnectionCouldNotBeVerified'));
-      await store.refresh();
       onNotice(t('common.stateWebsiteListRefreshed'));
     }, t('websites.HostingInventoryCouldNotCompleteThisActionTry'));
 

@@ -72,7 +72,8 @@ const serverAccesses = z.object({ servers: z.record(z.string(), serverAccess) })
 const hostingConnection = z.object({
   api: z
     .object({
-      connectedAt: time,
+      /** As long as the provider takes the saved token. */
+      connectedAt: time.optional(),
       websiteDiscoverySupported: z.boolean(),
       services: z.array(z.object({ id: z.string(), name: z.string() })),
       websites: z.array(

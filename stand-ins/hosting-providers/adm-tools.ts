@@ -96,9 +96,9 @@ export function admTools({ folder, servers }: { folder: string; servers: Servers
   /** Whatever is changed is changed, and a page with this status comes in place of the answer. */
   let lostAnswers: 200 | 502 | undefined;
 
-  /** The former one is of no use any more. */
-  function giveToken(): string {
-    state.token = randomBytes(24).toString('hex');
+  /** The former one is of no use any more, unless it is given again. */
+  function giveToken(token = randomBytes(24).toString('hex')): string {
+    state.token = token;
     save();
     return state.token;
   }

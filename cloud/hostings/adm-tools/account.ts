@@ -1,30 +1,28 @@
 import type { HostingConnection, StepOutcome } from '../../../shared/cloud/index.ts';
-import { transaction } from '../../database/index.ts';
+import { type Database, transaction } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { forgetProviderToken, providerToken, saveProviderToken } from '../provider-token.ts';
 import { changeConnection } from '../saved-connection.ts';
-import { AdmToolsProblem, admToolsApi } from './api.ts';
+import { type AdmToolsApi, AdmToolsProblem, admToolsApi } from './api.ts';
 
-type Inventory = Pick<NonNullable<HostingConnection['api']>, 'services' | 'websites'>;
+type Account = NonNullable<HostingConnection['api']>;
+type Inventory = Pick<Account, 'services' | 'websites'>;
 
 /** Reads an account with the token, which proves it, and keeps both. */
 export async function connectAccount(services: Services, hostingId: string, token: string) {
   const { database } = services;
-  const inventory = await inventoryOf(token).catch((error) => {
+  const inventory = await inventoryOf(admToolsApi(token)).catch((error) => {
     if (error instanceof AdmToolsProblem) throw new Refusal(409, error.message);
     throw error;
   });
   await transaction(database, async (open) => {
-    await saveProviderToken({ ...services, database: open }, hostingId, token);
-    await changeConnection(open, hostingId, (connection) => ({
-      ...connection,
-      api: {
-        connectedAt: new Date().toISOString(),
-        websiteDiscoverySupported: true,
-        ...inventory,
-      },
+    await changeAccount(open, hostingId, () => ({
+      connectedAt: new Date().toISOString(),
+      websiteDiscoverySupported: true,
+      ...inventory,
     }));
+    await saveProviderToken({ ...services, database: open }, hostingId, token);
   });
 }
 
@@ -39,10 +37,13 @@ export async function recheckAccount(services: Services, hostingId: string): Pro
   const problem = await refreshed(services, hostingId);
   if (!problem) return { ok: true };
   if (problem.refusesToken)
-    await transaction(services.database, async (open) => {
-      await forgetProviderToken({ database: open }, hostingId);
-      await changeConnection(open, hostingId, ({ api: _, ...connection }) => connection);
-    });
+    await transaction(services.database, (open) =>
+      changeAccount(open, hostingId, async (account) => {
+        // Another token may have connected it meanwhile.
+        if (!account?.connectedAt) await forgetProviderToken({ database: open }, hostingId);
+        return account;
+      }),
+    );
   return { ok: false, error: problem.message };
 }
 
@@ -51,7 +52,7 @@ async function refreshed(
   hostingId: string,
 ): Promise<AdmToolsProblem | undefined> {
   try {
-    await readAccount(services, hostingId);
+    await withAccount(services, hostingId, (api) => readAccount(services, hostingId, api));
     return;
   } catch (error) {
     if (error instanceof AdmToolsProblem) return error;
@@ -60,25 +61,58 @@ async function refreshed(
 }
 
 /** Keeps what the account has by now, and answers it. */
-export async function readAccount(services: Services, hostingId: string): Promise<Inventory> {
-  const inventory = await inventoryOf(await tokenOf(services, hostingId));
-  await transaction(services.database, (open) =>
-    changeConnection(open, hostingId, (connection) => ({
-      ...connection,
-      ...(connection.api && { api: { ...connection.api, ...inventory } }),
-    })),
+export async function readAccount(
+  { database }: Services,
+  hostingId: string,
+  api: AdmToolsApi,
+): Promise<Inventory> {
+  const inventory = await inventoryOf(api);
+  await transaction(database, (open) =>
+    changeAccount(open, hostingId, (account) => account && { ...account, ...inventory }),
   );
   return inventory;
 }
 
-export async function tokenOf(services: Services, hostingId: string): Promise<string> {
+/**
+ * Asks the account with the saved token. It counts as connected as long as ADM Tools takes that, and what was found
+ * there stays.
+ */
+export async function withAccount<Answer>(
+  services: Services,
+  hostingId: string,
+  work: (api: AdmToolsApi) => Promise<Answer>,
+): Promise<Answer> {
   const saved = await providerToken(services, hostingId);
   if (!saved) throw new AdmToolsProblem('Connect this hosting’s ADM Tools account first.');
-  return saved.token;
+  const { token } = saved;
+  const prove = (connectedAt: string | undefined) =>
+    transaction(services.database, (open) =>
+      changeAccount(open, hostingId, async (account) => {
+        const latest = await providerToken({ ...services, database: open }, hostingId);
+        return account && latest?.token === token ? { ...account, connectedAt } : account;
+      }),
+    );
+  try {
+    const answer = await work(admToolsApi(token));
+    await prove(new Date().toISOString());
+    return answer;
+  } catch (error) {
+    if (error instanceof AdmToolsProblem && error.refusesToken) await prove(undefined);
+    throw error;
+  }
 }
 
-async function inventoryOf(token: string): Promise<Inventory> {
-  const api = admToolsApi(token);
+const changeAccount = (
+  open: Database,
+  hostingId: string,
+  change: (saved: Account | undefined) => Account | undefined | Promise<Account | undefined>,
+) =>
+  changeConnection(open, hostingId, async (connection) => ({
+    ...connection,
+    api: await change(connection.api),
+  }));
+
+async function inventoryOf(api: AdmToolsApi): Promise<Inventory> {
   const [accounts, websites] = await Promise.all([api.accounts(), api.websites()]);
   return {
     services: accounts.map(({ id, name }) => ({ id, name })),

@@ -93,6 +93,8 @@ export const admToolsApi = (token: string) => ({
     change(token, 'dns/record/delete/', { record_id: recordId }, z.unknown()),
 });
 
+export type AdmToolsApi = ReturnType<typeof admToolsApi>;
+
 const discovering = (status: number) =>
   `ADM Tools rejected Trellane's discovery request (HTTP ${status}). The connector request needs checking; this does not establish that your token is invalid.`;
 const connecting = (status: number) =>

@@ -14,7 +14,7 @@ import { placeKey, signInProblem } from '../own-key.ts';
 import { OTHER_IDENTITY } from '../saved-access.ts';
 import { changeConnection } from '../saved-connection.ts';
 import { awaitTrust } from '../server-keys.ts';
-import { type AdmAccount, AdmToolsProblem, type admToolsApi } from './api.ts';
+import { type AdmAccount, type AdmToolsApi, AdmToolsProblem } from './api.ts';
 
 /** A new password is taken a while after it was set. */
 const ATTEMPTS = 8;
@@ -28,7 +28,7 @@ interface OpenAccount {
   services: Services;
   hostingId: string;
   account: AdmAccount;
-  api: ReturnType<typeof admToolsApi>;
+  api: AdmToolsApi;
 }
 
 export interface AccountServer {

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { Services } from '../../http/route.ts';
-import { readAccount, tokenOf } from './account.ts';
-import { AdmToolsProblem, admToolsApi } from './api.ts';
+import { readAccount, withAccount } from './account.ts';
+import { type AdmToolsApi, AdmToolsProblem } from './api.ts';
 
 const label = z
   .string()
@@ -35,7 +35,7 @@ type DnsRecord = z.output<typeof record>;
 interface Account {
   services: Services;
   hostingId: string;
-  api: ReturnType<typeof admToolsApi>;
+  api: AdmToolsApi;
 }
 
 interface HostingTool<Input extends z.ZodType = z.ZodType> {
@@ -54,8 +54,8 @@ const TOOLS: Readonly<Record<string, HostingTool>> = {
     description: 'The websites of the account, by the ids that site.create takes.',
     changes: false,
     input: z.strictObject({}),
-    async use({ services, hostingId }) {
-      const { websites } = await readAccount(services, hostingId);
+    async use({ services, hostingId, api }) {
+      const { websites } = await readAccount(services, hostingId, api);
       return {
         websites: websites.map(({ id: websiteId, accountId, hostname }) => ({
           websiteId,
@@ -152,8 +152,9 @@ export async function runAdmTool(
 ): Promise<object> {
   const tool = admTool(name);
   if (!tool) throw new AdmToolsProblem('ADM Tools cannot be asked for this any more.');
-  const api = admToolsApi(await tokenOf(services, hostingId));
-  return tool.use({ services, hostingId, api }, tool.input.parse(sent));
+  return withAccount(services, hostingId, (api) =>
+    tool.use({ services, hostingId, api }, tool.input.parse(sent)),
+  );
 }
 
 async function zoneOf(api: Account['api'], domain: string): Promise<string> {

@@ -8,8 +8,8 @@ import { type Existing, entryIn, websitesIn } from '../taken-folder.ts';
 import { endCheck, saveOutcome, websiteToCheck } from '../website-check.ts';
 import { insertWebsite } from '../websites.ts';
 import { hostOf, installed, look } from '../wordpress.ts';
-import { tokenOf } from './account.ts';
-import { AdmToolsProblem, type AdmWebsite, admToolsApi } from './api.ts';
+import { withAccount } from './account.ts';
+import { type AdmToolsApi, AdmToolsProblem, type AdmWebsite } from './api.ts';
 import { serverOfAccount } from './server-access.ts';
 
 const NO_MATCH = 'Brightfen could not match this website to one exact ADM Tools site.';
@@ -117,9 +117,16 @@ interface Known {
   connection: { providerWebsiteId?: string | undefined };
 }
 
+const connected = (services: Services, hostingId: string, known: Known) =>
+  withAccount(services, hostingId, (api) => connectedWith(api, services, hostingId, known));
+
 /** Finds the website there, gets into its server, and looks at its WordPress. */
-async function connected(services: Services, hostingId: string, { url, connection }: Known) {
-  const api = admToolsApi(await tokenOf(services, hostingId));
+async function connectedWith(
+  api: AdmToolsApi,
+  services: Services,
+  hostingId: string,
+  { url, connection }: Known,
+) {
   const [accounts, websites] = await Promise.all([api.accounts(), api.websites()]);
   const found = exactlyOne(websites, { url, connection });
   const account = accounts.find(({ id }) => id === found.account_id);
