@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
 import { signInCookie } from '../cloud/test-cloud.ts';
@@ -135,6 +137,7 @@ test.skipIf(!hasSshServer)(
     await signIn(await browser.tabAt(/cloudways\.com\/login/));
     await button('Fern & Fox · fernandfox.example · Studio server').click();
     await said('Cloudways is connected. WordPress access is verified.');
+    await expectRefusalShows('fernfox');
     const [token] = providers.cloudways.tokens();
     expect(token?.endpoints).toHaveLength(13);
     expect(token?.endpoints.every((endpoint) => endpoint.startsWith('GET '))).toBe(true);
@@ -143,6 +146,26 @@ test.skipIf(!hasSshServer)(
   },
   120_000,
 );
+
+/** The host takes the key away for a while. Until it is back, what had connected the hosting tells nothing of that. */
+async function expectRefusalShows(username: string) {
+  const { page } = started.app;
+  const keys = join(providers.folder, 'servers/home', username, '.ssh/authorized_keys');
+  const letsIn = readFileSync(keys);
+  const check = async (outcome: string) => {
+    await page.getByRole('tab', { name: 'Servers', exact: true }).click();
+    await button('Test server access').click();
+    const servers = page.getByRole('region', { name: 'Hosting servers' });
+    await servers.getByText(outcome, { exact: true }).waitFor();
+  };
+  writeFileSync(keys, '');
+  await check('Server access not verified');
+  await page.getByRole('tab', { name: 'Connection', exact: true }).click();
+  const progress = page.getByRole('region', { name: /Cloudways/ });
+  await progress.getByText('did not accept').first().waitFor();
+  writeFileSync(keys, letsIn);
+  await check('Server access verified');
+}
 
 test.skipIf(!hasSshServer)(
   'a person signs in to SiteGround, chooses a server, and connects its website with the saved access',

@@ -1,11 +1,11 @@
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
 import { ownAccesses, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 
-type Place = Pick<HostingConnectorState, 'hostingId' | 'purpose' | 'targetDomain'>;
+type Run = Pick<HostingConnectorState, 'hostingId' | 'purpose' | 'status' | 'targetDomain'>;
 
-/** When the service has last got into what a run was to connect, in whichever way; empty when it never has. */
+/** When the service has last got into what a run was to connect, in whichever way; empty while it can't. */
 export function lastSuccess(
-  { hostingId, purpose, targetDomain }: Place,
+  { hostingId, purpose, status, targetDomain }: Run,
   { hosting, sites }: Pick<WorkspaceSnapshot, 'hosting' | 'sites'>,
 ): string {
   if (purpose === 'website')
@@ -17,15 +17,15 @@ export function lastSuccess(
         )
         .map(({ verified_at }) => verified_at),
     );
-  const found = hosting.find(({ id }) => id === hostingId);
-  if (!found) return '';
-  const { ssh, api } = found.connection;
-  const accesses = [ssh, ...Object.values(ownAccesses(found.connection))];
-  return latest([
-    found.verified_at,
-    api?.connectedAt,
-    ...accesses.map((access) => access?.verifiedAt),
-  ]);
+  const { connection } = hosting.find(({ id }) => id === hostingId) ?? {};
+  if (!connection) return '';
+  if (connection.api) return connection.api.connectedAt ?? '';
+  const own = Object.values(ownAccesses(connection));
+  // One that has connected a single server tells of no other.
+  const chosen =
+    status === 'complete' ? own.filter(({ hostname }) => hostname === `ssh.${targetDomain}`) : [];
+  const accesses = chosen.length ? chosen : [connection.ssh, ...own];
+  return latest(accesses.map((access) => access?.verifiedAt));
 }
 
 const latest = (times: readonly (string | null | undefined)[]) =>

@@ -8,7 +8,7 @@ interface Runs {
   states: ReadonlyMap<string, HostingConnectorState>;
   /** The runs whose failure the person has read. */
   dismissed: ReadonlySet<string>;
-  /** The runs after which the hosting was connected in another way. */
+  /** The runs after which the hosting was connected in another way, or refuses what they have connected. */
   overtaken: ReadonlySet<string>;
   /** The runs for which the person has chosen, at whichever place that shows the choice. */
   chosen: ReadonlySet<string>;
@@ -30,7 +30,7 @@ function readEnded(): Pick<Runs, 'dismissed' | 'overtaken'> {
 /** What the window knows of guided connections. Newer states of a hosting take the place of older ones. */
 export class RunStore {
   private runs: Runs = { states: new Map(), chosen: new Set(), ...readEnded() };
-  /** When the service had last got in, as it was known once a run had failed. */
+  /** When the service had last got in, as it was known once a run had ended. */
   private successes = new Map<string, string>();
   private listeners = new Set<() => void>();
 
@@ -53,11 +53,15 @@ export class RunStore {
     this.end({ dismissed: new Set(this.runs.dismissed).add(runId) });
   }
 
-  /** Hears when the service has last got in where a run has failed. A later time ends what is told of the failure. */
-  observe(runId: string, success: string) {
+  /**
+   * Hears when the service has last got in where a run has ended. A later time ends what is told of a failure, and
+   * one that counts no more what is told of a connection.
+   */
+  observe({ runId, status }: Pick<HostingConnectorState, 'runId' | 'status'>, success: string) {
+    const isConnected = status === 'complete';
     const known = this.successes.get(runId);
-    if (known === undefined) this.successes.set(runId, success);
-    else if (success > known && !this.runs.overtaken.has(runId))
+    if (known === undefined || (isConnected && success > known)) this.successes.set(runId, success);
+    else if (success !== known && !this.runs.overtaken.has(runId))
       this.end({ overtaken: new Set(this.runs.overtaken).add(runId) });
   }
 

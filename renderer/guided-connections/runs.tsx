@@ -37,15 +37,19 @@ export function HostingRunsProvider({ onOpen, otherwise, children }: HostingRuns
         if (connectionActive(state) || state.orgId !== store.getState().orgId) return;
         // The workspace shows by now what came of it. Only what it shows later has overtaken the run.
         reading.current.add(state.runId);
-        store.refresh().finally(() => reading.current.delete(state.runId));
+        store.refresh().finally(() => {
+          reading.current.delete(state.runId);
+          if (state.orgId === store.getState().readyOrg)
+            runs.observe(state, lastSuccess(state, store.getState().data));
+        });
       }),
     [runs, store],
   );
   const { states } = useStore(runs);
   useEffect(() => {
     for (const state of states.values())
-      if (hasEndedBadly(state) && state.orgId === orgId && !reading.current.has(state.runId))
-        runs.observe(state.runId, lastSuccess(state, data));
+      if (!connectionActive(state) && state.orgId === orgId && !reading.current.has(state.runId))
+        runs.observe(state, lastSuccess(state, data));
   }, [runs, states, orgId, data]);
   useEffect(() => {
     if (orgId && asked) return runs.readAgain(orgId, asked.split(','));
@@ -79,9 +83,6 @@ export function useHostingRun(hostingId: string): {
     start: (input) => runs.start({ runId: crypto.randomUUID(), orgId, hostingId, ...input }),
   };
 }
-
-const hasEndedBadly = ({ status }: HostingConnectorState) =>
-  status === 'failed' || status === 'stopped';
 
 export const connectionActive = (state: HostingConnectorState | undefined) =>
   state?.status === 'running' || state?.status === 'waiting';
