@@ -1,17 +1,9 @@
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useId } from 'react';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import {
-  BusyText,
-  Button,
-  Failure,
-  firstShown,
-  Modal,
-  TextField,
-  useKeptFocus,
-} from '../kit/index.ts';
+import { BusyText, Button, Failure, firstShown, Modal, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useDraft } from '../window/index.ts';
+import { useDraft, useOperation } from '../window/index.ts';
 
 type CreateWorkspaceProps = {
   /** Waits until the new workspace is on screen. */
@@ -27,32 +19,23 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
     requestId: crypto.randomUUID(),
   }));
   const { name } = draft.fields;
-  const [creating, setCreating] = useState(false);
-  useKeptFocus(creating);
-  const [error, setError] = useState('');
+  const { isBusy, failure, operate } = useOperation();
 
-  async function create(event: FormEvent) {
+  function create(event: FormEvent) {
     event.preventDefault();
-    setCreating(true);
-    setError('');
-    try {
+    operate(async () => {
       const { id } = await ask(workspaceRequests.create, { body: draft.fields });
       await onCreated(id);
       draft.discard();
       onClose();
-    } catch (failure) {
-      const message = failure instanceof Error ? failure.message : '';
-      setError(message || t('common.AppCouldNotCreateTheWorkspace'));
-    } finally {
-      setCreating(false);
-    }
+    }, t('common.AppCouldNotCreateTheWorkspace'));
   }
 
   return (
     <Modal
       title={t('common.AppCreateAWorkspace')}
       description={t('common.AppEachWorkspaceHasItsOwnTeam')}
-      busy={creating}
+      busy={isBusy}
       onClose={onClose}
       returnFocus={() =>
         firstShown('[data-ui-action="choose-workspace"]') ??
@@ -62,7 +45,7 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
         <>
           <Button
             variant="outline"
-            disabled={creating}
+            disabled={isBusy}
             onClick={() => {
               draft.discard();
               onClose();
@@ -70,9 +53,9 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
           >
             {t('common.AppCancel')}
           </Button>
-          <Button type="submit" form={form} disabled={creating}>
+          <Button type="submit" form={form} disabled={isBusy}>
             <BusyText
-              busy={creating}
+              busy={isBusy}
               idle={t('common.AppCreateWorkspace')}
               working={t('common.AppCreating')}
             />
@@ -88,9 +71,9 @@ export function CreateWorkspace({ onCreated, onClose }: CreateWorkspaceProps) {
           onChange={({ target }) => draft.edit({ name: target.value })}
           required
           maxLength={100}
-          disabled={creating}
+          disabled={isBusy}
         />
-        <Failure text={error} />
+        <Failure text={failure} />
       </form>
     </Modal>
   );

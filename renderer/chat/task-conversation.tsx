@@ -6,7 +6,7 @@ import { Button, Failure, IconButton, Loading } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { useComposerSlot } from '../updates/index.ts';
-import { useDraft } from '../window/index.ts';
+import { useDraft, useOperation } from '../window/index.ts';
 import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
 import { EditsOnTheirWay } from './edits-on-their-way.tsx';
 import type { ChatPanelProps } from './index.tsx';
@@ -189,47 +189,42 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   const content = useRef<HTMLDivElement>(null);
   const { goToEnd } = useStayAtEnd(viewport, content);
   useComposerSlot();
-  const [isSending, setSending] = useState(false);
-  const [isStopping, setStopping] = useState(false);
-  const [error, setError] = useState('');
+  const sending = useOperation();
+  const stopping = useOperation();
   const pending = useRef<{ id: string; text: string; attempt: string; revision: number }>(
     undefined,
   );
-  const accepts = !disabled && feed.accepting && !isSending;
+  const accepts = !disabled && feed.accepting && !sending.isBusy;
 
   async function send(answer?: string) {
     const text = (answer ?? draft).trim();
     if (!accepts || !text) return;
     const { attempt, revision } = feed;
     // The same words again are the same message.
-    if (pending.current?.text !== text || pending.current.attempt !== attempt)
-      pending.current = { id: crypto.randomUUID(), text, attempt, revision };
-    setSending(true);
-    setError('');
-    try {
-      await ask(actionRequests.write, { org: orgId, task: feed.taskId, body: pending.current });
+    const isSame = pending.current?.text === text && pending.current.attempt === attempt;
+    const body = (isSame && pending.current) || {
+      id: crypto.randomUUID(),
+      text,
+      attempt,
+      revision,
+    };
+    pending.current = body;
+    await sending.operate(async () => {
+      await ask(actionRequests.write, { org: orgId, task: feed.taskId, body });
       pending.current = undefined;
       if (answer === undefined) onSent(text);
-    } catch (failure) {
-      setError((failure as Error).message);
-    }
-    setSending(false);
+    });
     await reload();
     goToEnd();
   }
 
-  async function stop() {
-    setStopping(true);
-    setError('');
-    try {
-      if (!(await window.trellane?.stopTask(feed.taskId))) setError(t('chat.taskElsewhere'));
+  const stop = () =>
+    stopping.operate(async () => {
+      const isHere = await window.trellane?.stopTask(feed.taskId);
       window.dispatchEvent(new Event(taskChangedEvent));
       await reload();
-    } catch (failure) {
-      setError((failure as Error).message);
-    }
-    setStopping(false);
-  }
+      if (!isHere) throw new Error(t('chat.taskElsewhere'));
+    });
 
   const actions = { canSend: accepts, isRunning: feed.running, send };
   const note = !feed.canSend
@@ -247,7 +242,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
           {feed.working && t('common.liveConversation')}
         </p>
         {feed.running && window.trellane && (
-          <Button variant="outline" size="sm" disabled={isStopping} onClick={stop}>
+          <Button variant="outline" size="sm" disabled={stopping.isBusy} onClick={stop}>
             {t('chat.taskStop')}
           </Button>
         )}
@@ -288,7 +283,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
               aria-label={t('chat.ChatPanelMessageTheTaskWorker')}
               placeholder={t('chat.ChatPanelAddInformationOrInstructions')}
               disabled={disabled}
-              readOnly={isSending}
+              readOnly={sending.isBusy}
               value={draft}
               onChange={(event) => setDraft(event.target.value)}
               onKeyDown={(event) => {
@@ -311,7 +306,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
               </IconButton>
             </div>
           </form>
-          <Failure text={error} />
+          <Failure text={sending.failure || stopping.failure} />
         </div>
       </div>
     </div>

@@ -1,33 +1,26 @@
-import { type FormEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import { preparedWorkspaceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure, TextField } from '../kit/index.ts';
-import { errorText } from '../language/index.ts';
-import { useDraft } from '../window/index.ts';
+import { untilPageIsGone, useDraft, useOperation } from '../window/index.ts';
 
 /** Where the support account begins a workspace for a client, in the language of our support. */
 export function PrepareClientWorkspace() {
   const draft = useDraft('client workspace', () => ({ name: '', ownerEmail: '' }));
   const { name, ownerEmail } = draft.fields;
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState('');
+  const { isBusy, failure, operate } = useOperation();
 
-  async function submit(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault();
-    setBusy(true);
-    setFailure('');
-    try {
+    operate(async () => {
       const operationId = operationFor(name, ownerEmail);
       const { workspaceId } = await ask(preparedWorkspaceRequests.prepare, {
         body: { operationId, name, ownerEmail },
       });
       draft.discard();
-      // The form stays busy until the page has gone.
       window.location.assign(`/account?workspace=${encodeURIComponent(workspaceId)}`);
-    } catch (reason) {
-      setFailure(errorText(reason instanceof Error ? reason.message : ''));
-      setBusy(false);
-    }
+      await untilPageIsGone;
+    });
   }
 
   return (

@@ -5,6 +5,7 @@ import { asksForExtension, storePage } from '../../shared/extension-release.ts';
 import { useExtension } from '../browser-extension/index.ts';
 import { AddExtension, BusyText, Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useOperation } from '../window/index.ts';
 import { connectionActive } from './runs.tsx';
 
 const isInStore = storePage !== '';
@@ -17,31 +18,30 @@ type BrowserConnectionProps = {
 /** Helps a person whose browser extension a run waits for. */
 export function BrowserConnection({ state, onError }: BrowserConnectionProps) {
   const t = useT();
-  const [isOpening, setOpening] = useState(false);
+  const { isBusy: isOpening, operate } = useOperation();
   /** The run for which Chrome was opened. */
   const [opened, setOpened] = useState('');
   const { runId, status } = state;
   const { problem } = useExtension(status !== 'stopped');
 
-  async function show(action: 'browser-setup' | 'browser-connection') {
-    onError('');
-    if (action === 'browser-connection') setOpened('');
-    setOpening(true);
-    try {
-      if (!window.trellane) throw new Error(t('websites.HostingConnectorDesktopUnavailable'));
-      await window.trellane.hostingConnector({ action, runId });
-      setOpened(runId);
-    } catch {
-      onError(
-        t(
-          action === 'browser-setup'
-            ? 'websites.HostingConnectorCouldnTOpenBrowserBridgeSetup'
-            : 'websites.HostingConnectorCouldnTOpenBrowserBridgeTry',
-        ),
-      );
-    }
-    setOpening(false);
-  }
+  const show = (action: 'browser-setup' | 'browser-connection') =>
+    operate(async () => {
+      onError('');
+      if (action === 'browser-connection') setOpened('');
+      try {
+        if (!window.trellane) throw new Error(t('websites.HostingConnectorDesktopUnavailable'));
+        await window.trellane.hostingConnector({ action, runId });
+        setOpened(runId);
+      } catch {
+        onError(
+          t(
+            action === 'browser-setup'
+              ? 'websites.HostingConnectorCouldnTOpenBrowserBridgeSetup'
+              : 'websites.HostingConnectorCouldnTOpenBrowserBridgeTry',
+          ),
+        );
+      }
+    });
 
   return (
     <div className="flex flex-col items-start gap-2">

@@ -3,16 +3,9 @@ import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { type AnswerOf, hostingToolRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { ask } from '../cloud/index.ts';
-import {
-  Button,
-  Failure,
-  formatDateTime,
-  LongText,
-  Section,
-  TextField,
-  useKeptFocus,
-} from '../kit/index.ts';
+import { Button, Failure, formatDateTime, LongText, Section, TextField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { useOperation } from '../window/index.ts';
 import { recentProviderActions } from './provider-actions.ts';
 
 const READ_EVERY = 10_000;
@@ -170,9 +163,8 @@ export function ProviderConnection({ place }: { place: HostingPath }) {
 /** The provider's connection as the cloud has it by now, and one change of it at a time. */
 function useProviderConnection(place: HostingPath) {
   const [status, setStatus] = useState<Status>();
-  const [busy, setBusy] = useState('');
-  useKeptFocus(busy !== '');
-  const [error, setError] = useState('');
+  const [label, setLabel] = useState('');
+  const { isBusy, failure: error, operate } = useOperation();
   const reading = useRef(0);
 
   async function read() {
@@ -199,18 +191,19 @@ function useProviderConnection(place: HostingPath) {
     };
   }, []);
 
-  async function run(label: string, step: () => Promise<unknown>) {
-    setBusy(label);
-    setError('');
-    try {
-      await step();
-      await read();
-    } catch (failure) {
-      setError(cloudErrorMessage(failure, 'The provider connection could not be updated.'));
-      await read().catch(() => {});
-    }
-    setBusy('');
-  }
+  const run = (what: string, step: () => Promise<unknown>) =>
+    operate(async () => {
+      setLabel(what);
+      try {
+        await step();
+        await read();
+      } catch (failure) {
+        await read().catch(() => {});
+        throw new Error(
+          cloudErrorMessage(failure, 'The provider connection could not be updated.'),
+        );
+      }
+    });
 
-  return { status, busy, error, run };
+  return { status, busy: isBusy ? label : '', error, run };
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { explorationRequests, type Hosting } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { BusyText, Button, useKeptFocus } from '../kit/index.ts';
+import { BusyText, Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { type useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 
@@ -19,7 +19,6 @@ export function RefreshWebsites({ hosting, own, isBusy, onNotice }: RefreshWebsi
   const { orgId } = useWorkspace();
   const store = useWindowStore();
   const [isRefreshing, setRefreshing] = useState(false);
-  useKeptFocus(isRefreshing);
 
   const refresh = () =>
     own.operate(async () => {

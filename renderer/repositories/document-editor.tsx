@@ -1,16 +1,7 @@
-import { useState } from 'react';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
-import {
-  Button,
-  DialogFooter,
-  Failure,
-  Modal,
-  TextareaField,
-  TextField,
-  useKeptFocus,
-} from '../kit/index.ts';
+import { Button, DialogFooter, Failure, Modal, TextareaField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { LeftDraft, useDraft } from '../window/index.ts';
+import { LeftDraft, useDraft, useOperation } from '../window/index.ts';
 import { tellDocumentsChanged } from './access.ts';
 import { type EditedDocument, saveDocument } from './save-document.ts';
 
@@ -45,25 +36,21 @@ export function DocumentEditor(props: DocumentEditorProps) {
     },
   );
   const { path, title, content } = draft.fields;
-  const [error, setError] = useState('');
-  const [isBusy, setBusy] = useState(false);
-  useKeptFocus(isBusy);
+  const { isBusy, failure, setFailure, operate } = useOperation();
 
-  async function save() {
-    setBusy(true);
-    setError('');
-    try {
-      const saved = await saveDocument({ org: orgId, site: siteId }, draft.fields);
-      draft.saved();
-      await tellDocumentsChanged({ orgId, siteId });
-      onSaved(saved);
-    } catch (failure) {
-      setError((failure as Error).message || t('common.InspectorCouldNotSaveDocument'));
-      // Somebody else may have saved it.
-      void tellDocumentsChanged({ orgId, siteId });
-    }
-    setBusy(false);
-  }
+  const save = () =>
+    operate(async () => {
+      try {
+        const saved = await saveDocument({ org: orgId, site: siteId }, draft.fields);
+        draft.saved();
+        await tellDocumentsChanged({ orgId, siteId });
+        onSaved(saved);
+      } catch (reason) {
+        // Somebody else may have saved it.
+        void tellDocumentsChanged({ orgId, siteId });
+        throw reason;
+      }
+    }, t('common.InspectorCouldNotSaveDocument'));
 
   if (!open) return null;
   return (
@@ -73,7 +60,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
       )}
       busy={isBusy}
       onClose={() => {
-        setError('');
+        setFailure('');
         props.onClose();
       }}
       {...(onReturnFocus && { returnFocus: onReturnFocus })}
@@ -86,7 +73,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
         }}
       >
         {/* As long as saving may join both, nothing has to be replaced. */}
-        <LeftDraft draft={{ ...draft, replaceNewer: error ? draft.replaceNewer : undefined }} />
+        <LeftDraft draft={{ ...draft, replaceNewer: failure ? draft.replaceNewer : undefined }} />
         <TextField
           label={t('common.InspectorFolderAndFilename')}
           required
@@ -106,7 +93,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
           value={content}
           onChange={(event) => draft.edit({ content: event.target.value })}
         />
-        <Failure text={error} />
+        <Failure text={failure} />
         <DialogFooter>
           <Button type="submit" disabled={isBusy || !path.trim() || !title.trim()}>
             {t(isBusy ? 'common.InspectorSaving' : 'common.InspectorSaveDocument')}

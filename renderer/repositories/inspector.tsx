@@ -14,10 +14,15 @@ import {
   TabsContent,
   TabsList,
   TabsTrigger,
-  useKeptFocus,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useLoad, useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
+import {
+  useLoad,
+  useNavigation,
+  useOperation,
+  useWindowStore,
+  useWorkspace,
+} from '../window/index.ts';
 import {
   followRepository,
   isLocal,
@@ -56,8 +61,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
   const siteId = site?.id ?? null;
   const [query, setQuery] = useState('');
   const [refresh, setRefresh] = useState(0);
-  const [isRefreshing, setRefreshing] = useState(false);
-  useKeptFocus(isRefreshing);
+  const { isBusy: isRefreshing, operate } = useOperation();
   const [isCreating, setCreating] = useState(false);
   const [showsPackages, setShowsPackages] = useState(false);
   const createButton = useRef<HTMLElement>(null);
@@ -79,11 +83,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
     await refreshRepository(context);
     reload();
   }
-  async function refreshAll() {
-    setRefreshing(true);
-    await store.refresh().then(reload, () => {});
-    setRefreshing(false);
-  }
+  const refreshAll = () => operate(() => store.refresh().then(reload));
 
   return (
     <div className="inspector">

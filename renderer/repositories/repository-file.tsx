@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Button, Failure, Loading, LongText, Modal, Textarea, useKeptFocus } from '../kit/index.ts';
+import { Button, Failure, Loading, LongText, Modal, Textarea } from '../kit/index.ts';
 import { getLocale, useT } from '../language/index.ts';
-import { LeftDraft, useDraft, useLoad } from '../window/index.ts';
+import { LeftDraft, useDraft, useLoad, useOperation } from '../window/index.ts';
 import {
   encodeRepositoryBytes,
   fileSuffix,
@@ -56,8 +56,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
   );
   const { edited } = draft.fields;
   const [dialog, setDialog] = useState<'history' | 'restore'>();
-  const [isBusy, setBusy] = useState(false);
-  useKeptFocus(isBusy);
+  const { isBusy, failure, setFailure, operate } = useOperation();
   const isEditing = edited !== undefined;
 
   useLoad(
@@ -71,26 +70,23 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
         const now = place && { place, current: await at(head, place) };
         if (!isWanted()) return;
         setLoaded({ file, head, ...now });
-        // Why a save was refused is read beside the words.
-        if (!isEditing) setError('');
-      } catch (failure) {
-        if (isWanted()) setError((failure as Error).message);
+        setError('');
+      } catch (reason) {
+        if (isWanted()) setError((reason as Error).message);
       }
       if (isWanted()) setLoading(false);
     },
     [repositoryBase(scope), path, commit, refresh, revision, isEditing].join(':'),
   );
 
-  async function save(
+  const save = (
     message: string,
     data: string,
     begunOn: { head?: string | null; oid?: string } = {},
-  ) {
-    if (!loaded) return;
-    setBusy(true);
-    setError('');
-    setNotice('');
-    try {
+  ) =>
+    operate(async () => {
+      if (!loaded) return;
+      setNotice('');
       const { head, file } = loaded;
       const newest = commit ? loaded.current : file;
       const { executable } = file;
@@ -98,10 +94,12 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
         scope,
         { head, ...(newest && { oid: newest.oid }), ...begunOn },
         { message, path: loaded.place ?? path, data, executable },
-      );
+      ).finally(() => {
+        // Somebody else may have saved it.
+        setRefresh((count) => count + 1);
+      });
       draft.discard();
       setDialog(undefined);
-      setRefresh((count) => count + 1);
       setNotice(
         t(
           scope.kind === 'context'
@@ -111,13 +109,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
               : 'websites.OwnedRepositorySavedAsANewSkillVersion',
         ),
       );
-    } catch (failure) {
-      setError((failure as Error).message || t('websites.OwnedRepositoryCouldNotSave'));
-      // Somebody else may have saved it.
-      setRefresh((count) => count + 1);
-    }
-    setBusy(false);
-  }
+    }, t('websites.OwnedRepositoryCouldNotSave'));
 
   const { file, head, current } = loaded ?? {};
   const text = file ? repositoryText(file.data) : null;
@@ -126,7 +118,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
     file && head !== undefined && begunOn !== undefined && begunOn !== file.oid
       ? () => {
           draft.edit({ head, oid: file.oid });
-          setError('');
+          setFailure('');
         }
       : undefined;
   // A skill package keeps its version there.
@@ -216,7 +208,14 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
                 <Button type="submit" disabled={isBusy}>
                   {t(isBusy ? 'websites.OwnedRepositorySaving' : 'websites.OwnedRepositorySave')}
                 </Button>
-                <Button variant="outline" disabled={isBusy} onClick={draft.discard}>
+                <Button
+                  variant="outline"
+                  disabled={isBusy}
+                  onClick={() => {
+                    draft.discard();
+                    setFailure('');
+                  }}
+                >
                   {t('websites.OwnedRepositoryCancel')}
                 </Button>
               </div>
@@ -228,7 +227,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
       )}
       {isLoading && <Loading>{t('websites.OwnedRepositoryLoadingFile')}</Loading>}
       <Failure
-        text={dialog !== 'restore' && error}
+        text={error || (dialog !== 'restore' && failure)}
         {...(!loaded && { retry: () => setRefresh((count) => count + 1) })}
       />
       {notice && <p role="status">{notice}</p>}
@@ -245,7 +244,10 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
           title={`${t('websites.OwnedRepositoryRestore')} ${nameOf(path)}?`}
           description={t('websites.OwnedRepositoryThisSavesTheSelectedFileAs')}
           busy={isBusy}
-          onClose={() => setDialog(undefined)}
+          onClose={() => {
+            setDialog(undefined);
+            setFailure('');
+          }}
           footer={
             <Button
               disabled={isBusy}
@@ -259,7 +261,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
             </Button>
           }
         >
-          <Failure text={error} />
+          <Failure text={failure} />
         </Modal>
       )}
     </article>

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Button, Failure, formatDateTime, Loading, useKeptFocus } from '../kit/index.ts';
+import { Button, Failure, formatDateTime, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useLoad } from '../window/index.ts';
+import { useLoad, useOperation } from '../window/index.ts';
 import {
   type RepositoryCommit,
   type RepositoryScope,
@@ -30,8 +30,7 @@ export function RepositoryHistory({ path, formerPaths = [], ...props }: Reposito
   const revision = useRepositoryRevision(scope);
   const [commits, setCommits] = useState<readonly RepositoryCommit[]>();
   const [error, setError] = useState('');
-  const [isBusy, setBusy] = useState(false);
-  useKeptFocus(isBusy);
+  const { isBusy, failure, operate } = useOperation();
   const [chosen, setChosen] = useState<string>();
   const [refresh, setRefresh] = useState(0);
   const saved = useRepository(scope, refresh, chosen);
@@ -50,20 +49,14 @@ export function RepositoryHistory({ path, formerPaths = [], ...props }: Reposito
     [repositoryBase(scope), revision, refresh].join(':'),
   );
 
-  async function readOlder(parent: string) {
-    setBusy(true);
-    setError('');
-    try {
+  const readOlder = (parent: string) =>
+    operate(async () => {
       const older = await repositoryRead<RepositoryCommit[]>(scope, `/history?before=${parent}`);
       setCommits((listed = []) => {
         const known = new Set(listed.map(({ oid }) => oid));
         return [...listed, ...older.filter(({ oid }) => !known.has(oid))];
       });
-    } catch (failure) {
-      setError((failure as Error).message || t('websites.OwnedRepositoryCouldNotLoadHistory'));
-    }
-    setBusy(false);
-  }
+    }, t('websites.OwnedRepositoryCouldNotLoadHistory'));
 
   const parent = commits?.at(-1)?.parent;
   const isThere = (name: string) => saved?.value?.files.some((file) => file.path === name);
@@ -94,7 +87,7 @@ export function RepositoryHistory({ path, formerPaths = [], ...props }: Reposito
             {t(isBusy ? 'websites.OwnedRepositoryLoading' : 'websites.OwnedRepositoryOlderCommits')}
           </Button>
         )}
-        <Failure text={error} {...(!commits?.length && { retry: readAgain })} />
+        <Failure text={error || failure} {...(!commits?.length && { retry: readAgain })} />
       </section>
       <section>
         {pathThen && chosen && (saved?.value || saved?.error) ? (

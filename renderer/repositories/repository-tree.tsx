@@ -2,11 +2,11 @@ import { History, Plus } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { onReturn, service } from '../cloud/index.ts';
-import { Button, classes, Failure, IconButton, Modal, useKeptFocus } from '../kit/index.ts';
+import { Button, classes, Failure, IconButton, Modal } from '../kit/index.ts';
 import { getLocale, ownedCopy, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { MembersOnly } from '../websites/index.ts';
-import { useStore, useWorkspace } from '../window/index.ts';
+import { useOperation, useStore, useWorkspace } from '../window/index.ts';
 import {
   isLocal,
   openFolder,
@@ -48,15 +48,9 @@ function RepositoryTree(props: OwnedRepositoryTreeProps) {
   const revision = useRepositoryRevision(scope);
   const state = useRepository(scope, [refreshKey, refresh, revision].join(':'));
   const { value: snapshot, local, error } = state ?? {};
-  const [isRetrying, setRetrying] = useState(false);
-  useKeptFocus(isRetrying);
+  const { isBusy: isRetrying, operate } = useOperation();
   const reload = () => setRefresh((count) => count + 1);
-  async function retry() {
-    setRetrying(true);
-    await refreshRepository(scope);
-    setRetrying(false);
-    reload();
-  }
+  const retry = () => operate(() => refreshRepository(scope).finally(reload));
   const isBehind = ['offline', 'attention', 'blocked'].includes(local?.state ?? '');
   const catchUp = useEffectEvent(() => void (isBehind && retry()));
   useEffect(() => onReturn(() => catchUp()), []);

@@ -1,15 +1,8 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import {
-  Button,
-  DialogFooter,
-  Failure,
-  FileField,
-  Modal,
-  TextField,
-  useKeptFocus,
-} from '../kit/index.ts';
+import { Button, DialogFooter, Failure, FileField, Modal, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useOperation } from '../window/index.ts';
 import { encodeRepositoryBytes, type RepositoryScope, saveFile } from './access.ts';
 
 const MOST_BYTES = 8_000_000;
@@ -26,20 +19,14 @@ export function RepositoryUpload({ scope, snapshot, onClose, onSaved }: Reposito
   const t = useT();
   const [file, setFile] = useState<File>();
   const [path, setPath] = useState('');
-  const [error, setError] = useState('');
-  const [isBusy, setBusy] = useState(false);
-  useKeptFocus(isBusy);
+  const { isBusy, failure, operate } = useOperation();
   const existing = snapshot.files.find((known) => known.path === path);
 
-  async function save() {
-    if (!file) return;
-    if (file.size > MOST_BYTES) {
-      setError(t('websites.OwnedRepositoryChooseAFileSmallerThan8'));
-      return;
-    }
-    setBusy(true);
-    setError('');
-    try {
+  const save = () =>
+    operate(async () => {
+      if (!file) return;
+      if (file.size > MOST_BYTES)
+        throw new Error(t('websites.OwnedRepositoryChooseAFileSmallerThan8'));
       const data = encodeRepositoryBytes(new Uint8Array(await file.arrayBuffer()));
       await saveFile(
         scope,
@@ -47,11 +34,7 @@ export function RepositoryUpload({ scope, snapshot, onClose, onSaved }: Reposito
         { message: `Upload ${path}`, path, data, executable: existing?.executable ?? false },
       );
       onSaved();
-    } catch (failure) {
-      setError((failure as Error).message || t('websites.OwnedRepositoryCouldNotUpload'));
-      setBusy(false);
-    }
-  }
+    }, t('websites.OwnedRepositoryCouldNotUpload'));
 
   return (
     <Modal
@@ -91,7 +74,7 @@ export function RepositoryUpload({ scope, snapshot, onClose, onSaved }: Reposito
         {existing && (
           <p className="text-muted">{t('websites.OwnedRepositoryThisUpdatesAnExistingFileIts')}</p>
         )}
-        <Failure text={error} />
+        <Failure text={failure} />
         <DialogFooter>
           <Button type="submit" disabled={isBusy || !file || !path}>
             {t(isBusy ? 'websites.OwnedRepositorySavingFile' : 'websites.OwnedRepositorySaveFile')}

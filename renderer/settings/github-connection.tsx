@@ -4,6 +4,7 @@ import { accountApi, ask, githubSignInEvent } from '../cloud/index.ts';
 import { githubConnectionChangedEvent, KeptHere } from '../github/index.tsx';
 import { Badge, Button, Failure, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useOperation } from '../window/index.ts';
 
 const WATCH_EVERY = 2_000;
 const WATCH_FOR = 10 * 60_000;
@@ -15,7 +16,7 @@ export function GitHubConnectionPanel() {
   const t = useT();
   const [connection, setConnection] = useState<GitHubConnection>();
   const [error, setError] = useState('');
-  const [opening, setOpening] = useState(false);
+  const { isBusy, failure, operate } = useOperation();
   const isReading = useRef(false);
   /** Until then the person may come back from GitHub any moment. */
   const watchedUntil = useRef(0);
@@ -55,19 +56,12 @@ export function GitHubConnectionPanel() {
     };
   }, []);
 
-  async function connect() {
-    setOpening(true);
-    setError('');
-    try {
+  const connect = () =>
+    operate(async () => {
       const { url } = await ask(accountRequests.connectGitHub, { body: {} });
       watchedUntil.current = Date.now() + WATCH_FOR;
       openOutside(url);
-    } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure));
-    } finally {
-      setOpening(false);
-    }
-  }
+    });
 
   const accessPage = connection?.accessPage;
   return (
@@ -87,6 +81,7 @@ export function GitHubConnectionPanel() {
           <Loading className="text-small">{t('common.GitHubConnectionLoadingConnection')}</Loading>
         )}
         <Failure text={error} className="mt-2" {...(!connection && { retry: readNow })} />
+        <Failure text={failure} className="mt-2" />
       </div>
       {connection?.connected && accessPage && (
         <Button variant="outline" onClick={() => openOutside(accessPage)}>
@@ -96,11 +91,11 @@ export function GitHubConnectionPanel() {
       {connection && (
         <Button
           variant={connection.connected ? 'outline' : 'default'}
-          disabled={opening}
+          disabled={isBusy}
           onClick={connect}
         >
           {t(
-            opening
+            isBusy
               ? 'common.GitHubConnectionOpeningGitHub'
               : connection.connected
                 ? 'connections.accountsReconnect'

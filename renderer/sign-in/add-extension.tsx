@@ -3,6 +3,7 @@ import { release } from '../../shared/extension-release.ts';
 import { detectRegistrationExtension } from '../browser-extension/index.ts';
 import { Button } from '../kit/index.ts';
 import { useLocale, useT } from '../language/index.ts';
+import { useOperation } from '../window/index.ts';
 import { AuthFrame } from './auth-frame.tsx';
 
 /** Goes when the store has the extension. */
@@ -24,21 +25,20 @@ export function AddExtension() {
   const t = useT();
   const locale = useLocale();
   const [notice, setNotice] = useState('');
-  const [busy, setBusy] = useState(false);
+  const { isBusy, operate } = useOperation();
 
-  async function check() {
-    setBusy(true);
-    setNotice(t('common.RegistrationSetupCheckingYourExtension'));
-    const found = await detectRegistrationExtension();
-    setBusy(false);
-    setNotice(
-      t(
-        found
-          ? 'common.RegistrationSetupExtensionDetected'
-          : 'common.RegistrationSetupEnableTheBrightfenBrowserBridgeIn',
-      ),
-    );
-  }
+  const check = () =>
+    operate(async () => {
+      setNotice(t('common.RegistrationSetupCheckingYourExtension'));
+      const found = await detectRegistrationExtension();
+      setNotice(
+        t(
+          found
+            ? 'common.RegistrationSetupExtensionDetected'
+            : 'common.RegistrationSetupEnableTheBrightfenBrowserBridgeIn',
+        ),
+      );
+    });
 
   return (
     <AuthFrame title={t('common.RegistrationSetupAddBrowserExtension')}>
@@ -51,7 +51,7 @@ export function AddExtension() {
       <Button asChild>
         <a href={release.path}>{t('common.RegistrationSetupAddExtension')}</a>
       </Button>
-      <Button variant="outline" disabled={busy} onClick={check}>
+      <Button variant="outline" disabled={isBusy} onClick={check}>
         {t('common.RegistrationSetupAlreadyInstalledCheckExtension')}
       </Button>
       <p role="status" className="text-muted">

@@ -1,10 +1,10 @@
 import { type FormEvent, useState } from 'react';
-import { flushSync } from 'react-dom';
 import type { SignedInUser } from '../../shared/bridge/index.ts';
 import { type InvitationPreview, invitationRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure, Loading, useKeptFocus } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
+import { Button, Failure, Loading } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { untilPageIsGone, useOperation } from '../window/index.ts';
 import { type Account, AccountFields } from './account-fields.tsx';
 import {
   invitationInAddress,
@@ -38,9 +38,7 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
   const [mode, setMode] = useState(startingMode);
   const [account, setAccount] = useState<Account>({ name: '', email: '', password: '' });
   const [consent, setConsent] = useState(false);
-  const [busy, setBusy] = useState(false);
-  useKeptFocus(busy);
-  const [error, setError] = useState('');
+  const { isBusy: busy, failure: error, setFailure: setError, operate } = useOperation();
   /** This page has signed the person in; a second submit goes on from there. */
   const [authenticated, setAuthenticated] = useState(false);
   /** Where the person goes on after joining: an invitation works only once. */
@@ -84,21 +82,9 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
   const isClosed = !isKnown && isSignUp && !token && creation !== 'open';
   const isWaitingForInvitation = token !== '' && !preview;
 
-  async function submit(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault();
-    const { activeElement } = document;
-    setBusy(true);
-    setError('');
-    try {
-      await proceed();
-    } catch (failure) {
-      const message = failure instanceof Error ? failure.message : '';
-      setError(message || t('settings.AuthPageCouldNotSignIn'));
-    } finally {
-      flushSync(() => setBusy(false));
-      // A disabled field loses the focus.
-      if (activeElement instanceof HTMLElement) activeElement.focus();
-    }
+    operate(proceed, t('settings.AuthPageCouldNotSignIn'));
   }
 
   async function proceed() {
@@ -154,17 +140,15 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
     setError('');
   }
 
-  async function changeAccount() {
-    setBusy(true);
-    try {
-      await signOut();
+  const changeAccount = () =>
+    operate(async () => {
+      await signOut().catch((failure) => {
+        const isRefused = failure instanceof SignInError;
+        throw isRefused ? new Error(t('settings.AuthPageCouldNotSignOutPleaseTry')) : failure;
+      });
       window.location.reload();
-    } catch (failure) {
-      const isRefused = failure instanceof SignInError;
-      setError(isRefused ? t('settings.AuthPageCouldNotSignOutPleaseTry') : errorText(failure));
-      setBusy(false);
-    }
-  }
+      await untilPageIsGone;
+    });
 
   function title() {
     if (isHandedOver) return t('settings.AuthPageReturnToTrellane');

@@ -4,7 +4,14 @@ import type { AiSelection } from '../../shared/runs/index.ts';
 import { ask, isSaidAbove } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { useStepChats } from '../setup-chats/index.ts';
-import { openChat, useLoad, usePerson, useWindowStore, useWorkspace } from '../window/index.ts';
+import {
+  openChat,
+  useLoad,
+  useOperation,
+  usePerson,
+  useWindowStore,
+  useWorkspace,
+} from '../window/index.ts';
 import { studyStartError } from './study-status.ts';
 
 const READ_EVERY = 2500;
@@ -24,8 +31,7 @@ export function useStudy(site: Website, isSetup: boolean) {
   const [progress, setProgress] = useState<StudyProgress>();
   const [conversation, setConversation] = useState<Conversation>();
   const [unread, setUnread] = useState('');
-  const [failure, setFailure] = useState('');
-  const [isStarting, setStarting] = useState(false);
+  const { isBusy: isStarting, failure, setFailure, operate } = useOperation();
   /** The last revision for which the workspace was read. */
   const known = useRef(site.study_revision);
   const isShown = useRef(false);
@@ -82,27 +88,25 @@ export function useStudy(site: Website, isSetup: boolean) {
     failure,
     hasBridge: bridge !== undefined,
     show,
-    async start({ provider, model }: AiSelection, how: { resume: boolean; update: boolean }) {
-      if (!bridge || isStarting) return;
-      setStarting(true);
-      setFailure('');
-      try {
-        if (isSetup) await ask(studyRequests.enroll, place);
-        const begun = await bridge.start({
-          orgId,
-          siteId: site.id,
-          selection: { provider, model },
-          ...how,
-        });
-        setConversation(begun);
-        await store.refresh({ silent: true });
-        // Whoever has gone elsewhere meanwhile stays there.
-        if (isShown.current) show(begun);
-      } catch (reason) {
-        setFailure(studyStartError(reason, data.sites, site.id));
-      }
-      setStarting(false);
-    },
+    start: ({ provider, model }: AiSelection, how: { resume: boolean; update: boolean }) =>
+      operate(async () => {
+        if (!bridge) return;
+        try {
+          if (isSetup) await ask(studyRequests.enroll, place);
+          const begun = await bridge.start({
+            orgId,
+            siteId: site.id,
+            selection: { provider, model },
+            ...how,
+          });
+          setConversation(begun);
+          await store.refresh({ silent: true });
+          // Whoever has gone elsewhere meanwhile stays there.
+          if (isShown.current) show(begun);
+        } catch (reason) {
+          throw new Error(studyStartError(reason, data.sites, site.id));
+        }
+      }),
     async stop() {
       setFailure('');
       await bridge

@@ -7,7 +7,7 @@ import {
 import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
 import { collectSupportDiagnostics } from '../diagnostics/index.ts';
 import { t } from '../language/index.ts';
-import { useDraft } from '../window/index.ts';
+import { useDraft, useOperation } from '../window/index.ts';
 import type { KeptDraft } from './kept-draft.ts';
 import { SupportDeliveryError, submitSupport } from './submit-support.ts';
 import { type HeldAttachment, readSupportFiles } from './support-files.ts';
@@ -69,22 +69,20 @@ export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
       ? { kind: 'open', request: requestOf(draft, draft.requestId) }
       : { kind: 'none' },
   );
-  const [busy, setBusy] = useState<'sending' | 'preparing'>();
-  const [error, setError] = useState('');
+  const [step, setStep] = useState<'sending' | 'preparing'>();
+  const { isBusy, failure, setFailure, operate } = useOperation();
 
   /** Answers whether it could be done. */
   async function prepare(read: () => Promise<void>, sentence: (reason: string) => string) {
-    setBusy('preparing');
-    setError('');
-    try {
-      await read();
-      return true;
-    } catch (failure) {
-      setError(sentence(failure instanceof Error ? failure.message : ''));
-      return false;
-    } finally {
-      setBusy(undefined);
-    }
+    let isDone = false;
+    await operate(async () => {
+      setStep('preparing');
+      await read().catch((reason) => {
+        throw new Error(sentence(reason instanceof Error ? reason.message : ''));
+      });
+      isDone = true;
+    });
+    return isDone;
   }
 
   return {
@@ -92,8 +90,8 @@ export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
     /** It is there again after the window has ended. */
     isKept: hasWords && hasFiles,
     delivery,
-    busy,
-    error,
+    busy: isBusy ? step : undefined,
+    error: failure,
     change: words.edit,
 
     attach: (chosen: readonly File[]) =>
@@ -117,35 +115,35 @@ export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
       ),
 
     async send() {
-      if (busy || !draft.message.trim()) return;
+      if (!draft.message.trim()) return;
       const requestId = draft.requestId ?? crypto.randomUUID();
       const request = delivery.kind === 'open' ? delivery.request : requestOf(draft, requestId);
-      setBusy('sending');
-      setError('');
-      setDelivery({ kind: 'open', request });
-      files.edit({ requestId });
-      try {
-        const answer = await submitSupport(request);
-        setDelivery(
-          answer.status === 'pending'
-            ? { kind: 'queued', request }
-            : { kind: 'sent', request, reference: answer.reference },
-        );
-        discard();
-      } catch (failure) {
-        setError(sentenceOf(failure, kept?.endsWithApp()));
-        if (isRefusal(failure)) {
-          setDelivery({ kind: 'none' });
-          files.edit({ requestId: undefined });
+      await operate(async () => {
+        setStep('sending');
+        setDelivery({ kind: 'open', request });
+        files.edit({ requestId });
+        try {
+          const answer = await submitSupport(request);
+          setDelivery(
+            answer.status === 'pending'
+              ? { kind: 'queued', request }
+              : { kind: 'sent', request, reference: answer.reference },
+          );
+          discard();
+        } catch (reason) {
+          if (isRefusal(reason)) {
+            setDelivery({ kind: 'none' });
+            files.edit({ requestId: undefined });
+          }
+          throw new Error(sentenceOf(reason, kept?.endsWithApp()));
         }
-      }
-      setBusy(undefined);
+      });
     },
 
     reset() {
       discard();
       setDelivery({ kind: 'none' });
-      setError('');
+      setFailure('');
     },
   };
 }

@@ -4,6 +4,7 @@ import type { UpdateRequest, UpdateState } from '../../shared/bridge/index.ts';
 import { Button, classes, Failure, Modal } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { MarkdownText } from '../markdown/index.tsx';
+import { useOperation } from '../window/index.ts';
 import {
   dockNotice,
   isDocked,
@@ -30,8 +31,7 @@ function UpdateNotice({ state }: { state: UpdateState & { version: string } }) {
   const presentation = useNoticePresentation();
   const { statusbars, composerChanges, focus } = presentation;
   const [showsNotes, setShowsNotes] = useState(false);
-  const [isBusy, setBusy] = useState(false);
-  const [failure, setFailure] = useState('');
+  const { isBusy, failure, operate } = useOperation();
   const card = useRef<HTMLElement>(null);
   const toggle = useRef<HTMLButtonElement>(null);
   const docked = isDocked(presentation, state);
@@ -66,18 +66,14 @@ function UpdateNotice({ state }: { state: UpdateState & { version: string } }) {
     };
   }, [isCovering, showsNotes, version, remembers]);
 
-  async function request(action: 'check' | 'install' | 'open-download') {
-    setBusy(true);
-    setFailure('');
-    // It stays in view, whatever becomes of the request.
-    if (action === 'install') openNotice(version, { movesFocus: false });
-    try {
-      await window.trellane?.updates({ action } satisfies UpdateRequest);
-    } catch {
-      setFailure(t('common.UpdateToastTheUpdateCouldNotStartFinish'));
-    }
-    setBusy(false);
-  }
+  const request = (action: 'check' | 'install' | 'open-download') =>
+    operate(async () => {
+      // It stays in view, whatever becomes of the request.
+      if (action === 'install') openNotice(version, { movesFocus: false });
+      await window.trellane?.updates({ action } satisfies UpdateRequest).catch(() => {
+        throw new Error(t('common.UpdateToastTheUpdateCouldNotStartFinish'));
+      });
+    });
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Escape' || docked || showsNotes) return;

@@ -3,7 +3,7 @@ import { type AnswerOf, contextTemplateRequests } from '../../shared/cloud/index
 import { ask } from '../cloud/index.ts';
 import { Button, Failure, Loading, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useAi, useLoad, useWindowStore } from '../window/index.ts';
+import { useAi, useLoad, useOperation, useWindowStore } from '../window/index.ts';
 
 type Status = AnswerOf<typeof contextTemplateRequests.status>;
 
@@ -14,9 +14,8 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
   const store = useWindowStore();
   const [status, setStatus] = useState<Status>();
   const [unread, setUnread] = useState('');
-  const [error, setError] = useState('');
   const [isDone, setDone] = useState(false);
-  const [isRunning, setRunning] = useState(false);
+  const { isBusy: isRunning, failure, operate } = useOperation();
   const run = useRef<string>(undefined);
   const read = () => ask(contextTemplateRequests.status, { org: orgId, site: siteId });
 
@@ -26,8 +25,8 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
       if (!isWanted()) return;
       setStatus(next);
       setUnread('');
-    } catch (failure) {
-      const { message } = failure as Error;
+    } catch (reason) {
+      const { message } = reason as Error;
       if (isWanted())
         setUnread(message || t('websites.WebsiteContextUpgradeContextVersionIsUnavailable'));
     }
@@ -36,31 +35,25 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
   // Nobody would see how it ends.
   useEffect(() => () => void (run.current && window.trellane?.cancel(run.current)), []);
 
-  async function upgrade() {
-    const bridge = window.trellane;
-    if (run.current || !selection || !bridge || !status?.canUpgrade) return;
-    const runId = crypto.randomUUID();
-    run.current = runId;
-    setRunning(true);
-    setError('');
-    setDone(false);
-    await bridge.contextUpgrade({ runId, orgId, siteId, selection }).catch((failure: Error) => {
-      setError(
-        failure.message || t('websites.WebsiteContextUpgradeContextUpgradeCouldNotFinishCheck'),
-      );
-    });
-    const next = await read().catch(() => undefined);
-    if (next) {
-      setStatus(next);
-      if (!next.available) {
-        setError('');
-        setDone(true);
+  const upgrade = () =>
+    operate(async () => {
+      const bridge = window.trellane;
+      if (!selection || !bridge || !status?.canUpgrade) return;
+      const runId = crypto.randomUUID();
+      run.current = runId;
+      setDone(false);
+      const [ended] = await Promise.allSettled([
+        bridge.contextUpgrade({ runId, orgId, siteId, selection }),
+      ]);
+      const next = await read().catch(() => undefined);
+      run.current = undefined;
+      if (next) {
+        setStatus(next);
+        store.refresh();
       }
-      store.refresh();
-    }
-    run.current = undefined;
-    setRunning(false);
-  }
+      if (next && !next.available) setDone(true);
+      else if (ended.status === 'rejected') throw ended.reason;
+    }, t('websites.WebsiteContextUpgradeContextUpgradeCouldNotFinishCheck'));
 
   const mayUpgrade = status?.available && status.canUpgrade && !isRunning;
   const isReady = selection !== undefined && window.trellane !== undefined;
@@ -104,7 +97,7 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
       )}
       {isDone && <p role="status">{ownedCopy('Website context upgraded.')}</p>}
       <Failure text={unread} retry={() => load()} />
-      <Failure text={error} />
+      <Failure text={failure} />
     </Section>
   );
 }

@@ -46,7 +46,7 @@ export { noticeTyping, pauseInTyping, untilNothingIsWritten } from './typing.ts'
 export { type DraftStore, useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';
 export { useLoad } from './use-load.ts';
-export { useOperation } from './use-operation.ts';
+export { untilPageIsGone, useOperation } from './use-operation.ts';
 export { useStore } from './use-store.ts';
 export { useWindowEvent } from './use-window-event.ts';
 export { useWindowFailure } from './use-window-failure.ts';

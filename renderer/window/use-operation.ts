@@ -23,3 +23,6 @@ export function useOperation() {
 
   return { isBusy, failure, setFailure, operate };
 }
+
+/** Whatever leads to another page is at work until this one has gone. */
+export const untilPageIsGone = new Promise<never>(() => {});

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { ProviderId, ProviderStatus } from '../../../shared/bridge/index.ts';
 import { Badge, Button, Failure } from '../../kit/index.ts';
 import { errorText, hasPendingSignIn, ownedCopy, useT } from '../../language/index.ts';
+import { useOperation } from '../../window/index.ts';
 
 type AiConnectionsProps = {
   providers: readonly ProviderStatus[];
@@ -18,29 +19,24 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
   const t = useT();
   const bridge = window.trellane;
   const [pending, setPending] = useState<ProviderId>();
-  const [error, setError] = useState('');
+  const { isBusy, failure, setFailure, operate } = useOperation();
   const [confirmation, setConfirmation] = useState<Confirmation>();
   const [signingIn, setSigningIn] = useState(false);
 
-  /** Runs one change at a time; every one ends with the tools' new state. */
-  async function run(id: ProviderId, change: () => Promise<void>) {
-    setPending(id);
-    setConfirmation(undefined);
-    setError('');
-    try {
-      await change();
-    } catch (failure) {
-      fail(failure);
-    }
-    await refresh(id).catch((failure) => setError((known) => known || messageOf(failure)));
-    setSigningIn(false);
-    setPending(undefined);
-  }
+  /** Every change ends with the tools' new state, which may take a while. */
+  const run = (id: ProviderId, change: () => Promise<void>) =>
+    operate(async () => {
+      setPending(id);
+      setConfirmation(undefined);
+      await change().catch(fail);
+      await refresh(id).catch((reason) => setFailure((known) => known || messageOf(reason)));
+      setSigningIn(false);
+    });
 
-  const messageOf = (failure: unknown) =>
-    (failure instanceof Error && failure.message) ||
+  const messageOf = (reason: unknown) =>
+    (reason instanceof Error && reason.message) ||
     t('chat.AiConnectionsTheConnectionCouldNotBeChecked');
-  const fail = (failure: unknown) => setError(messageOf(failure));
+  const fail = (reason: unknown) => setFailure(messageOf(reason));
 
   async function connect(id: ProviderId) {
     setSigningIn(true);
@@ -50,10 +46,10 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
   async function cancelSignIn() {
     try {
       await bridge?.cancelProviderLogin();
-      setError('');
+      setFailure('');
       await refresh();
-    } catch (failure) {
-      fail(failure);
+    } catch (reason) {
+      fail(reason);
     }
   }
 
@@ -64,7 +60,7 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
     >
       {providers.map((provider) => {
         const { id, name, connected, label, accountEmail, canSignOut } = provider;
-        const isPending = pending === id;
+        const isPending = isBusy && pending === id;
         const offersAccount = bridge && !embedded && connected;
         return (
           // biome-ignore lint/a11y/useSemanticElements: a row of a list, no set of fields
@@ -89,14 +85,14 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
               <>
                 <Button
                   variant="ghost"
-                  disabled={Boolean(pending)}
+                  disabled={isBusy}
                   onClick={() => setConfirmation({ id, change: true })}
                 >
                   {t('chat.AiConnectionsChangeAccount')}
                 </Button>
                 <Button
                   variant="ghost"
-                  disabled={Boolean(pending)}
+                  disabled={isBusy}
                   onClick={() => setConfirmation({ id, change: false })}
                 >
                   {t('chat.AiConnectionsSignOutProvider')}
@@ -107,7 +103,7 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
               variant={connected ? 'outline' : 'default'}
               // Wide enough for its longest state: nothing moves when it is pressed.
               className="min-w-36"
-              disabled={!bridge || Boolean(pending)}
+              disabled={!bridge || isBusy}
               onClick={() => run(id, () => (connected ? Promise.resolve() : connect(id)))}
             >
               {isPending && <LoaderCircle className="animate-spin" />}
@@ -130,7 +126,7 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
           </div>
         );
       })}
-      {(signingIn || hasPendingSignIn(error)) && (
+      {(signingIn || hasPendingSignIn(failure)) && (
         <div className="flex items-center gap-3 text-muted">
           <span role="status">{t('chat.AiConnectionsCompleteAnySignInOpenedBy')}</span>
           <Button variant="outline" size="sm" onClick={cancelSignIn}>
@@ -138,7 +134,7 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
           </Button>
         </div>
       )}
-      <Failure text={error} />
+      <Failure text={failure} />
     </section>
   );
 

@@ -6,7 +6,8 @@ import { CreateWebsiteRepository } from './create-repository.tsx';
 
 const ask = vi.hoisted(() => vi.fn());
 vi.mock('../../cloud/index.ts', () => ({ ask }));
-vi.mock('../../window/index.ts', () => ({
+vi.mock('../../window/index.ts', async () => ({
+  ...(await vi.importActual('../../window/use-operation.ts')),
   useDraft(_thing: string, initial: () => object) {
     const [fields, setFields] = useState(initial);
     return { fields, edit: setFields, saved() {} };

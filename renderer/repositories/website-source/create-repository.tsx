@@ -3,7 +3,7 @@ import { gitHubRequests, websiteSourceRequests } from '../../../shared/cloud/ind
 import { ask } from '../../cloud/index.ts';
 import { Button, Failure, TextField } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
-import { useDraft } from '../../window/index.ts';
+import { useDraft, useOperation } from '../../window/index.ts';
 
 type RepositorySuggestionProps = {
   suggestion: { repository: string; reason: string };
@@ -52,8 +52,7 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
   /** Made, but the service does not reach it yet. */
   const [created, setCreated] = useState<{ repository: string; installUrl?: string }>();
   const [notice, setNotice] = useState('');
-  const [error, setError] = useState('');
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, failure, operate } = useOperation();
   const place = { org: orgId, site: siteId };
 
   async function create() {
@@ -78,20 +77,11 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
     await ask(websiteSourceRequests.bind, { ...place, body: { repository } });
     onCreated(repository);
   }
-  async function act() {
-    setBusy(true);
-    setError('');
-    try {
+  const act = () =>
+    operate(async () => {
       await (created ? checkAccess(created.repository) : create());
       draft.saved();
-    } catch (failure) {
-      setError(
-        (failure as Error).message ||
-          t('websites.CreateWebsiteRepositoryCouldNotCreateTheRepositoryRefresh'),
-      );
-    }
-    setBusy(false);
-  }
+    }, t('websites.CreateWebsiteRepositoryCouldNotCreateTheRepositoryRefresh'));
 
   const label = created
     ? isBusy
@@ -130,7 +120,7 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
         {t(label)}
       </Button>
       {notice && <p role="status">{notice}</p>}
-      <Failure text={error} />
+      <Failure text={failure} />
       {created?.installUrl && (
         <a href={created.installUrl} target="_blank" rel="noopener noreferrer">
           {t('websites.CreateWebsiteRepositoryAllowRepositoryAccessInGitHub')}

@@ -17,7 +17,7 @@ import { answerAfter, ask, githubSignInEvent, keepAnswer, keptAnswer } from '../
 import { githubConnectionChangedEvent, KeptHere } from '../../github/index.tsx';
 import { Button, Failure, IconButton, Loading, LongText, Modal } from '../../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../../language/index.ts';
-import { appActionEvent, useLoad, useWindowEvent } from '../../window/index.ts';
+import { appActionEvent, useLoad, useOperation, useWindowEvent } from '../../window/index.ts';
 import { ProjectTree } from '../index.ts';
 import { RepositorySuggestion } from './create-repository.tsx';
 import { RepositoryChooser } from './repository-chooser.tsx';
@@ -66,11 +66,8 @@ function Explorer(props: RepositoryExplorerProps) {
   /** As it was read last, which stays until it is known anew; nothing before. */
   const [known, setKnown] = useState(keptAnswer(place) as Source | undefined);
   const [readError, setReadError] = useState('');
-  const [error, setError] = useState('');
-  const [isBusy, setBusy] = useState(false);
+  const { isBusy, failure, setFailure, operate } = useOperation();
   const [isChoosing, setChoosing] = useState(false);
-  /** Why the repository that was chosen there can't be used. */
-  const [choiceError, setChoiceError] = useState('');
   const [file, setFile] = useState<SourceFile>();
   const [choosesOther, setChoosesOther] = useState(false);
   const [authorization, setAuthorization] = useState('');
@@ -123,43 +120,28 @@ function Explorer(props: RepositoryExplorerProps) {
   const repository = known?.tree?.repository ?? (isMissing ? status.repository : undefined);
   const search = useSourceSearch(source, query, tree && key);
 
-  /** One thing at a time, each with a sentence for its own failure. */
-  async function act(fallback: string, work: () => Promise<unknown>, report = setError) {
-    setBusy(true);
-    report('');
-    try {
-      await work();
-    } catch (failure) {
-      report((failure as Error).message || fallback);
-    }
-    setBusy(false);
-  }
-  function choose() {
-    setChoiceError('');
-    setChoosing(true);
+  function choose(isNow: boolean) {
+    setFailure('');
+    setChoosing(isNow);
   }
   const use = (wanted: string) =>
-    act(
-      'Could not connect repository.',
-      async () => {
-        const body = { repository: wanted };
-        await ask(websiteSourceRequests.bind, { org: orgId, site: siteId, body });
-        setChoosing(false);
-        tellAll();
-      },
-      isChoosing ? setChoiceError : setError,
-    );
+    operate(async () => {
+      const body = { repository: wanted };
+      await ask(websiteSourceRequests.bind, { org: orgId, site: siteId, body });
+      setChoosing(false);
+      tellAll();
+    }, 'Could not connect repository.');
   const getFiles = (update: boolean) =>
-    act('Could not get the files.', async () => {
+    operate(async () => {
       await source.get(address, update);
       tellAll();
-    });
+    }, 'Could not get the files.');
   const connect = () =>
-    act('Could not connect GitHub.', async () => {
+    operate(async () => {
       const { url } = await ask(gitHubRequests.connect, { org: orgId });
       setAuthorization(url);
       window.open(url, '_blank', 'noopener,noreferrer');
-    });
+    }, 'Could not connect GitHub.');
 
   const term = query.trim().toLowerCase();
   const excerpts = new Map(search.answer?.matches?.map(({ path, excerpt }) => [path, excerpt]));
@@ -177,7 +159,7 @@ function Explorer(props: RepositoryExplorerProps) {
           onConnect={() => hint.suggestion && use(hint.suggestion.repository)}
           onChooseAnother={() => {
             setChoosesOther(true);
-            choose();
+            choose(true);
           }}
         />
       )}
@@ -211,7 +193,7 @@ function Explorer(props: RepositoryExplorerProps) {
                 variant="outline"
                 size="sm"
                 disabled={isBusy || !gitHub.account?.connected}
-                onClick={choose}
+                onClick={() => choose(true)}
               >
                 {t(
                   repository
@@ -239,7 +221,7 @@ function Explorer(props: RepositoryExplorerProps) {
                   variant="outline"
                   size="sm"
                   disabled={isBusy}
-                  onClick={() => act('Could not open the folder.', source.reveal)}
+                  onClick={() => operate(source.reveal, 'Could not open the folder.')}
                 >
                   {t('websites.RepositoryExplorerShowInFinder')}
                 </Button>
@@ -274,7 +256,7 @@ function Explorer(props: RepositoryExplorerProps) {
         retry={gitHub.retry}
         retryText={t('websites.RepositoryExplorerRetryGitHubStatus')}
       />
-      <Failure text={error} />
+      <Failure text={!isChoosing && failure} />
       {isLoading && <Loading>{t('websites.RepositoryExplorerLoadingWebsiteFiles')}</Loading>}
       {isMissing && (
         <div className="flex flex-col items-start gap-2">
@@ -336,8 +318,9 @@ function Explorer(props: RepositoryExplorerProps) {
                 : 'websites.RepositoryExplorerNoFilesYet',
             )}
             onOpen={({ path }) =>
-              act('Could not open file.', async () =>
-                setFile(await source.file(path, tree.revision)),
+              operate(
+                async () => setFile(await source.file(path, tree.revision)),
+                'Could not open file.',
               )
             }
           />
@@ -350,13 +333,13 @@ function Explorer(props: RepositoryExplorerProps) {
           siteId={siteId}
           current={repository}
           isBusy={isBusy}
-          error={choiceError}
+          error={failure}
           onUse={use}
           onCreated={() => {
             setChoosing(false);
             tellAll();
           }}
-          onClose={() => setChoosing(false)}
+          onClose={() => choose(false)}
         />
       )}
       {file && (

@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useRef, useState } from 'react';
+import { type FormEvent, useId, useRef } from 'react';
 import { type Chat, chatRequests } from '../../../shared/cloud/index.ts';
 import { isValidTitle } from '../../../shared/conversation-title.ts';
 import { ask } from '../../cloud/index.ts';
@@ -17,7 +17,7 @@ import {
   Label,
 } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
-import { LeftDraft, useDraft, useIsOpen } from '../../window/index.ts';
+import { LeftDraft, useDraft, useIsOpen, useOperation } from '../../window/index.ts';
 
 type RenameConversationProps = {
   orgId: string;
@@ -34,62 +34,41 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
     expectedTitle: chat.title,
   }));
   const { title, expectedTitle } = draft.fields;
-  const [saving, setSaving] = useState(false);
-  const [error, setError] = useState('');
+  const { isBusy, failure, operate } = useOperation();
   const field = useRef<HTMLInputElement>(null);
   const fieldId = useId();
   const isShown = useIsOpen();
   const isValid = isValidTitle(title);
 
-  /** Runs one request; its outcome counts only while the dialog is there. */
-  async function run<Answer>(
-    request: () => Promise<Answer>,
-    apply: (answer: Answer) => void,
-    otherwise: string,
-  ) {
-    setSaving(true);
-    setError('');
-    try {
-      const answer = await request();
-      if (isShown.current) apply(answer);
-    } catch (failure) {
-      if (isShown.current) setError((failure instanceof Error && failure.message) || otherwise);
-    } finally {
-      if (isShown.current) setSaving(false);
-    }
-  }
-
   const save = (event: FormEvent) => {
     event.preventDefault();
-    if (saving || !isValid) return;
-    run(
-      () => ask(chatRequests.rename, { org: orgId, chat: chat.id, body: { title, expectedTitle } }),
-      (answer) => {
-        draft.saved();
-        onSaved(answer.title);
-        onClose();
-      },
-      t('chat.RenameConversationCouldNotRenameThisConversation'),
-    );
+    if (!isValid) return;
+    operate(async () => {
+      const body = { title, expectedTitle };
+      const answer = await ask(chatRequests.rename, { org: orgId, chat: chat.id, body });
+      if (!isShown.current) return;
+      draft.saved();
+      onSaved(answer.title);
+      onClose();
+    }, t('chat.RenameConversationCouldNotRenameThisConversation'));
   };
 
   const reloadTitle = () =>
-    run(
-      () => ask(chatRequests.messages, { org: orgId, chat: chat.id }),
-      ({ chat: { title: stored } }) => {
-        draft.edit({ title: stored, expectedTitle: stored });
-        draft.saved({ title: stored, expectedTitle: stored });
-        onSaved(stored);
-        // The field is still locked in this moment.
-        setTimeout(() => field.current?.focus());
-      },
-      t('chat.RenameConversationCouldNotReloadThisTitle'),
-    );
+    operate(async () => {
+      const answer = await ask(chatRequests.messages, { org: orgId, chat: chat.id });
+      if (!isShown.current) return;
+      const { title: stored } = answer.chat;
+      draft.edit({ title: stored, expectedTitle: stored });
+      draft.saved({ title: stored, expectedTitle: stored });
+      onSaved(stored);
+      // The field is still locked in this moment.
+      setTimeout(() => field.current?.focus());
+    }, t('chat.RenameConversationCouldNotReloadThisTitle'));
 
   return (
-    <Dialog open onOpenChange={(open) => open || saving || onClose()}>
+    <Dialog open onOpenChange={(open) => open || isBusy || onClose()}>
       <DialogContent
-        showCloseButton={!saving}
+        showCloseButton={!isBusy}
         onOpenAutoFocus={(event) => {
           event.preventDefault();
           field.current?.focus();
@@ -114,7 +93,7 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
               ref={field}
               id={fieldId}
               value={title}
-              disabled={saving}
+              disabled={isBusy}
               aria-invalid={!isValid}
               onChange={(event) => draft.edit({ title: event.target.value })}
             />
@@ -123,17 +102,17 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
                 {t('chat.RenameConversationUse1100CharactersOnOne')}
               </p>
             )}
-            <Failure text={error} />
+            <Failure text={failure} />
           </div>
           <DialogFooter>
-            {error && (
-              <Button variant="ghost" disabled={saving} onClick={reloadTitle}>
+            {failure && (
+              <Button variant="ghost" disabled={isBusy} onClick={reloadTitle}>
                 {t('chat.RenameConversationReloadTitle')}
               </Button>
             )}
             <Button
               variant="outline"
-              disabled={saving}
+              disabled={isBusy}
               onClick={() => {
                 draft.discard();
                 onClose();
@@ -141,9 +120,9 @@ export function RenameConversation({ orgId, chat, onSaved, onClose }: RenameConv
             >
               {t('chat.RenameConversationCancel')}
             </Button>
-            <Button type="submit" disabled={saving || !isValid}>
+            <Button type="submit" disabled={isBusy || !isValid}>
               <BusyText
-                busy={saving}
+                busy={isBusy}
                 idle={t('chat.RenameConversationSave')}
                 working={t('chat.RenameConversationSaving')}
               />
