@@ -17,11 +17,14 @@ export function createAuthStorage(file?: string) {
   function save() {
     if (!file) return;
     const saved = [...items].filter(([name]) => !unsaved.has(name));
-    if (!saved.length || isLeaving) {
+    if (saved.length && !isLeaving)
+      return atomicFileSync(file, JSON.stringify(Object.fromEntries(saved)));
+    try {
       rmSync(file, { force: true });
-      return;
+    } catch (error) {
+      // In a folder that stands in its place lies nobody's sign-in.
+      if (readItems(file).length) throw error;
     }
-    atomicFileSync(file, JSON.stringify(Object.fromEntries(saved)));
   }
 
   return {
@@ -33,11 +36,13 @@ export function createAuthStorage(file?: string) {
       else items.set(name, value);
       save();
     },
-    /** Keeps a value out of the file, and what stood there under its name goes. */
+    /** Keeps a value out of the file, and what stood there under its name goes where the disk lets it. */
     setUnsaved(name: string, value: string) {
       unsaved.add(name);
       items.set(name, value);
-      save();
+      try {
+        save();
+      } catch {}
     },
     /** Takes everything off the disk; memory keeps it until `clear`, for what still has to end with it. */
     leaveDisk() {

@@ -30,7 +30,7 @@ export function createSignInClient(options: {
   onSignedIn: () => void;
   /** A link should have signed somebody in, and nobody is. The reason is a sentence, where there is one. */
   onFailed: (reason?: string) => void;
-  /** The system refuses its secrets: what was kept can't be opened, or whoever is in stays so until the app quits. */
+  /** The system refuses its secrets, or its disk: what was kept can't be opened, or whoever is in stays so until the app quits. */
   onRefused: (what: 'opening' | 'keeping') => void;
 }) {
   const { apiOrigin, storage, secrets, openBrowser, onSignedIn, onFailed, onRefused } = options;
@@ -53,25 +53,29 @@ export function createSignInClient(options: {
       return secrets.open(sealed);
     } catch {
       // Otherwise it was sealed under another key, as after a copied profile.
-      if (seal('') === undefined) onRefused('opening');
+      if (!canSeal()) onRefused('opening');
       return '';
     }
   }
 
-  function seal(cookie: string): string | undefined {
+  function canSeal() {
     try {
-      return secrets.seal(cookie);
+      secrets.seal('');
+      return true;
     } catch {
-      return undefined;
+      return false;
     }
   }
 
   function keep(cookie: string) {
-    const sealed = seal(cookie);
-    isKeepingRefused = sealed === undefined;
-    if (sealed !== undefined) return storage.setItem(COOKIE, sealed);
-    opened = { sealed: cookie, cookie };
-    storage.setUnsaved(COOKIE, cookie);
+    try {
+      storage.setItem(COOKIE, secrets.seal(cookie));
+      isKeepingRefused = false;
+    } catch {
+      isKeepingRefused = true;
+      opened = { sealed: cookie, cookie };
+      storage.setUnsaved(COOKIE, cookie);
+    }
   }
 
   const send = (path: string, cookie: string, body?: unknown) =>

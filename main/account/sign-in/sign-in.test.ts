@@ -156,6 +156,17 @@ test('where the system refuses its secrets, people are signed in until the app q
   expect(await start(file).auth('status')).toEqual(person);
 });
 
+test('where the disk takes no sign-in, people are signed in until the app quits', async () => {
+  const file = mkdtempSync(join(tmpdir(), 'trellane-sign-in-'));
+  const { auth, client, onRefused, onSignedIn, signIn } = start(file);
+  await signIn();
+  expect(onSignedIn).toHaveBeenCalledOnce();
+  expect(await auth('status')).toEqual(person);
+  expect(onRefused.mock.calls).toEqual([['keeping']]);
+  await auth('sign-out');
+  expect(client.getCookie()).toBe('');
+});
+
 test('with two pages open, the first one still signs in; a refused code leaves the way open', async () => {
   const { auth, client, pages, onFailed, browserLink } = start();
   await auth('begin');
