@@ -42,7 +42,7 @@ test.each<[string, unknown, string, string?]>([
   ['a cancellation', new DOMException('Stopped by you.', 'AbortError'), 'Stopped by you.'],
   ['a stack trace', 'Broken\n    at run (a.js:1)', 'Broken\n    at run (a.js:1)', unknownFailure],
   ['a validator as text', '[ { "code": 1 } ]', '[ { "code": 1 } ]', unknownFailure],
-  ['a system code', ' ENOENT: no such file ', 'ENOENT: no such file', unknownFailure],
+  ['a system code', ' EISDIR: it is a folder ', 'EISDIR: it is a folder', unknownFailure],
   ['a full disk', fromMain('Error: ENOSPC: no space left on device, write'), diskIsFull],
   ['a class name', 'TypeError: x is not', 'TypeError: x is not', unknownFailure],
   ['a word like a code', 'ENOENTRY is closed.', 'ENOENTRY is closed.'],

@@ -4,7 +4,8 @@ import { help, unknownFailure } from './help.ts';
 const technicalDetail = [
   /\n\s*at\s/,
   /^(?:Error|TypeError|SyntaxError|ReferenceError): /,
-  /^(?:ENOENT|EACCES|EPERM|ECONNREFUSED|ECONNRESET|ETIMEDOUT)\b/,
+  // The system's own codes.
+  /^(?:E[A-Z]{3,}:|(?:ECONNREFUSED|ECONNRESET|ETIMEDOUT)\b)/,
   // What a schema says of a value.
   /^\s*\[\s*\{/,
 ];

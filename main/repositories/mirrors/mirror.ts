@@ -12,7 +12,7 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage, diskIsFull, userErrorMessage } from '../../../shared/errors/index.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
-import { CloudRequestError, hasCode } from '../../base/errors/index.ts';
+import { CloudRequestError } from '../../base/errors/index.ts';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 import {
@@ -165,12 +165,9 @@ export class Mirror {
   async #load() {
     const { root, folder, metadata, check } = this.#options;
     await refuseLinks(root, folder, metadata);
-    const text = await readFile(metadata, 'utf8').catch((error) => {
-      if (hasCode(error, 'ENOENT')) return undefined;
-      throw error;
-    });
-    // One that a power cut has damaged is written anew by the next sync.
-    const known = record.safeParse(parsedJson(text ?? '')).data;
+    // One that is damaged, or can't be read, is written anew by the next sync.
+    const text = await readFile(metadata, 'utf8').catch(() => '');
+    const known = record.safeParse(parsedJson(text)).data;
     if (known) {
       await plainContextTree(folder);
       this.documents = known.documents;
