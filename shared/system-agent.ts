@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { type ClientRequestArgs, request } from 'node:http';
-import { Agent, request as secureRequest } from 'node:https';
+import { Agent } from 'node:https';
 import { connect, type Socket } from 'node:net';
 import { createSecureContext, type SecureContext, connect as secure } from 'node:tls';
 
@@ -19,7 +19,19 @@ interface SystemSettings {
 /** A proxy that can't be reached, or that opens no way. */
 export class ProxyFailed extends Error {
   override name = 'ProxyFailed';
+  /** What keeps every later try out, too. */
+  readonly refusal: 'kind' | 'password' | undefined;
+
+  constructor(
+    message: string,
+    { refusal, cause }: { refusal?: 'kind' | 'password'; cause?: unknown },
+  ) {
+    super(message, { cause });
+    this.refusal = refusal;
+  }
 }
+
+const WANTS_PASSWORD = 407;
 
 /** Has Node's own HTTPS requests go the way that the system's settings name, to those whom the system trusts. */
 export class SystemAgent extends Agent {
@@ -44,26 +56,46 @@ export class SystemAgent extends Agent {
   }
 
   async #open(place: Place) {
-    const { resolveProxy, authorities } = this.#settings;
-    const ways = await resolveProxy(`https://${place.host}:${place.port}/`);
-    const socket = await openWay(ways, place);
-    // Reading some hundred certificates takes longer than all else.
-    this.#trust ??= createSecureContext({ ca: authorities() });
-    return secure({ socket, servername: place.host, secureContext: this.#trust });
+    const ways = await this.#settings.resolveProxy(`https://${place.host}:${place.port}/`);
+    return this.#secured(await this.#firstOpen(ways, place), place);
   }
-}
 
-async function openWay(ways: string, place: Place): Promise<Socket> {
-  let failure: unknown;
-  for (const way of ways.split(';')) {
-    const [kind = '', address = ''] = way.trim().split(/\s+/);
+  #secured(socket: Socket, { host }: Place): Socket {
+    // Reading some hundred certificates takes longer than all else.
+    this.#trust ??= createSecureContext({ ca: this.#settings.authorities() });
+    return secure({ socket, servername: host, secureContext: this.#trust });
+  }
+
+  async #firstOpen(ways: string, place: Place): Promise<Socket> {
+    let failure: unknown;
+    for (const way of ways.split(';')) {
+      const [kind = '', address = ''] = way.trim().split(/\s+/);
+      try {
+        return await (kind === 'DIRECT'
+          ? connected(place)
+          : this.#throughProxy(kind, address, place));
+      } catch (error) {
+        // One that may open later says more than one that never will.
+        if (!failure || (failure instanceof ProxyFailed && failure.refusal)) failure = error;
+      }
+    }
+    throw failure;
+  }
+
+  async #throughProxy(kind: string, address: string, place: Place): Promise<Socket> {
+    const isSecure = kind === 'HTTPS';
+    if (!isSecure && kind !== 'PROXY')
+      throw new ProxyFailed(`The proxy ${address} is of another kind.`, { refusal: 'kind' });
+    const { hostname, port } = new URL(`ws://${address}`);
+    const proxy = { host: hostname, port: Number(port || (isSecure ? 443 : 80)) };
     try {
-      return await (kind === 'DIRECT' ? connected(place) : throughProxy(kind, address, place));
+      const socket = await connected(proxy);
+      return await tunnel(isSecure ? this.#secured(socket, proxy) : socket, place);
     } catch (error) {
-      failure ??= error;
+      if (error instanceof ProxyFailed) throw error;
+      throw new ProxyFailed(`The proxy ${address} could not be reached.`, { cause: error });
     }
   }
-  throw failure;
 }
 
 async function connected({ host, port }: Place): Promise<Socket> {
@@ -72,26 +104,15 @@ async function connected({ host, port }: Place): Promise<Socket> {
   return socket;
 }
 
-async function throughProxy(kind: string, address: string, place: Place): Promise<Socket> {
-  const { hostname: host, port } = new URL(`ws://${address}`);
-  try {
-    switch (kind) {
-      case 'PROXY':
-        return await tunnel(request, { host, port: Number(port || 80) }, place);
-      case 'HTTPS':
-        return await tunnel(secureRequest, { host, port: Number(port || 443) }, place);
-    }
-  } catch (error) {
-    throw new ProxyFailed(`The proxy ${address} could not be reached.`, { cause: error });
-  }
-  throw new ProxyFailed(`The proxy ${address} is of an unknown kind.`);
-}
-
-async function tunnel(ask: typeof request, proxy: Place, { host, port }: Place): Promise<Socket> {
+async function tunnel(proxy: Socket, { host, port }: Place): Promise<Socket> {
   const path = `${host}:${port}`;
-  const asked = ask({ ...proxy, method: 'CONNECT', path, headers: { host: path }, agent: false });
-  const [answer, socket] = await once(asked.end(), 'connect');
-  if (answer.statusCode === 200) return socket;
+  const options = { method: 'CONNECT', path, headers: { host: path } };
+  const asked = request({ ...options, createConnection: () => proxy });
+  const [{ statusCode }, socket] = await once(asked.end(), 'connect');
+  if (statusCode === 200) return socket;
   socket.destroy();
-  throw new Error(`It answers ${answer.statusCode}.`);
+  throw new ProxyFailed(
+    `The proxy answers ${statusCode}.`,
+    statusCode === WANTS_PASSWORD ? { refusal: 'password' } : {},
+  );
 }

@@ -15,10 +15,12 @@ const ERRORS: Readonly<Record<string, string>> = {
   UNABLE_TO_GET_ISSUER_CERT_LOCALLY: 'CERT_AUTHORITY_INVALID',
   UNABLE_TO_VERIFY_LEAF_SIGNATURE: 'CERT_AUTHORITY_INVALID',
 };
-const inBrowserWords = (error: NodeJS.ErrnoException) =>
-  error.name === 'ProxyFailed'
-    ? 'net::ERR_TUNNEL_CONNECTION_FAILED'
-    : `net::ERR_${ERRORS[error.code ?? ''] ?? 'FAILED'}`;
+const nameOf = ({ code = '' }: NodeJS.ErrnoException) => ERRORS[code] ?? 'FAILED';
+function inBrowserWords(error: Error) {
+  if (error.name !== 'ProxyFailed') return `net::ERR_${nameOf(error)}`;
+  const isUnknown = error.cause instanceof Error && nameOf(error.cause).startsWith('CERT');
+  return `net::ERR_${isUnknown ? 'PROXY_CERTIFICATE_INVALID' : 'TUNNEL_CONNECTION_FAILED'}`;
+}
 
 const SET_BY_BROWSER =
   /^(?:content-length|host|trailer|te|upgrade|cookie2|keep-alive|transfer-encoding)$/i;

@@ -1,5 +1,5 @@
 import { mkdtempSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer } from 'node:https';
 import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -14,9 +14,9 @@ import { certificates } from '../../stand-ins/certificates.ts';
 export async function startCompanyNetwork(cloudOrigin: string) {
   const { host } = new URL(PRODUCTION_ORIGIN);
   const folder = mkdtempSync(join(tmpdir(), 'company-'));
-  const { authority, key, cert } = certificates(folder, [host]);
+  const { authority, key, cert } = certificates(folder, [host, 'localhost']);
   const cloud = new URL(cloudOrigin);
-  const proxy = createServer((_request, response) => response.writeHead(403).end());
+  const proxy = createServer({ key, cert }, (_request, response) => response.writeHead(403).end());
   proxy.on('connect', (_request, near) => {
     near.write('HTTP/1.1 200 Connection established\r\n\r\n');
     const read = new TLSSocket(near, { isServer: true, key, cert });
@@ -26,7 +26,7 @@ export async function startCompanyNetwork(cloudOrigin: string) {
       socket.on('error', () => {}).on('close', () => [near, far].map((each) => each.destroy()));
   });
   await new Promise<void>((done) => proxy.listen(0, '127.0.0.1', done));
-  const way = `PROXY 127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const way = `HTTPS localhost:${(proxy.address() as AddressInfo).port}`;
   return {
     /** The service's address, which exists behind the proxy alone. */
     origin: PRODUCTION_ORIGIN,

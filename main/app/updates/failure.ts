@@ -4,7 +4,7 @@ type FailureKind = keyof typeof updateFailures;
 
 /** The first row that fits is the reason; an error's words are all that the updater tells of it. */
 const REASONS: readonly [FailureKind, RegExp][] = [
-  ['certificate', /err_cert_|does not trust the certificate/],
+  ['certificate', /err_(proxy_)?cert|does not trust the certificate/],
   ['proxy', /err_\w*(proxy|tunnel)|^the proxy in this computer/],
   [
     'verification',

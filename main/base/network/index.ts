@@ -1,2 +1,2 @@
-export { createSystemAgent } from './system-agent.ts';
+export { connectionObstacle, createSystemAgent } from './system-agent.ts';
 export { createSystemFetch } from './system-fetch.ts';

@@ -7,7 +7,7 @@ const WITHOUT_BODY = [204, 205, 304];
 const PROXY_WANTS_PASSWORD = 407;
 
 const REASONS: readonly [words: RegExp, sentence: string][] = [
-  [/ERR_CERT_/, certificateNotTrusted],
+  [/ERR_(?:PROXY_)?CERT/, certificateNotTrusted],
   [/ERR_\w*(?:PROXY|PROXIES|TUNNEL|SOCKS|PAC_)/, proxyInTheWay],
 ];
 

@@ -9,6 +9,7 @@ import {
   type TerminalSize,
   type ToSshServer,
 } from '../../../shared/cloud/index.ts';
+import { connectionObstacle } from '../../base/network/index.ts';
 import { endWhenSilent } from './heartbeat.ts';
 import { SentInput } from './sent-input.ts';
 
@@ -71,6 +72,7 @@ export function relayChannel(
   let absence = 0;
   let triedAt = Date.now();
   let retry: NodeJS.Timeout | undefined;
+  let obstacle: ReturnType<typeof connectionObstacle>;
 
   const send = (message: ToSshServer) => {
     if (socket?.readyState === WebSocket.OPEN) socket.send(sshText(message));
@@ -108,6 +110,7 @@ export function relayChannel(
 
   function connect() {
     if (host.closed()) return fail();
+    obstacle = undefined;
     const connection = host.connect(id);
     socket = connection;
     endWhenSilent(connection);
@@ -132,13 +135,16 @@ export function relayChannel(
       if (statusCode === 401) fail();
       connection.terminate();
     });
-    connection.on('error', () => {});
+    connection.on('error', (error) => {
+      obstacle = connectionObstacle(error);
+    });
     connection.on('close', () => {
       if (finished) return;
       if (!detached) stream.pause();
       absence = isReached ? 0 : absence + Math.min(Date.now() - triedAt, LONGEST_TRY);
       triedAt = Date.now();
-      const isGone = retries >= MOST_RETRIES || absence > LONGEST_ABSENCE;
+      const isShutOut = !requested && obstacle?.lasts;
+      const isGone = isShutOut || retries >= MOST_RETRIES || absence > LONGEST_ABSENCE;
       if (host.closed() || isGone) return fail();
       if (isReached) retries++;
       retry = setTimeout(connect, RETRY_AFTER).unref();
@@ -206,7 +212,8 @@ export function relayChannel(
   function fail() {
     if (finished) return;
     finish('failed');
-    endClient(UNKNOWN_STATUS, requested ? unknownResult(id) : NOT_OPENED);
+    const reason = obstacle ? `${REFUSED} ${obstacle.sentence}` : NOT_OPENED;
+    endClient(UNKNOWN_STATUS, requested ? unknownResult(id) : reason);
   }
 
   function endClient(code: number, explanation?: string) {

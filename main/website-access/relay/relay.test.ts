@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs';
-import { type AddressInfo, connect } from 'node:net';
+import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer, text } from 'node:stream/consumers';
@@ -12,6 +12,7 @@ import {
   readToSshServer,
   type ToSshServer,
 } from '../../../shared/cloud/index.ts';
+import { createSystemAgent } from '../../base/network/index.ts';
 import { signedInAt } from '../../test-session.ts';
 import { type SshRelayOptions, startNativeSsh, workplaceEnvironment } from './index.ts';
 
@@ -139,6 +140,27 @@ test('a command that was asked for and never answered may have run', async () =>
   const relay = await relayTo((_message, { socket }) => socket.terminate());
   const { code, errors } = await relay.ssh('wp plugin update --all').result();
   expect([code, errors]).toEqual([255, expect.stringMatching(UNKNOWN)]);
+});
+
+test.each<[string, (port: number) => string, RegExp]>([
+  [
+    'of another kind',
+    (port) => `SOCKS5 127.0.0.1:${port}`,
+    /No command was started\. .* SOCKS proxy/,
+  ],
+  ['that wants a password', (port) => `PROXY 127.0.0.1:${port}`, /asks for a password/],
+])('behind a proxy %s, the client is told so at once', async (_case, way, sentence) => {
+  const proxy = createServer((socket) =>
+    socket.end('HTTP/1.1 407 Proxy Authentication Required\r\n\r\n'),
+  );
+  ends.push(() => proxy.close());
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  const { port } = proxy.address() as AddressInfo;
+  const relay = await relayTo(() => {}, {
+    person: signedInAt('https://cloud.example', 'session=robin').session,
+    agent: createSystemAgent({ resolveProxy: async () => way(port) }),
+  });
+  expect((await relay.ssh('pwd').result()).errors).toMatch(sentence);
 });
 
 test('in a terminal a refusal ends its line', async () => {
