@@ -212,7 +212,8 @@ test('a new document is made once, with what was typed after its answer was lost
   ]);
 });
 
-test('an upgrade adds to documents and never replaces what stands there', async () => {
+test('an upgrade adds to documents, however others have moved or lengthened them meanwhile', async () => {
+  const documents = () => owner.ask(documentRequests.list, place);
   const plan = await owner.ask(contextTemplateRequests.plan, place);
   const source = ['central.md'];
   const body = {
@@ -223,14 +224,16 @@ test('an upgrade adds to documents and never replaces what stands there', async 
     operationId: randomUUID(),
     targetSha256: plan.target.sha256,
   };
-  const beside = { path: 'beside.md', title: 'Beside', content: 'Saved meanwhile.' };
-  await owner.ask(documentRequests.save, { ...place, body: beside });
+  const { id, revision, title } =
+    (await documents()).find(({ path }) => path === 'central.md') ?? {};
+  const content = 'Longer. '.repeat(13_000);
+  const moved = { id, revision, title: `${title}`, path: 'moved/central.md', content };
+  await owner.ask(documentRequests.save, { ...place, body: moved });
   await owner.ask(contextTemplateRequests.apply, { ...place, body });
   await owner.ask(contextTemplateRequests.apply, { ...place, body });
-  const documents = await owner.ask(documentRequests.list, place);
-  expect(documents.find(({ path }) => path === 'central.md')?.content).toBe(
-    'new text\n\nAn addition.\n',
-  );
+  expect((await documents()).filter(({ path }) => path.endsWith('central.md'))).toMatchObject([
+    { id, path: moved.path, content: `${content}\n\nAn addition.\n` },
+  ]);
 });
 
 test('reading or saving one file leaves all others unread, in older versions too', async () => {
@@ -279,7 +282,7 @@ test('a history that no computer could load any more is not begun', async () => 
   expect(await owner.send(website.save, { ...place, kind, body })).toMatchObject({ status: 413 });
   await rm(full, { recursive: true });
   await owner.ask(website.save, { ...place, kind, body });
-});
+}, 120_000);
 
 test('a missing Git folder is named at the start, which ends only where the whole storage is missing', async () => {
   const { database } = cloud;

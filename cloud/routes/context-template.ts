@@ -71,6 +71,9 @@ export const contextTemplateRoutes: Routes<typeof contextTemplateRequests> = {
           documents.find(({ aliases }) => aliases.includes(path));
         if (!document && planned.has(path)) throw changedElsewhere('document');
         const text = added(document?.content ?? '', content);
+        // What others have written since the plan is no reason to throw the agent's work away.
+        if (context.head === body.expectedHead && text.length > MOST_DOCUMENT_CHARACTERS)
+          throw new Refusal(413, 'A context document would become too long.');
         const file = document ? localDocumentPath(document) : path;
         return { path: file, data: Buffer.from(text), executable: false };
       });
@@ -123,12 +126,8 @@ async function pathsAt(
 }
 
 /** A change is an addition: what people and agents wrote before always stays. */
-function added(present: string, change: string): string {
-  const text = present ? `${present}\n\n${change}\n` : `${change}\n`;
-  if (text.length > MOST_DOCUMENT_CHARACTERS)
-    throw new Refusal(413, 'A context document would become too long.');
-  return text;
-}
+const added = (present: string, change: string) =>
+  present ? `${present}\n\n${change}\n` : `${change}\n`;
 
 async function websiteOf(database: Database, id: string) {
   const website = await database
