@@ -67,9 +67,11 @@ export async function createProgram(place: Place, opening: Opening) {
       if (servesBrowser) void platform.browserBridge.start().catch(() => {});
       updates.start();
       const resending = setInterval(personalServices.reconcileSupport, 30_000).unref();
+      const returning = setInterval(services.workflowSetups.bringBackLeft, 20_000).unref();
       // A quit that was only asked for may still be held back.
       app.once('will-quit', () => {
         clearInterval(resending);
+        clearInterval(returning);
         updates.stop();
       });
     },

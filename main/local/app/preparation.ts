@@ -107,6 +107,8 @@ export interface LocalWordPress {
   ): Promise<LocalPreparationResult>;
   /** Whether the website runs that was started for the person, workspace, website and setup of `localAuthority`. */
   running?(authority: string): boolean;
+  /** Whether the Local app shows the website in which this folder lies, while what ran its pages has ended. */
+  isLeft?(folder: string): Promise<boolean>;
   /** Ends every website that runs. */
   stop?(): Promise<void>;
 }

@@ -3,7 +3,7 @@ import { createServer as createRouter } from 'node:http';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, describe, expect, test } from 'vitest';
-import { LocalWordPressRuntimes } from './index.ts';
+import { isLeft, LocalWordPressRuntimes } from './index.ts';
 import { localSite, NGINX, PHP } from './test-local-site.ts';
 import { homeWithLocalApp } from './test-website.ts';
 
@@ -64,7 +64,8 @@ async function servedSite() {
 
 describe.runIf(hasServer)('a local website', () => {
   test('runs once for whoever started it, and ends for the next', async () => {
-    const { start, runtimes, local, read, close } = await servedSite();
+    const { start, runtimes, local, read, site, close } = await servedSite();
+    expect(await isLeft(site.path)).toBe(false);
     const first = start('one');
     await expect(start('one')).rejects.toThrow('This Local runtime is already starting.');
     expect(runtimes.running('one')).toBe(false);
@@ -78,8 +79,10 @@ describe.runIf(hasServer)('a local website', () => {
     expect(read()).not.toEqual(routed);
     expect([runtimes.running('one'), runtimes.running('two')]).toEqual([false, true]);
 
+    expect(await isLeft(site.path)).toBe(false);
     await runtimes.stop();
     expect(runtimes.running('two')).toBe(false);
+    expect(await isLeft(site.path)).toBe(true);
     close();
   });
 

@@ -66,6 +66,10 @@ const ROUTED_PASS =
 const foldersOf = (site: string) =>
   [preparedFolder(site), join(site, 'app/public')].map((folder) => JSON.stringify(folder));
 
+/** The socket of the closed server to which a website is led, if it is. */
+export const routedSocket = ({ nginx }: Templates) =>
+  nginx.match(ROUTED_PASS)?.[0].slice('fastcgi_pass unix:'.length, -1);
+
 const limited = (served: string | undefined) => `
 ; Trellane: ordinary Local PHP cannot execute the prepared copy.
 php_admin_value[open_basedir] = ${served}

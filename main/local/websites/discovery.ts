@@ -30,6 +30,9 @@ const listed = z.object({
 });
 type ListedSite = z.infer<typeof listed>['data']['sites'][number];
 
+export const sitesInLocal = async (provider: LocalProvider): Promise<ListedSite[]> =>
+  listed.parse(await provider({ query: LOCAL_QUERIES.sites })).data.sites;
+
 interface Sought {
   id: string;
   url: string;
@@ -57,7 +60,7 @@ export async function discoverLocalSites(
 ): Promise<LocalDiscovery> {
   signal?.throwIfAborted();
   try {
-    const { sites } = listed.parse(await provider({ query: LOCAL_QUERIES.sites })).data;
+    const sites = await sitesInLocal(provider);
     const candidates: LocalCandidate[] = [];
     for (const site of sites) {
       signal?.throwIfAborted();

@@ -1,7 +1,14 @@
-import { type LocalPayload, type LocalWordPress, localApi, localResources } from '../app/index.ts';
+import {
+  type LocalPayload,
+  type LocalWordPress,
+  localApi,
+  localResources,
+  localSitePath,
+  preparedFolder,
+} from '../app/index.ts';
 import { provisionLocalWordPress } from '../preparation/index.ts';
-import { LocalWordPressRuntimes } from '../runtime/index.ts';
-import { discoverLocalSites } from './discovery.ts';
+import { isLeft, LocalWordPressRuntimes } from '../runtime/index.ts';
+import { discoverLocalSites, sitesInLocal } from './discovery.ts';
 
 interface LocalWordPressPlaces {
   /** Of the person whose Local app it is. */
@@ -39,6 +46,14 @@ export function macosLocalWordPress(places: LocalWordPressPlaces): Required<Loca
         signal,
       ),
     running: (authority) => runtimes.running(authority),
+    async isLeft(folder) {
+      const sites = await sitesInLocal((payload) => request(payload));
+      const path = sites
+        .filter(({ status }) => status === 'running')
+        .map((site) => localSitePath(home, site.path))
+        .find((site) => folder.startsWith(`${preparedFolder(site)}/`));
+      return path !== undefined && isLeft(path);
+    },
     stop: () => runtimes.stop(),
   };
 }

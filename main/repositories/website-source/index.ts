@@ -2,11 +2,12 @@ import { websiteSourceRequest } from '../../../shared/bridge/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { exclusiveQueue } from '../../base/files/index.ts';
 import { createAdopting } from './adopting.ts';
+import { readBindings } from './bindings.ts';
 import { createBoundCopies } from './bound-copies.ts';
 import type { CheckoutOptions, SourceCopy } from './checkout.ts';
 import { createGetting } from './getting.ts';
 import { searchSource, sourceFile, sourceTree } from './reading.ts';
-import { createRepositoryAccess } from './repository-access.ts';
+import { createRepositoryAccess, remoteOf } from './repository-access.ts';
 
 export { broughtFiles, noteActionsFiles } from './brought-files.ts';
 export { checkoutGitHubSource } from './checkout.ts';
@@ -70,6 +71,13 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
     /** For another folder than the former one, which may be missing. */
     getToMove: (orgId: string, siteId: string, address: string) =>
       get({ orgId, siteId }, address, undefined, { isMoving: true }),
+    /** Where the files of the signed-in person's websites lie. */
+    async folders() {
+      const person = access.signedIn();
+      return (await readBindings(file)).filter(
+        (one) => one.userId === person.userId && one.remote === remoteOf(one, person),
+      );
+    },
     ...createAdopting(list),
     destination,
     /** The next person asks the cloud for themselves. */

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import {
   type DeliverySetup,
   deliverySetupRequests,
@@ -21,7 +22,7 @@ import { runtimeAdmission } from './runtime-admission.ts';
 export interface LocalRuntimeParts {
   deviceId: () => Promise<string>;
   session: () => Session | undefined;
-  sources: Pick<WebsiteSources, 'status'>;
+  sources: Pick<WebsiteSources, 'status' | 'folders'>;
   localWordPress: LocalWordPress;
   /** Holds the records of websites that are prepared in the Local app. */
   localFolder: string;
@@ -57,8 +58,38 @@ export async function readActiveSetup(
   });
 }
 
+/** The websites that are being brought back. */
+const starting = new Set<string>();
+
 /** Brings back the website with which the route was checked, with everything that was written there. */
 export async function ensureRuntime(
+  parts: LocalRuntimeParts,
+  place: Website,
+  signal: AbortSignal,
+): Promise<ActiveRuntime | undefined> {
+  // Whoever comes second finds it running.
+  while (starting.has(place.siteId)) await pause(100, undefined, { signal });
+  starting.add(place.siteId);
+  try {
+    return await bringBack(parts, place, signal);
+  } finally {
+    starting.delete(place.siteId);
+  }
+}
+
+/**
+ * What runs their pages ends with the app, and while the cloud can't be asked. Websites of the signed-in person that the
+ * Local app still shows then come back by themselves.
+ */
+export async function bringBackLeft(parts: LocalRuntimeParts) {
+  const person = parts.session();
+  if (!person) return;
+  for (const { path, ...website } of await parts.sources.folders())
+    if (await parts.localWordPress.isLeft?.(path).catch(() => false))
+      await ensureRuntime(parts, website, person.signal).catch(() => {});
+}
+
+async function bringBack(
   parts: LocalRuntimeParts,
   place: Website,
   signal: AbortSignal,

@@ -16,7 +16,7 @@ import type { LocalWordPress } from '../../local/app/index.ts';
 import type { WebsiteSources } from '../../repositories/website-source/index.ts';
 import type { AiProcesses, Launched, Outcome, WorkRecord } from '../launched-work/index.ts';
 import { pinActionRuntime } from './action-runtime.ts';
-import { ensureRuntime, runtimeFolder } from './active-runtime.ts';
+import { bringBackLeft, ensureRuntime, runtimeFolder } from './active-runtime.ts';
 import type { SetupBackups } from './backups.ts';
 import { STAGING_SKILL, WORKFLOW_SKILL } from './guide.ts';
 import { localRuntimeTools } from './local-runtime-tool.ts';
@@ -35,7 +35,7 @@ interface WorkflowSetupsOptions {
   isAnswering: (orgId: string, chatId: string) => boolean;
   /** Answers a message in the window. Completes when the AI tool has started. */
   startRun: (run: RunInput) => Promise<unknown>;
-  sources: Pick<WebsiteSources, 'status' | 'adopt' | 'rebind'>;
+  sources: Pick<WebsiteSources, 'status' | 'folders' | 'adopt' | 'rebind'>;
   /** Missing where this computer can keep none. */
   backups?: SetupBackups | undefined;
   localWordPress: LocalWordPress;
@@ -58,6 +58,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
   /** What every reply of a setup works with. */
   const shared = { sources, backups, localWordPress, localFolder };
   const placeOf = ({ orgId, siteId }: Website) => ({ org: orgId, site: siteId });
+  let isReturning = false;
 
   function signedIn(): Session {
     const person = session();
@@ -228,6 +229,14 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
         ...shared,
         owner: () => processes.forChat(reply.orgId, reply.chatId),
       }),
+
+    /** Has the person's websites in the Local app show their pages again. Does nothing while it is still at that. */
+    async bringBackLeft(): Promise<void> {
+      if (isReturning) return;
+      isReturning = true;
+      await bringBackLeft(options).catch(() => {});
+      isReturning = false;
+    },
 
     /** What an agent of the website finds its local copy with. */
     localRuntimeTools: ({

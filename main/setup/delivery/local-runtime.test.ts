@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DeliverySetup } from '../../../shared/cloud/index.ts';
 import {
@@ -52,6 +53,7 @@ async function computer() {
     pendingLocal: false,
     source: source as Omit<typeof source, 'revision'> & { revision: string },
     runs: false,
+    starts: false,
     /** What Local says of it. */
     local: 'running',
     /** Why the website can't be started. */
@@ -73,9 +75,14 @@ async function computer() {
           }),
     }),
     running: (asked) => state.runs && asked === authority,
+    isLeft: async (folder) => folder === path && state.local === 'running' && !state.runs,
     async provision({ action }, _signal, admit, keepAlive) {
       await admit();
       state.steps.push(action);
+      if (state.starts) throw new Error('This Local runtime is already starting.');
+      state.starts = true;
+      await pause(20);
+      state.starts = false;
       const found = { provider: 'local', ready: false, state: 'created', site } as const;
       if (state.local === 'starting')
         return { provider: 'local', ready: false, state: 'pending', note: 'Not finished.' };
@@ -102,7 +109,10 @@ async function computer() {
     session: account.session,
     isAnswering: () => false,
     startRun: async () => {},
-    sources: { status: async () => state.source } as never,
+    sources: {
+      status: async () => state.source,
+      folders: async () => [{ orgId, siteId, path }],
+    } as never,
     localWordPress,
     localFolder: home,
   });
@@ -134,6 +144,7 @@ async function computer() {
       setups.handle({ action: 'cancel', orgId, siteId, operationId: randomUUID(), revision: 1 }),
     folder: () => setups.folder(orgId, siteId),
     pin: () => setups.actionRuntime(orgId, siteId, signal),
+    bringBackLeft: setups.bringBackLeft,
   };
 }
 
@@ -160,6 +171,20 @@ test('the website runs on when a change to another local route is canceled', asy
   const { state, cancel } = await computer();
   await cancel();
   await vi.waitFor(() => expect(state.runs).toBe(true));
+});
+
+test('a website that Local shows comes back after a restart of the app, also while an Action asks for it', async () => {
+  const { state, assess, bringBackLeft, pin } = await computer();
+  await assess();
+  // The person has switched it off.
+  state.local = 'halted';
+  await bringBackLeft();
+  expect(state.steps).toEqual([]);
+  state.local = 'running';
+  void bringBackLeft();
+  await vi.waitFor(() => expect(state.starts).toBe(true));
+  await pin();
+  expect(state.steps.filter((step) => step === 'resume-runtime')).toHaveLength(1);
 });
 
 test('where no route of this computer is in force, no website is started', async () => {
