@@ -181,9 +181,8 @@ test('a website that Local shows comes back after a restart of the app, also whi
   await bringBackLeft();
   expect(state.steps).toEqual([]);
   state.local = 'running';
-  void bringBackLeft();
-  await vi.waitFor(() => expect(state.starts).toBe(true));
-  await pin();
+  await Promise.all([bringBackLeft(), pin()]);
+  expect(state.runs).toBe(true);
   expect(state.steps.filter((step) => step === 'resume-runtime')).toHaveLength(1);
 });
 
