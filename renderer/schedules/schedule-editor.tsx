@@ -6,7 +6,7 @@ import {
   skillRequests,
   type WorkflowSchedule,
 } from '../../shared/cloud/index.ts';
-import { asActionsChange, ask, retryRequest, thisDevice, useRemote } from '../cloud/index.ts';
+import { ask, retryRequest, thisDevice, useRemote } from '../cloud/index.ts';
 import {
   Button,
   DialogFooter,
@@ -212,7 +212,6 @@ function useChoices(kind: ScheduleTarget, org: string, site: string) {
   const { value, error, reload } = useRemote(
     kind === 'skill' ? skillRequests.library : actionRequests.list,
     input,
-    kind === 'skill' ? undefined : asActionsChange,
   );
   if (!value) return { error, reload };
   const choices =

@@ -90,7 +90,7 @@ export async function describeCloneSource(
   const grant = snapshot.website_grants.find(ofSite);
   const [source, work, github] = await Promise.all([
     ask(api, websiteSourceRequests.binding, place),
-    ask(api, settings, { org: orgId, query: { siteId } }),
+    ask(api, settings, { org: orgId, query: { only: 'settings', siteId } }),
     ask(api, gitHubRequests.connection, { org: orgId }).catch(() => undefined),
   ]);
   const setting = work.settings.find(ofSite);

@@ -56,7 +56,8 @@ export async function setupFor(
   localId: string,
   { orgId, siteId }: { orgId: string; siteId: string },
 ): Promise<InstallationSetup> {
-  const { settings } = await ask(api, actionRequests.list, { org: orgId, query: { siteId } });
+  const query = { only: 'settings', siteId } as const;
+  const { settings } = await ask(api, actionRequests.list, { org: orgId, query });
   const setting = settings.find(({ site_id }) => site_id === siteId);
   if (!setting)
     throw new SafeToolError(
