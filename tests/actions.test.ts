@@ -36,6 +36,37 @@ async function claimed() {
   return { task: task.id, attempt: task.attempt };
 }
 
+/** Without scrolling. */
+const seenAtOnce = (text: string) =>
+  expect
+    .poll(() =>
+      page
+        .getByText(text)
+        .last()
+        .evaluate((element) => {
+          const { top, bottom } = element.getBoundingClientRect();
+          const scroller = element.closest('.page-scroller')?.getBoundingClientRect();
+          return scroller && top >= scroller.top && bottom <= scroller.bottom;
+        }),
+    )
+    .toBe(true);
+
+const focusedName = () =>
+  page.evaluate(() => {
+    const { ariaLabel, textContent } = document.activeElement ?? {};
+    return ariaLabel || textContent || '';
+  });
+
+/** Goes on by keyboard to what is called so, and no further. */
+async function tabTo(name: string) {
+  const passed: string[] = [];
+  while (!passed.at(-1)?.startsWith(name)) {
+    if (passed.length > 8) throw new Error(`${name} does not follow, but ${passed.join(', ')}.`);
+    await page.keyboard.press('Tab');
+    passed.push(await focusedName());
+  }
+}
+
 test('an Action is found, changed, approved, watched and written to', async () => {
   await button('Actions').click();
   await button(TITLE).click();
@@ -76,6 +107,37 @@ test('an Action is found, changed, approved, watched and written to', async () =
   await expect
     .poll(() => page.locator('.task-discussion textarea').inputValue())
     .toBe('And the footer, please');
+  await seenAtOnce('Stopped: The server did not answer.');
+
+  await button('Retry task').click();
+  const again = await claimed();
+  const question = 'Shall I update PHP first?';
+  await seenAtOnce('Working on this task');
+  await worker.ask(attemptRequests.tell, {
+    org,
+    task,
+    body: {
+      attempt: again.attempt,
+      id: randomUUID(),
+      sequence: 0,
+      text: question,
+      state: 'complete',
+      tools: [],
+    },
+  });
+  const report = { summary: 'It needs PHP 8.2.', disposition: 'waiting_for_user', question };
+  await worker.ask(attemptRequests.report, {
+    org,
+    task,
+    body: { attempt: again.attempt, report },
+  });
+  await seenAtOnce('Waiting for your reply');
+  await seenAtOnce(question);
+  const reply = page.locator('.task-discussion textarea');
+  expect(await reply.inputValue()).toBe('And the footer, please');
+  // By keyboard, too, the order comes after the conversation.
+  await reply.focus();
+  for (const next of ['Send message', 'Priority for']) await tabTo(next);
   await page.getByRole('tab', { name: /History/ }).click();
   await button('Actions').last().click();
 });

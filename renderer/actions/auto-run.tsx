@@ -1,6 +1,6 @@
 import { useId } from 'react';
 import { actionRequests, type WorkflowSetting } from '../../shared/cloud/index.ts';
-import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
+import { asActionsChange, ask, tellActionsChanged, useRemote } from '../cloud/index.ts';
 import { Failure, Loading, Switch } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { NoWebsites } from '../websites/index.ts';
@@ -26,6 +26,7 @@ export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
       const { execute = true, revision = 0 } = settingOf(site) ?? {};
       const body = { execute: !execute, revision };
       await ask(actionRequests.setExecution, { org: orgId, site, body });
+      tellActionsChanged(orgId);
       await reload();
     });
 

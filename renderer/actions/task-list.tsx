@@ -4,10 +4,8 @@ import {
   ACTION_STATUSES,
   type ActionDecision,
   type ActionFields,
-  actionRequests,
   type ListedAction,
 } from '../../shared/cloud/index.ts';
-import { ask } from '../cloud/index.ts';
 import {
   Button,
   Empty,
@@ -20,6 +18,7 @@ import {
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useAi, useNavigation, useOperation, useWorkspace } from '../window/index.ts';
+import { sendDecision } from './decision.ts';
 import { EarlierActions } from './earlier-actions.tsx';
 import { RowGroups } from './row-groups.tsx';
 import { assigned, type Filter, taskNames } from './task.ts';
@@ -52,7 +51,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
   ) =>
     operate(async () => {
       const body = { action, revision, ...changes, ...assigned(action, selection) };
-      await ask(actionRequests.decide, { org: orgId, task: id, body });
+      await sendDecision(orgId, id, body);
       await reload();
     });
 

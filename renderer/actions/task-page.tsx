@@ -2,13 +2,9 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import {
   type ActionDecision,
   type ActionFields,
-  type AnswerOf,
   actionRequests,
   type Chat,
   chatRequests,
-  type InputOf,
-  NO_LOCAL_ROUTE,
-  NO_WORKING_COPY,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
 import { MissingLinks } from '../backups/index.ts';
@@ -31,26 +27,17 @@ import {
 } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
 import { SkillPage } from '../skills/index.tsx';
-import {
-  useAi,
-  useNavigation,
-  useSelectedWebsite,
-  useWindowState,
-  useWindowStore,
-  useWorkspace,
-} from '../window/index.ts';
+import { useAi, useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
+import { type Decision, sendDecision } from './decision.ts';
 import { LiveWork } from './live-work.tsx';
-import { assigned, editableTask, isHuman, nextAction } from './task.ts';
+import { assigned, editableTask, isHuman, isYetToBegin, nextAction } from './task.ts';
 import { TaskDetails } from './task-details.tsx';
 import { TaskHistory } from './task-history.tsx';
 import { TaskParameters } from './task-parameters.tsx';
+import { TaskState } from './task-state.tsx';
 import { afterFailure, useTaskDraft } from './use-task-draft.ts';
 
 type Update = Partial<ActionFields> & { revision?: number };
-
-type Decision = InputOf<typeof actionRequests.decide>['body'];
-
-type WaitsFor = NonNullable<AnswerOf<typeof actionRequests.read>['waitsFor']>;
 
 type TaskPageProps = { taskId: string; onBack: () => void };
 
@@ -115,7 +102,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   /** What somebody else has changed meanwhile stays, and what was saved without an answer is no failure. */
   async function decide(body: Decision, before = task): Promise<void> {
     try {
-      await ask(actionRequests.decide, { org: orgId, task: taskId, body });
+      await sendDecision(orgId, taskId, body);
     } catch (reason) {
       const isOpen = isOutdated(reason) || transientApiError(reason);
       if (body.action !== 'update' || body.chatId || !before || !isOpen) throw reason;
@@ -149,132 +136,146 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
       <SkillPage orgId={orgId} skillId={task.source.skill.id} onBack={() => setShowsSkill(false)} />
     );
   return (
-    <div className="task-page">
-      <PageTop
-        parent={
-          <button type="button" disabled={isPending || isDirty} onClick={onBack}>
-            {text('actions.TaskPageActions')}
-          </button>
-        }
-        title={
-          task ? (
-            <>
-              <span className="sr-only">{task.title}</span>
-              <Textarea
-                rows={1}
-                maxLength={200}
-                className="task-title"
-                aria-label={text('actions.TaskPageTaskName')}
-                readOnly={isLocked || !editableTask(task)}
-                value={(draft ?? task).title}
-                onChange={(event) =>
-                  written.edit({ title: event.target.value.replaceAll('\n', ' ') })
-                }
+    <div
+      className="task-page"
+      data-begins-with={task && !isYetToBegin(task) ? 'discussion' : 'order'}
+    >
+      <div className="task-now">
+        <PageTop
+          parent={
+            <button type="button" disabled={isPending || isDirty} onClick={onBack}>
+              {text('actions.TaskPageActions')}
+            </button>
+          }
+          title={
+            task ? (
+              <>
+                <span className="sr-only">{task.title}</span>
+                <Textarea
+                  rows={1}
+                  maxLength={200}
+                  className="task-title"
+                  aria-label={text('actions.TaskPageTaskName')}
+                  readOnly={isLocked || !editableTask(task)}
+                  value={(draft ?? task).title}
+                  onChange={(event) =>
+                    written.edit({ title: event.target.value.replaceAll('\n', ' ') })
+                  }
+                />
+              </>
+            ) : (
+              text('actions.TaskPageTask')
+            )
+          }
+          text={
+            task &&
+            text(
+              isHuman(task) ? 'actions.TaskPageHumanInitiated' : 'actions.TaskPageAgentInitiated',
+            )
+          }
+        />
+        <Failure text={failure} />
+        <Failure text={remote.error} retry={remote.reload} />
+        {!task && !remote.error && <Loading>{text('actions.TaskPageLoadingTask')}</Loading>}
+        {task && (
+          <>
+            <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
+              <TaskActions
+                task={task}
+                disabled={isLocked || isDirty}
+                onAction={act}
+                onChat={() => {
+                  panel.current?.scrollIntoView({ block: 'start' });
+                  panel.current?.querySelector('textarea')?.focus({ preventScroll: true });
+                }}
               />
-            </>
-          ) : (
-            text('actions.TaskPageTask')
-          )
-        }
-        text={
-          task &&
-          text(isHuman(task) ? 'actions.TaskPageHumanInitiated' : 'actions.TaskPageAgentInitiated')
-        }
-      />
-      <Failure text={failure} />
-      <Failure text={remote.error} retry={remote.reload} />
-      {!task && !remote.error && <Loading>{text('actions.TaskPageLoadingTask')}</Loading>}
+              <p role="status" className="text-muted text-small">
+                {notice}
+              </p>
+            </div>
+            <TaskState task={task} waitsFor={remote.value?.waitsFor} isWindowBusy={isWindowBusy} />
+            <LiveWork task={task} />
+            {remote.value?.heldBy && (
+              <Alert role="note">
+                <AlertDescription>
+                  {text('actions.heldBy', { branch: remote.value.heldBy })}
+                </AlertDescription>
+              </Alert>
+            )}
+            <MissingLinks siteId={task.delivery?.targetSiteId ?? task.site_id} />
+          </>
+        )}
+      </div>
       {task && (
         <>
-          <dl aria-label={text('actions.TaskPageTaskProperties')} className="task-properties">
-            <TaskParameters
-              task={{ ...task, ...(draft && { priority: draft.priority }) }}
-              labeled
-              actions={false}
-              disabled={isLocked || isDirty}
-              onAction={act}
-              onPriority={(priority) => act('update', { priority })}
-            />
-            <Property label={text('actions.TaskPageWebsite')}>
-              {remote.value?.website?.name ??
-                data.sites.find(({ id }) => id === task.site_id)?.name}
-            </Property>
-            <Property label={text('actions.TaskPageEnvironment')}>{environmentOf(task)}</Property>
-            <Property label={text('actions.TaskPageCreatedBy')}>
-              <Maker
-                task={task}
-                disabled={isDirty || isPending}
-                onSkill={() => setShowsSkill(true)}
+          <div className="task-order">
+            <dl aria-label={text('actions.TaskPageTaskProperties')} className="task-properties">
+              <TaskParameters
+                task={{ ...task, ...(draft && { priority: draft.priority }) }}
+                labeled
+                actions={false}
+                disabled={isLocked || isDirty}
+                onAction={act}
+                onPriority={(priority) => act('update', { priority })}
               />
-            </Property>
-            {task.created_at && (
-              <Property label={text('actions.TaskPageCreated')}>
-                {formatDate(task.created_at)}
+              <Property label={text('actions.TaskPageWebsite')}>
+                {remote.value?.website?.name ??
+                  data.sites.find(({ id }) => id === task.site_id)?.name}
               </Property>
+              <Property label={text('actions.TaskPageEnvironment')}>{environmentOf(task)}</Property>
+              <Property label={text('actions.TaskPageCreatedBy')}>
+                <Maker
+                  task={task}
+                  disabled={isDirty || isPending}
+                  onSkill={() => setShowsSkill(true)}
+                />
+              </Property>
+              {task.created_at && (
+                <Property label={text('actions.TaskPageCreated')}>
+                  {formatDate(task.created_at)}
+                </Property>
+              )}
+            </dl>
+            {written.collides && (
+              <Alert>
+                <AlertDescription>
+                  {text('actions.TaskPageThisTaskChangedElsewhereYourDraft')}
+                </AlertDescription>
+              </Alert>
             )}
-          </dl>
-          <MissingLinks siteId={task.delivery?.targetSiteId ?? task.site_id} />
-          <TaskActions
-            task={task}
-            disabled={isLocked || isDirty}
-            onAction={act}
-            onChat={() => {
-              panel.current?.scrollIntoView({ block: 'start' });
-              panel.current?.querySelector('textarea')?.focus({ preventScroll: true });
-            }}
-          />
-          <p role="status" className="text-muted text-small">
-            {notice || '\u00a0'}
-          </p>
-          <LiveWork task={task} />
-          {remote.value?.heldBy && (
-            <Alert role="note">
-              <AlertDescription>
-                {text('actions.heldBy', { branch: remote.value.heldBy })}
-              </AlertDescription>
-            </Alert>
-          )}
-          {written.collides && (
-            <Alert>
-              <AlertDescription>
-                {text('actions.TaskPageThisTaskChangedElsewhereYourDraft')}
-              </AlertDescription>
-            </Alert>
-          )}
-          <Tabs defaultValue="details">
-            <TabsList variant="line" aria-label={text('actions.TaskPageTaskView')}>
-              <TabsTrigger value="details">{text('actions.TaskPageDetails')}</TabsTrigger>
-              <TabsTrigger value="history">
-                {text('actions.TaskPageHistory')}
-                <span className="text-faint">{task.revision}</span>
-              </TabsTrigger>
-            </TabsList>
-            <TabsContent value="details">
-              <TaskDetails
-                task={task}
-                draft={draft}
-                proposal={
-                  discussion.proposal && !proposalApplied(task, discussion.proposal)
-                    ? discussion.proposal
-                    : undefined
-                }
-                isLocked={isLocked}
-                onEdit={written.edit}
-                onSave={() => act('update', written.changes)}
-                onDiscard={written.discard}
-                onApply={(proposal) => act('update', proposal, true)}
-              />
-            </TabsContent>
-            <TabsContent value="history">
-              <TaskHistory task={task} events={events} />
-            </TabsContent>
-          </Tabs>
+            <Tabs defaultValue="details">
+              <TabsList variant="line" aria-label={text('actions.TaskPageTaskView')}>
+                <TabsTrigger value="details">{text('actions.TaskPageDetails')}</TabsTrigger>
+                <TabsTrigger value="history">
+                  {text('actions.TaskPageHistory')}
+                  <span className="text-faint">{task.revision}</span>
+                </TabsTrigger>
+              </TabsList>
+              <TabsContent value="details">
+                <TaskDetails
+                  task={task}
+                  draft={draft}
+                  proposal={
+                    discussion.proposal && !proposalApplied(task, discussion.proposal)
+                      ? discussion.proposal
+                      : undefined
+                  }
+                  isLocked={isLocked}
+                  onEdit={written.edit}
+                  onSave={() => act('update', written.changes)}
+                  onDiscard={written.discard}
+                  onApply={(proposal) => act('update', proposal, true)}
+                />
+              </TabsContent>
+              <TabsContent value="history">
+                <TaskHistory task={task} events={events} />
+              </TabsContent>
+            </Tabs>
+          </div>
           <section ref={panel} className="task-discussion">
-            <DiscussionState
-              task={task}
-              waitsFor={remote.value?.waitsFor}
-              isWindowBusy={isWindowBusy}
-            />
+            {isYetToBegin(task) && (
+              <p className="text-muted">{text('actions.TaskPageTaskConversation')}</p>
+            )}
             <div className="task-chat">
               <ChatPanel
                 key={taskId}
@@ -399,83 +400,4 @@ function TaskActions({ task, disabled, onAction, onChat }: TaskActionsProps) {
       </Button>
     </fieldset>
   );
-}
-
-type DiscussionStateProps = {
-  task: WorkflowTask;
-  waitsFor: WaitsFor | undefined;
-  isWindowBusy: boolean;
-};
-
-function DiscussionState({ task, waitsFor, isWindowBusy }: DiscussionStateProps) {
-  const text = useT();
-  const { navigate } = useNavigation();
-  const { selectWebsite } = useSelectedWebsite();
-  function setUpWorkflow() {
-    selectWebsite(task.site_id);
-    navigate('website-settings', 'publishing');
-  }
-  if (task.error)
-    return (
-      <Failure text={text('common.TaskPageStoppedTemplate58', { value1: errorText(task.error) })}>
-        {[NO_WORKING_COPY, NO_LOCAL_ROUTE].includes(task.error) && (
-          <Button variant="outline" size="sm" onClick={setUpWorkflow}>
-            {text('actions.WorkflowSetupChatSetUpWorkflow')}
-          </Button>
-        )}
-      </Failure>
-    );
-  return (
-    <p role="status" className="text-muted">
-      {waitsFor ? waitingText(task, waitsFor, isWindowBusy) : text(stateOf(task))}
-    </p>
-  );
-}
-
-function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boolean) {
-  const { isOwn, computer = '', person, action } = waitsFor;
-  switch (waitsFor.reason) {
-    case 'command':
-      return t('actions.waitsCommand');
-    case 'action':
-      return t('actions.waitsAction', { title: action ?? '' });
-    case 'replies':
-      return isOwn
-        ? t('actions.waitsRepliesOwn', { computer })
-        : t('actions.waitsRepliesOther', { computer, person });
-    case 'moment':
-      // Of a reply in General the service knows nothing.
-      if (isOwn && isWindowBusy) return t('actions.waitsRepliesOwn', { computer });
-      return isOwn
-        ? t('actions.waitsMomentOwn', { computer })
-        : t('actions.waitsMomentOther', { computer, person });
-    default:
-      return waitingForComputer(task, waitsFor);
-  }
-}
-
-/** Whoever reads this may have a computer that is on, unlike the one that is waited for. */
-function waitingForComputer({ status }: WorkflowTask, { person, isOwn, computer }: WaitsFor) {
-  if (isOwn) return computer ? t('actions.waitsOwn', { computer }) : t('actions.waitsOwnUnknown');
-  const waits = computer
-    ? t('actions.waitsOther', { person, computer })
-    : t('actions.waitsOtherUnknown', { person });
-  return status === 'queued' ? `${waits} ${t('actions.waitsTakeOver')}` : waits;
-}
-
-function stateOf({ status, origin }: WorkflowTask) {
-  switch (status) {
-    case 'waiting_for_user':
-      return 'actions.TaskPageWaitingForYourReplyProgressIs';
-    case 'impossible':
-      return 'actions.TaskPageCannotCompleteSeeTheExplanationIn';
-    case 'queued':
-      return origin === 'human'
-        ? 'actions.TaskPageContinueInTheOriginalConversation'
-        : 'actions.TaskPageQueuedForTheAssignedWorker';
-    case 'in_progress':
-      return 'actions.TaskPageLiveTaskConversation';
-    default:
-      return 'actions.TaskPageTaskConversation';
-  }
 }

@@ -76,6 +76,10 @@ type State = Pick<WorkflowTask, 'status' | 'error' | 'live'>;
 export const isStopped = ({ status, error }: Pick<State, 'status' | 'error'>) =>
   status === 'in_progress' && Boolean(error);
 
+/** What matters is what it is to do; later it is what its conversation says: the work, a question, how it went. */
+export const isYetToBegin = ({ status }: Pick<State, 'status'>) =>
+  ['backlog', 'needs_approval', 'queued', 'declined'].includes(status);
+
 /** What has stopped, or was put aside half done. */
 export const canRetry = ({ status, error, live }: State) =>
   Boolean(error) ||

@@ -2,8 +2,9 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
+import { tellActionsChanged } from '../cloud/index.ts';
 import type { WindowState, WindowStore } from '../window/index.ts';
-import { useForegroundRefresh } from './use-background-work.ts';
+import { useForegroundRefresh, useTaskTick } from './use-background-work.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 afterEach(() => {
@@ -41,3 +42,31 @@ test.each([
     act(() => root.unmount());
   },
 );
+
+function Ticking({ state, isShown }: { state: WindowState; isShown: boolean }) {
+  useTaskTick(state, isShown);
+  return null;
+}
+
+test('work begins at once after a decision, or as soon as that under way has ended', async () => {
+  const ends: (() => void)[] = [];
+  const workflow = vi.fn(() => new Promise<void>((resolve) => ends.push(resolve)));
+  Object.assign(window, { trellane: { workflow } });
+  const state = { user: { id: 'u' }, orgId: 'o', busy: false, data: {} } as unknown as WindowState;
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Ticking state={state} isShown />));
+  await act(async () => ends[0]?.());
+  tellActionsChanged('another');
+  expect(workflow).toHaveBeenCalledTimes(1);
+  tellActionsChanged('o');
+  expect(workflow).toHaveBeenCalledTimes(2);
+  tellActionsChanged('o');
+  expect(workflow).toHaveBeenCalledTimes(2);
+  await act(async () => ends[1]?.());
+  expect(workflow).toHaveBeenCalledTimes(3);
+  await act(async () => ends[2]?.());
+  await act(async () => root.render(<Ticking state={state} isShown={false} />));
+  tellActionsChanged('o');
+  expect(workflow).toHaveBeenCalledTimes(3);
+  act(() => root.unmount());
+});

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
-import { managesWorkspace } from '../../shared/cloud/index.ts';
-import { onReturn } from '../cloud/index.ts';
+import { actionRequests, filled, managesWorkspace } from '../../shared/cloud/index.ts';
+import { onChange, onReturn } from '../cloud/index.ts';
 import type { WindowState, WindowStore } from '../window/index.ts';
 
 const TICK_EVERY = 15_000;
@@ -8,8 +8,8 @@ const TICK_EVERY = 15_000;
 const LOOK_EVERY = 4000;
 
 /**
- * Lets the main process take up waiting tasks, while no reply is streaming. What running ones have asked comes at once,
- * so there must be somebody to show it.
+ * Lets the main process take up waiting tasks, while no reply is streaming: regularly, and at once when Actions have
+ * changed here. What running ones have asked comes at once, so there must be somebody to show it.
  */
 export function useTaskTick({ user, orgId, busy, data }: WindowState, isShown: boolean) {
   const userId = user?.id;
@@ -23,9 +23,11 @@ export function useTaskTick({ user, orgId, busy, data }: WindowState, isShown: b
     const bridge = window.trellane;
     if (!bridge || !userId || !orgId || busy || !isShown) return;
     let isRunning = false;
+    let isAskedAgain = false;
     async function tick() {
       if (isRunning) return;
       isRunning = true;
+      isAskedAgain = false;
       const scopes =
         sharedSites === undefined
           ? [{}]
@@ -37,10 +39,19 @@ export function useTaskTick({ user, orgId, busy, data }: WindowState, isShown: b
       for (const scope of scopes)
         await bridge?.workflow({ orgId, ...scope, action: 'tick' }).catch(() => {});
       isRunning = false;
+      if (isAskedAgain) tick();
     }
     tick();
     const timer = setInterval(tick, TICK_EVERY);
-    return () => clearInterval(timer);
+    const { path } = filled(actionRequests.list, { org: orgId, query: {} });
+    const end = onChange(path, () => {
+      isAskedAgain = true;
+      tick();
+    });
+    return () => {
+      clearInterval(timer);
+      end();
+    };
   }, [userId, orgId, busy, isShown, sharedSites]);
 }
 

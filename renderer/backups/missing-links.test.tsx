@@ -3,7 +3,6 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
-import { taskChangedEvent } from '../cloud/index.ts';
 import { MissingLinks } from './missing-links.tsx';
 
 vi.mock('../window/index.ts', async () => ({
@@ -30,7 +29,7 @@ test('links that a backup lacks are named while its Action is shown, until someb
   expect(place.textContent).toBe('');
 
   links = [{ ...link, isAccepted: false }];
-  await act(async () => window.dispatchEvent(new Event(taskChangedEvent)));
+  await act(async () => window.dispatchEvent(new Event('focus')));
   expect(place.textContent).toContain('media → /srv/media');
   await act(async () => place.querySelector('button')?.click());
   expect(accepted).toHaveBeenCalledExactlyOnceWith({ links: [link] });

@@ -1,7 +1,7 @@
 import { ArrowUp } from 'lucide-react';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
-import { ask, taskChangedEvent } from '../cloud/index.ts';
+import { ask, tellActionsChanged, tellChanged } from '../cloud/index.ts';
 import { Button, Failure, IconButton, Loading } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
@@ -150,10 +150,17 @@ function useFieldFocus(isLive: boolean) {
 function useFeed(org: string, task: string) {
   const [state, setState] = useState<{ feed?: TaskActivityFeed; error: string }>({ error: '' });
   const reading = useRef<Promise<void>>(undefined);
+  const known = useRef<TaskActivityFeed>(undefined);
   const read = useCallback(async () => {
     reading.current ??= ask(actionRequests.activity, { org, task })
       .then(
-        (feed) => setState({ feed, error: '' }),
+        (feed) => {
+          setState({ feed, error: '' });
+          // A worker has begun or ended: what stands around the conversation says so, too.
+          if (known.current && known.current.working !== feed.working)
+            tellChanged(actionRequests.read, { org, task });
+          known.current = feed;
+        },
         (failure: Error) => setState((last) => ({ ...last, error: failure.message })),
       )
       .finally(() => {
@@ -221,7 +228,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   const stop = () =>
     stopping.operate(async () => {
       const isHere = await window.trellane?.stopTask(feed.taskId);
-      window.dispatchEvent(new Event(taskChangedEvent));
+      tellActionsChanged(orgId);
       await reload();
       if (!isHere) throw new Error(t('chat.taskElsewhere'));
     });

@@ -13,7 +13,8 @@ import {
   invalidateApiReads,
   sessionEndedEvent,
 } from './api.ts';
-import { asActionsChange, taskChangedEvent, useRemote } from './use-remote.ts';
+import { tellChanged } from './changes.ts';
+import { asActionsChange, useRemote } from './use-remote.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -105,7 +106,8 @@ test('a list that others change is read again as time goes by, and keeps its val
   expect(container.textContent).toBe('tasks1 -');
   await happens(() => vi.advanceTimersByTime(15_000));
   await happens(() => window.dispatchEvent(new Event('focus')));
-  await happens(() => window.dispatchEvent(new Event(taskChangedEvent)));
+  await happens(() => tellChanged(list('tasks'), { org: 'w1' }));
+  await happens(() => tellChanged(list('task'), { org: 'w1' }));
   expect(container.textContent).toBe('tasks4 -');
   bridge.mockResolvedValueOnce({ __trellaneApiError: { message: 'Not now.', status: 500 } });
   await happens(() => window.dispatchEvent(new Event('focus')));

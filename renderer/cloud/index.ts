@@ -11,6 +11,7 @@ export {
   sessionEndedEvent,
 } from './api.ts';
 export { isOutdated, isSuperseded, transientApiError, workspaceIsClosed } from './api-error.ts';
+export { onChange, tellActionsChanged, tellChanged } from './changes.ts';
 export { retryRequest } from './retry-request.ts';
 export { awayText, isSaidAbove, onReturn, service } from './service.ts';
 export { thisDevice } from './this-device.ts';
@@ -19,7 +20,6 @@ export {
   asActionsChange,
   type Continued,
   type Remote,
-  taskChangedEvent,
   useRemote,
 } from './use-remote.ts';
 export { readSupportSubmissions, useSupportSubmissions } from './use-support-submissions.ts';

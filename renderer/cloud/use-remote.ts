@@ -16,17 +16,15 @@ import {
 } from './answers.ts';
 import { api, outdatedEvent } from './api.ts';
 import { isSuperseded } from './api-error.ts';
+import { onChange } from './changes.ts';
 import { onReturn, service } from './service.ts';
 import { unchangedParts } from './unchanged-parts.ts';
 
-/** Raised on the window when a task or an agent may have changed. */
-export const taskChangedEvent = 'trellane:task-changed';
-
-/** When a read is repeated while it is shown: after so many milliseconds, and at these events of the window. */
-type Repetition = { every: number; at?: readonly string[] };
+/** When a read is repeated while it is shown: after so many milliseconds, and whenever the person comes back to the window. */
+type Repetition = { every: number; atFocus?: true };
 
 /** For Actions and agents, which computers and teammates change at any time. */
-export const asActionsChange: Repetition = { every: 15_000, at: ['focus', taskChangedEvent] };
+export const asActionsChange: Repetition = { every: 15_000, atFocus: true };
 
 /** For an answer that would grow for years: once it is known, only what is new is asked for, by this end of the path. */
 export interface Continued<Value> {
@@ -38,13 +36,13 @@ export type Remote<Row extends CloudRequest> = ReturnType<typeof useRemote<Row>>
 
 /**
  * What the cloud answers to a read of its table, at first what it answered the last time:
- * `useRemote(scheduleRequests.list, { org, query })`. All who show it share it. It is asked once, and again when something
- * here proves to be outdated, unless the caller says how else it is repeated.
+ * `useRemote(scheduleRequests.list, { org, query })`. All who show it share it. It is asked once, and again when it is named
+ * to `tellChanged` or something here proves to be outdated, unless the caller says how else it is repeated.
  */
 export function useRemote<Row extends CloudRequest>(
   row: Row,
   input: InputOf<Row>,
-  { every, at }: Partial<Repetition> = {},
+  { every, atFocus }: Partial<Repetition> = {},
   /** Stays the same object. */
   continued?: Continued<AnswerOf<Row>>,
 ) {
@@ -57,22 +55,22 @@ export function useRemote<Row extends CloudRequest>(
   useEffect(() => {
     reload();
     window.addEventListener(outdatedEvent, reload);
-    const end = onReturn(reload);
+    const ends = [onReturn(reload), onChange(path, reload)];
     return () => {
       window.removeEventListener(outdatedEvent, reload);
-      end();
+      for (const end of ends) end();
     };
-  }, [reload]);
+  }, [path, reload]);
 
   useEffect(() => {
     if (!every) return;
     const timer = setInterval(reload, every);
-    for (const event of at ?? []) window.addEventListener(event, reload);
+    if (atFocus) window.addEventListener('focus', reload);
     return () => {
       clearInterval(timer);
-      for (const event of at ?? []) window.removeEventListener(event, reload);
+      window.removeEventListener('focus', reload);
     };
-  }, [every, at, reload]);
+  }, [every, atFocus, reload]);
 
   return { value: value as Value | undefined, error, reload };
 }

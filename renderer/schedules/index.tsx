@@ -6,7 +6,7 @@ import {
   scheduleRequests,
   type WorkflowSchedule,
 } from '../../shared/cloud/index.ts';
-import { ask, retryRequest, useRemote } from '../cloud/index.ts';
+import { ask, retryRequest, tellActionsChanged, useRemote } from '../cloud/index.ts';
 import { Button, Empty, Failure, Loading, PageTop, scheduleDate } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useNavigation, useOperation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
@@ -57,6 +57,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
       const requestId = retryRequest(sent.current, [id, revision, action]);
       const body = { revision, action, requestId };
       await ask(scheduleRequests.act, { org: orgId, schedule: id, body });
+      tellActionsChanged(orgId);
       sent.current = {};
       setNotice(t(NOTICES[action]));
       await reload();

@@ -10,7 +10,7 @@ import {
   type WorkflowSkill,
 } from '../../shared/cloud/index.ts';
 import { isObject, parsedJson } from '../../shared/parsed.ts';
-import { ask, thisDevice } from '../cloud/index.ts';
+import { ask, tellActionsChanged, thisDevice } from '../cloud/index.ts';
 import {
   Button,
   DialogFooter,
@@ -104,11 +104,11 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
       );
       setSaved(true);
       draft.saved({ revision: saved.revision });
-      if (andRun && runner)
-        await ask(skillRequests.run, {
-          ...place,
-          body: { ...runner, requestId: crypto.randomUUID() },
-        });
+      if (andRun && runner) {
+        const body = { ...runner, requestId: crypto.randomUUID() };
+        await ask(skillRequests.run, { ...place, body });
+        tellActionsChanged(orgId);
+      }
       onSaved();
     });
 

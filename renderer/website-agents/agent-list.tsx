@@ -6,7 +6,13 @@ import {
   websiteAgentRequests,
 } from '../../shared/cloud/index.ts';
 import { queueConversationLaunch } from '../chat/index.tsx';
-import { asActionsChange, ask, transientApiError, useRemote } from '../cloud/index.ts';
+import {
+  asActionsChange,
+  ask,
+  tellActionsChanged,
+  transientApiError,
+  useRemote,
+} from '../cloud/index.ts';
 import { Button, Failure, Loading, PageTop, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { openChat, useAi, useOperation, useWorkspace } from '../window/index.ts';
@@ -55,6 +61,7 @@ export function AgentList(props: AgentListProps) {
       try {
         const body = { revision, requestId, selection };
         await ask(websiteAgentRequests.run, { ...place, agent, body });
+        tellActionsChanged(orgId);
         sessionStorage.removeItem(key);
         setNotice(t('actions.ScheduledAgents36'));
       } catch (reason) {

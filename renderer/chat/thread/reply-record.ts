@@ -4,7 +4,7 @@ import {
   type RunSnapshot,
   type ToolActivityStep,
 } from '../../../shared/runs/index.ts';
-import { taskChangedEvent } from '../../cloud/index.ts';
+import { tellActionsChanged } from '../../cloud/index.ts';
 import { t } from '../../language/index.ts';
 import { DeferredActions, raiseAppAction } from './app-actions.ts';
 import type { ReplyOutcome, ReplyUpdate } from './messages.ts';
@@ -43,7 +43,7 @@ export class ReplyRecord {
       case 'tool':
         this.activity = withStep(this.activity, event.tool);
         if (event.tool.state === 'complete' && TASK_TOOLS.has(event.tool.name))
-          window.dispatchEvent(new Event(taskChangedEvent));
+          tellActionsChanged(this.orgId);
         return { activity: this.activity };
       case 'usage': {
         const usage = cleanTokenUsage(event.usage);

@@ -1,0 +1,93 @@
+import {
+  type AnswerOf,
+  type actionRequests,
+  NO_LOCAL_ROUTE,
+  NO_WORKING_COPY,
+  type WorkflowTask,
+} from '../../shared/cloud/index.ts';
+import { Button, Failure } from '../kit/index.ts';
+import { errorText, t, useT } from '../language/index.ts';
+import { useNavigation, useSelectedWebsite } from '../window/index.ts';
+
+type WaitsFor = NonNullable<AnswerOf<typeof actionRequests.read>['waitsFor']>;
+
+type TaskStateProps = {
+  task: WorkflowTask;
+  waitsFor: WaitsFor | undefined;
+  isWindowBusy: boolean;
+};
+
+/** Why an Action has stopped, what it waits for, or who is at work. */
+export function TaskState({ task, waitsFor, isWindowBusy }: TaskStateProps) {
+  const text = useT();
+  const { navigate } = useNavigation();
+  const { selectWebsite } = useSelectedWebsite();
+  const state = stateOf(task);
+  function setUpWorkflow() {
+    selectWebsite(task.site_id);
+    navigate('website-settings', 'publishing');
+  }
+  if (task.error)
+    return (
+      <Failure text={text('common.TaskPageStoppedTemplate58', { value1: errorText(task.error) })}>
+        {[NO_WORKING_COPY, NO_LOCAL_ROUTE].includes(task.error) && (
+          <Button variant="outline" size="sm" onClick={setUpWorkflow}>
+            {text('actions.WorkflowSetupChatSetUpWorkflow')}
+          </Button>
+        )}
+      </Failure>
+    );
+  return (
+    <p role="status" className="text-muted empty:absolute">
+      {waitsFor ? waitingText(task, waitsFor, isWindowBusy) : state && text(state)}
+    </p>
+  );
+}
+
+function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boolean) {
+  const { isOwn, computer = '', person, action } = waitsFor;
+  switch (waitsFor.reason) {
+    case 'command':
+      return t('actions.waitsCommand');
+    case 'action':
+      return t('actions.waitsAction', { title: action ?? '' });
+    case 'replies':
+      return isOwn
+        ? t('actions.waitsRepliesOwn', { computer })
+        : t('actions.waitsRepliesOther', { computer, person });
+    case 'moment':
+      // Of a reply in General the service knows nothing.
+      if (isOwn && isWindowBusy) return t('actions.waitsRepliesOwn', { computer });
+      return isOwn
+        ? t('actions.waitsMomentOwn', { computer })
+        : t('actions.waitsMomentOther', { computer, person });
+    default:
+      return waitingForComputer(task, waitsFor);
+  }
+}
+
+/** Whoever reads this may have a computer that is on, unlike the one that is waited for. */
+function waitingForComputer({ status }: WorkflowTask, { person, isOwn, computer }: WaitsFor) {
+  if (isOwn) return computer ? t('actions.waitsOwn', { computer }) : t('actions.waitsOwnUnknown');
+  const waits = computer
+    ? t('actions.waitsOther', { person, computer })
+    : t('actions.waitsOtherUnknown', { person });
+  return status === 'queued' ? `${waits} ${t('actions.waitsTakeOver')}` : waits;
+}
+
+function stateOf({ status, origin }: WorkflowTask) {
+  switch (status) {
+    case 'waiting_for_user':
+      return 'actions.TaskPageWaitingForYourReplyProgressIs';
+    case 'impossible':
+      return 'actions.TaskPageCannotCompleteSeeTheExplanationIn';
+    case 'queued':
+      return origin === 'human'
+        ? 'actions.TaskPageContinueInTheOriginalConversation'
+        : 'actions.TaskPageQueuedForTheAssignedWorker';
+    case 'in_progress':
+      return 'actions.TaskPageLiveTaskConversation';
+    default:
+      return;
+  }
+}
