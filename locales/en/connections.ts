@@ -250,6 +250,8 @@ export default {
   accountsSignInFailed: 'The sign-in did not finish. Try again.',
   accountsSignInNotKept:
     'This computer’s system did not let Trellane save your sign-in, so you stay signed in only until you quit. Trellane tries again when you sign in after that: allow it if the system asks about your keychain.',
+  accountsSignInNotKeptOnFullDisk:
+    'This computer’s disk is full, so Trellane could not save your sign-in: you stay signed in only until you quit. Free up space before you sign in again.',
   accountsSavedSignInNotOpened:
     'This computer’s system did not let Trellane open your saved sign-in. Quit Trellane, open it again, and allow it if the system asks about your keychain. Or sign in again now.',
   accountsDifferentAccount:

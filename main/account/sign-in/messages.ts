@@ -1,5 +1,11 @@
 import { type BrowserWindow, dialog } from 'electron';
-import { defaultLocale, type Locale, translate } from '../../../shared/texts/index.ts';
+import {
+  defaultLocale,
+  type LabelKey,
+  type Locale,
+  translate,
+} from '../../../shared/texts/index.ts';
+import type { Refused } from './sign-in-client.ts';
 
 type Window = BrowserWindow | undefined;
 
@@ -8,13 +14,14 @@ export const tellFailedSignIn = (window: Window, reason?: string) =>
   // Whoever is signed out has no language yet.
   tell(window, translate(defaultLocale, 'connections.accountsSignInFailed'), reason);
 
-const REFUSED = {
+const REFUSED: Readonly<Record<Refused, LabelKey>> = {
   opening: 'connections.accountsSavedSignInNotOpened',
   keeping: 'connections.accountsSignInNotKept',
-} as const;
+  keepingOnFullDisk: 'connections.accountsSignInNotKeptOnFullDisk',
+};
 
 /** Tells them that the system has refused to open their sign-in, or to keep it. */
-export const tellRefusedSecrets = (window: Window, what: keyof typeof REFUSED, locale: Locale) =>
+export const tellRefusedSecrets = (window: Window, what: Refused, locale: Locale) =>
   tell(window, translate(locale, REFUSED[what]));
 
 function tell(window: Window, message: string, detail?: string) {

@@ -8,12 +8,15 @@ import {
   readSignInCallback,
   SIGN_IN_PATHS,
 } from '../../../shared/cloud/index.ts';
-import { cloudErrorMessage, notReached } from '../../../shared/errors/index.ts';
+import { cloudErrorMessage, diskIsFull, notReached } from '../../../shared/errors/index.ts';
 import { SCHEME } from '../../../shared/product.ts';
 import type { AuthStorage } from './auth-storage.ts';
 import type { Secrets } from './secrets.ts';
 
 type SignInCallback = NonNullable<ReturnType<typeof readSignInCallback>>;
+
+/** What went wrong with a sign-in on this computer. */
+export type Refused = 'opening' | 'keeping' | 'keepingOnFullDisk';
 
 export type SignInClient = ReturnType<typeof createSignInClient>;
 
@@ -31,7 +34,7 @@ export function createSignInClient(options: {
   /** A link should have signed somebody in, and nobody is. The reason is a sentence, where there is one. */
   onFailed: (reason?: string) => void;
   /** The system refuses its secrets, or its disk: what was kept can't be opened, or whoever is in stays so until the app quits. */
-  onRefused: (what: 'opening' | 'keeping') => void;
+  onRefused: (what: Refused) => void;
 }) {
   const { apiOrigin, storage, secrets, openBrowser, onSignedIn, onFailed, onRefused } = options;
   /** Verifiers of the sign-ins that are open in the browser, by their state. */
@@ -39,7 +42,7 @@ export function createSignInClient(options: {
   /** The states of those that the cloud is asked about. */
   const exchanging = new Set<string>();
   let opened = { sealed: '', cookie: '' };
-  let isKeepingRefused = false;
+  let refused: Refused | undefined;
 
   /** The session cookie's text; empty when nobody is signed in. */
   function getCookie(): string {
@@ -70,9 +73,9 @@ export function createSignInClient(options: {
   function keep(cookie: string) {
     try {
       storage.setItem(COOKIE, secrets.seal(cookie));
-      isKeepingRefused = false;
-    } catch {
-      isKeepingRefused = true;
+      refused = undefined;
+    } catch (error) {
+      refused = cloudErrorMessage(error) === diskIsFull ? 'keepingOnFullDisk' : 'keeping';
       opened = { sealed: cookie, cookie };
       storage.setUnsaved(COOKIE, cookie);
     }
@@ -143,8 +146,8 @@ export function createSignInClient(options: {
 
     /** Says once, to somebody who has just got in, that they have to sign in again after a restart. */
     tellRefusedKeeping() {
-      if (isKeepingRefused) onRefused('keeping');
-      isKeepingRefused = false;
+      if (refused) onRefused(refused);
+      refused = undefined;
     },
 
     /** Links that come back from now on, or are being exchanged, sign nobody in. */
