@@ -5,12 +5,13 @@ import { createRoot } from 'react-dom/client';
 import { EXTENSION_PAGE } from '../shared/extension-release.ts';
 import { App, installQuietScrollbars } from './app/index.ts';
 import { recordFailures } from './diagnostics/index.ts';
-import { Contained, TooltipProvider } from './kit/index.ts';
+import { Contained, keepKeyboardPlace, TooltipProvider } from './kit/index.ts';
 import { AddExtension } from './sign-in/index.tsx';
 import { readKeptWords } from './window/index.ts';
 
 recordFailures();
 installQuietScrollbars();
+keepKeyboardPlace();
 const isExtensionPage = !window.trellane && window.location.pathname === EXTENSION_PAGE;
 const place = document.getElementById('root');
 const root = place && createRoot(place);

@@ -194,3 +194,82 @@ test('an answer that takes a while takes neither the keyboard’s place nor what
   await page.getByText('This task changed elsewhere').waitFor();
   expect(await title.inputValue()).toBe('Keep the plugin');
 });
+
+/** What stands on a page for this test. */
+const ROWS = `
+  <ul>
+    <li id="first"><button>Remove the first</button></li>
+    <li id="second"><button>Remove the second</button></li>
+  </ul>
+  <form id="form"><input id="name"><button id="save" type="button">Save</button></form>
+  <section id="page"><button id="open">Open</button></section>`;
+
+type Case = [
+  what: string,
+  pressed: string,
+  change: (pressed: HTMLButtonElement) => unknown,
+  next: string,
+];
+test.each<Case>([
+  [
+    'waits for an answer',
+    '#save',
+    async (save) => {
+      save.disabled = true;
+      while (document.activeElement === save) await new Promise(requestAnimationFrame);
+      save.disabled = false;
+    },
+    'save',
+  ],
+  [
+    'can’t be pressed any more',
+    '#save',
+    (save) => {
+      save.disabled = true;
+    },
+    'form',
+  ],
+  ['takes its row away', '#first button', (remove) => remove.closest('li')?.remove(), 'second'],
+  [
+    'takes the last row away',
+    '#second button',
+    (remove) => remove.closest('li')?.remove(),
+    'first',
+  ],
+  [
+    'opens another page in its place',
+    '#open',
+    (open) => {
+      open.outerHTML =
+        '<div><p>Hostings</p><h1 id="heading" tabindex="-1">Studio server</h1></div>';
+    },
+    'heading',
+  ],
+  [
+    'has been left meanwhile',
+    '#save',
+    async (save) => {
+      save.disabled = true;
+      while (document.activeElement === save) await new Promise(requestAnimationFrame);
+      document.getElementById('name')?.focus();
+      save.disabled = false;
+      await new Promise(requestAnimationFrame);
+    },
+    'name',
+  ],
+])(
+  'the keyboard keeps its place when what was pressed %s',
+  async (_what, pressed, change, next) => {
+    const { page, context } = await example.open();
+    const main = page.locator('main');
+    await main.getByRole('tab').first().waitFor();
+    await main.evaluate((place, html) => {
+      place.insertAdjacentHTML('beforeend', html);
+    }, ROWS);
+    const button = main.locator(pressed);
+    await button.focus();
+    await button.evaluate(change);
+    await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe(next);
+    await context.close();
+  },
+);

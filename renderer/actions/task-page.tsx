@@ -23,7 +23,6 @@ import {
   TabsList,
   TabsTrigger,
   Textarea,
-  useKeptFocus,
 } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
 import { SkillPage } from '../skills/index.tsx';
@@ -56,7 +55,6 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const [failure, setFailure] = useState('');
   const [notice, setNotice] = useState('');
   const [showsSkill, setShowsSkill] = useState(false);
-  useKeptFocus(isPending);
   const discussion = useDiscussion(orgId, remote.value?.chat, setFailure);
   const panel = useRef<HTMLElement>(null);
 

@@ -3,7 +3,6 @@ import { type AnswerOf, hostingRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { openHostingDiscovery } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
-import { useKeptFocus } from '../kit/index.ts';
 import { t } from '../language/index.ts';
 import {
   OnboardingChatContext,
@@ -41,7 +40,6 @@ export function useConnection(hostingId: string, tab: string, showExploration: (
   const place = { org: orgId, hosting: hostingId };
   const [context, setContext] = useState<ConnectionContext>();
   const [busy, setBusy] = useState('');
-  useKeptFocus(busy !== '');
   useReportedWork(busy !== '');
   const [error, setError] = useState('');
   const [notice, setNotice] = useState('');

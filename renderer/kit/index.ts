@@ -17,8 +17,9 @@ export {
 export { Empty } from './empty.tsx';
 export { Failure } from './failure.tsx';
 export * from './fields.tsx';
-export { firstShown, focusShown, useKeptFocus } from './focus.ts';
+export { firstShown, focusShown } from './focus.ts';
 export { FormDialog } from './form-dialog.tsx';
+export { keepKeyboardPlace } from './kept-focus.ts';
 export { keyboardScroller } from './keyboard-scroller.ts';
 export { Loading } from './loading.tsx';
 export { LongText } from './long-text.tsx';

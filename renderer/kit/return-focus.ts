@@ -1,10 +1,11 @@
 import { useRef } from 'react';
+import { placeOf, returnFocus } from './kept-focus.ts';
 
 type FocusHandler = (event: Event) => void;
 
 /**
- * Gives the focus back to the element that had it when a dialog opened. The primitives do so only
- * for a dialog with a trigger of its own; most here are opened by state.
+ * Gives the focus back to the element that had it when a dialog opened, or to what is left of its place. The primitives
+ * do so only for a dialog with a trigger of its own; most here are opened by state.
  */
 export function useReturnFocus({
   onOpenAutoFocus,
@@ -13,20 +14,19 @@ export function useReturnFocus({
   onOpenAutoFocus?: FocusHandler;
   onCloseAutoFocus?: FocusHandler;
 }) {
-  const opener = useRef<Element | null>(null);
+  const opener = useRef<ReturnType<typeof placeOf>>(undefined);
   return {
     onOpenAutoFocus(event: Event) {
-      opener.current = document.activeElement;
+      opener.current = placeOf(document.activeElement);
       onOpenAutoFocus?.(event);
     },
     onCloseAutoFocus(event: Event) {
       onCloseAutoFocus?.(event);
-      const target = opener.current;
-      opener.current = null;
-      if (event.defaultPrevented || !(target instanceof HTMLElement)) return;
-      if (!target.isConnected || target === document.body) return;
+      const place = opener.current;
+      opener.current = undefined;
+      if (event.defaultPrevented || !place) return;
       event.preventDefault();
-      target.focus();
+      returnFocus(place);
     },
   };
 }

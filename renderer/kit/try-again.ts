@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { useKeptFocus } from './focus.ts';
 
 /** As long as a press on the button can be seen at least: without a connection it fails at once. */
 const SEEN = 300;
@@ -7,7 +6,6 @@ const SEEN = 300;
 /** What a button "Try again" does, and whether it is doing it. */
 export function useTryAgain(work: () => unknown) {
   const [isTrying, setTrying] = useState(false);
-  useKeptFocus(isTrying);
   async function tryAgain() {
     setTrying(true);
     await Promise.allSettled([work(), new Promise((resolve) => setTimeout(resolve, SEEN))]);

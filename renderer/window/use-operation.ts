@@ -1,12 +1,10 @@
 import { useState } from 'react';
-import { useKeptFocus } from '../kit/index.ts';
 import { useReportedWork } from './work.ts';
 
 /** What a person has begun on a screen: one thing at a time, and a sentence for what could not be done. */
 export function useOperation() {
   const [isBusy, setBusy] = useState(false);
   const [failure, setFailure] = useState('');
-  useKeptFocus(isBusy);
   useReportedWork(isBusy);
 
   async function operate(work: () => Promise<unknown>, otherwise = '') {

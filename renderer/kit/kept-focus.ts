@@ -1,0 +1,95 @@
+import { firstShown } from './focus.ts';
+
+/** Where the focus was: the control that had it, and its spot in the page, which outlives it. */
+type Place = { control: HTMLElement; spot: Range };
+
+/** Whatever puts the focus somewhere itself when a control goes has done so by then. */
+const SETTLED = 100;
+/** Most answers are there by then, and the control that waited for one works again. */
+const ANSWERED = 1000;
+
+const CONTROLS = 'a, button, input, select, textarea, summary, [role=option], [role^=menuitem]';
+const HEADING = 'h1[tabindex="-1"]';
+
+let lost: Place | undefined;
+let changes: MutationObserver | undefined;
+
+/**
+ * Keeps the keyboard's place in the page. A control that is disabled while something is done loses the focus by that,
+ * and gets it back; where it is gone, the person goes on beside it.
+ */
+export function keepKeyboardPlace() {
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    const place = placeOf(target);
+    if (!place || relatedTarget) return;
+    if (document.activeElement === target) return awaitWindow(place);
+    const isTaken = !canHold(place.control);
+    // One that is removed is told of it before.
+    queueMicrotask(() => {
+      if (isTaken || !place.control.isConnected) returnFocus(place);
+    });
+  });
+  document.addEventListener('focusin', () => {
+    if (lost && !isOpen(lost)) giveUp();
+  });
+}
+
+/** While the whole window is left, for a browser perhaps, nothing tells of a control that goes. */
+function awaitWindow(place: Place) {
+  const look = () => {
+    if (document.activeElement === document.body) returnFocus(place);
+  };
+  window.addEventListener('focus', look, { once: true });
+}
+
+export function placeOf(control: EventTarget | null): Place | undefined {
+  if (!(control instanceof HTMLElement) || control === document.body) return undefined;
+  const spot = document.createRange();
+  spot.selectNode(control);
+  return { control, spot };
+}
+
+/** Gives the focus back as soon as the control can have it, and to what is nearest meanwhile. */
+export function returnFocus(place: Place) {
+  place.control.focus();
+  if (document.activeElement === place.control) return;
+  giveUp();
+  lost = place;
+  changes = new MutationObserver(() => {
+    if (isOpen(place) && canHold(place.control)) place.control.focus();
+  });
+  changes.observe(document.body, { subtree: true, childList: true, attributes: true });
+  setTimeout(goBeside, place.control.isConnected ? ANSWERED : SETTLED, place);
+}
+
+function giveUp() {
+  changes?.disconnect();
+  lost = undefined;
+}
+
+const canHold = (control: HTMLElement) => isShown(control) && !control.matches(':disabled');
+
+const isShown = (element: HTMLElement) =>
+  element.isConnected && element.checkVisibility({ visibilityProperty: true });
+
+/** Nobody has gone elsewhere: what has the focus, if anything, only lies around the place. */
+const isOpen = ({ spot }: Place) => document.activeElement?.contains(spot.startContainer) ?? true;
+
+function goBeside(place: Place) {
+  if (lost !== place || !isOpen(place)) return;
+  const { startContainer, startOffset } = place.spot;
+  const siblings = place.control.isConnected ? [] : [...startContainer.childNodes];
+  const beside = [...siblings.slice(startOffset), ...siblings.slice(0, startOffset).reverse()];
+  const nearest = [...beside, ...around(startContainer)].find(
+    (node) =>
+      // Another control might be pressed by mistake.
+      node instanceof HTMLElement && !node.matches(CONTROLS) && isShown(node),
+  ) as HTMLElement;
+  const element = firstShown(HEADING, nearest) ?? nearest;
+  if (!element.hasAttribute('tabindex')) element.tabIndex = -1;
+  element.focus({ preventScroll: true });
+}
+
+function* around(node: Node | null): Generator<Node> {
+  for (let next = node; next; next = next.parentNode) yield next;
+}
