@@ -1,11 +1,11 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { ServiceConnectorRequest, ServiceConnectorStatus } from '../../shared/bridge/index.ts';
 import {
   connectorRequests,
   filled,
   type PersonalConnectionStatus,
 } from '../../shared/cloud/index.ts';
-import { ask, keepAnswer, keptAnswer } from '../cloud/index.ts';
+import { ask, isSaidAbove, keepAnswer, keptAnswer, onReturn } from '../cloud/index.ts';
 import { useLoad } from '../window/index.ts';
 import { connectorError } from './connector-error.ts';
 
@@ -65,8 +65,10 @@ export function usePersonalConnection(
       const next = isHere ? settled(await askFigma(org, 'status')) : await ask(row, { org });
       if (isWanted()) report(next);
     } catch (reason) {
-      if (isWanted()) setFailure(connectorError(reason));
+      if (!(await isSaidAbove()) && isWanted()) setFailure(connectorError(reason));
     }
   }, `${path} ${reading}`);
-  return { status, failure, report, readAgain: () => setReading((count) => count + 1) };
+  const readAgain = useCallback(() => setReading((count) => count + 1), []);
+  useEffect(() => onReturn(readAgain), [readAgain]);
+  return { status, failure, report, readAgain };
 }
