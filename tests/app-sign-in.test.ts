@@ -3,7 +3,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { type Browser, chromium } from 'playwright-core';
+import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
@@ -16,6 +16,7 @@ import {
 import { SCHEME } from '../shared/product.ts';
 import { freePort } from '../stand-ins/free-port.ts';
 import { type RunningApp, startApp } from './support/app.ts';
+import { launchBrowser } from './support/launch-browser.ts';
 import { playProduction } from './support/production-address.ts';
 import { signInAt } from './support/signed-in-app.ts';
 
@@ -32,7 +33,7 @@ beforeAll(async () => {
     prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
     fault: (_, path) => (path === broken ? { kind: 'status', status: 503 } : undefined),
   });
-  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  browser = await launchBrowser();
   production = await playProduction(cloud.origin);
   app = await startApp({ apiOrigin: cloud.origin, environment: production.environment });
 });

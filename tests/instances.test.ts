@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { type Browser, chromium } from 'playwright-core';
+import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, inject, onTestFinished, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
 import { PASSWORD, signInCookie } from '../cloud/test-cloud.ts';
@@ -23,6 +23,7 @@ import {
 } from '../main/repositories/context/index.ts';
 import { chatRequests, repositoryAddress, workspaceRequests } from '../shared/cloud/index.ts';
 import { startCloudInstances } from './support/cloud-instances.ts';
+import { launchBrowser } from './support/launch-browser.ts';
 import { openWindow, signInWindow } from './support/window.ts';
 
 declare module 'vitest' {
@@ -147,7 +148,7 @@ async function openConversations(titles: string[]) {
     };
     await ask(call, chatRequests.saveMessage, { org, chat: chat.id, body });
   }
-  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  browser = await launchBrowser();
   const window = await openWindow(browser, cloud);
   window.page.setDefaultTimeout(30_000);
   await window.page.getByRole('button', { name: 'Continue in browser' }).waitFor();

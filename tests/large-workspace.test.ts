@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import { fillWorkspace } from '../scripts/large-workspace.ts';
 import { workspaceRequests } from '../shared/cloud/index.ts';
+import { launchBrowser } from './support/launch-browser.ts';
 import { openWindow, signInWindow } from './support/window.ts';
 
 const COUNT = 2000;
@@ -61,7 +62,7 @@ beforeAll(async () => {
       })),
     )
     .execute();
-  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  browser = await launchBrowser();
   const window = await openWindow(browser, cloud);
   page = window.page;
   page.setDefaultTimeout(15_000);

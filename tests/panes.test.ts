@@ -1,39 +1,42 @@
-import { rmSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import tailwind from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { type Browser, chromium, type Locator, type Page } from 'playwright-core';
-import { createServer, type ViteDevServer } from 'vite';
+import type { Browser, Locator, Page } from 'playwright-core';
+import { build, type PreviewServer, preview } from 'vite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { launchBrowser } from './support/launch-browser.ts';
 
-const cacheDir = join(tmpdir(), `panes-${process.pid}`);
-let server: ViteDevServer;
+const outDir = mkdtempSync(join(tmpdir(), 'panes-'));
+let server: PreviewServer;
 let browser: Browser;
 let page: Page;
 
 beforeAll(async () => {
   const { plugins } = await import(new URL('../scripts/plugins.mjs', import.meta.url).href);
-  server = await createServer({
+  const options = {
     root: fileURLToPath(new URL('./panes', import.meta.url)),
     configFile: false,
     logLevel: 'error',
-    cacheDir,
+  } as const;
+  await build({
+    ...options,
     plugins: [...plugins, react(), tailwind()],
-    server: {
-      host: '127.0.0.1',
-      port: 0,
-      fs: { allow: [fileURLToPath(new URL('..', import.meta.url))] },
-    },
+    build: { outDir, emptyOutDir: true, reportCompressedSize: false, chunkSizeWarningLimit: 4096 },
   });
-  await server.listen();
-  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  server = await preview({
+    ...options,
+    build: { outDir },
+    preview: { host: '127.0.0.1', port: 0 },
+  });
+  browser = await launchBrowser();
 });
 afterAll(async () => {
   await browser?.close();
   await server?.close();
-  rmSync(cacheDir, { recursive: true, force: true });
+  rmSync(outDir, { recursive: true, force: true });
 });
 
 beforeEach(async () => {

@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import {
@@ -11,6 +11,7 @@ import {
   teamRequests,
   workspaceRequests,
 } from '../shared/cloud/index.ts';
+import { launchBrowser } from './support/launch-browser.ts';
 
 let cloud: TestCloud;
 let browser: Browser;
@@ -24,7 +25,7 @@ beforeAll(async () => {
     fault: (_, path) => (path === broken ? { kind: 'status', status: 503 } : undefined),
   });
   await cloud.person('ann@studio.example');
-  browser = await chromium.launch({ executablePath: process.env.TRELLANE_CHROMIUM });
+  browser = await launchBrowser();
 });
 afterAll(async () => {
   await browser?.close();

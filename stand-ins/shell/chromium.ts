@@ -4,6 +4,7 @@ import { hostname } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
+import { UNSEEN_FEATURES } from '../browser-features.ts';
 import { type Connection, connect } from './connection.ts';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
@@ -12,6 +13,13 @@ const MAC_PROGRAMS = ['Chromium', 'Google Chrome'].map(
 );
 
 const CLOSE_TIME = 5000;
+
+const NOT_OURS = [
+  // It would keep the start page in view until there is something to read. Real windows have no page before the app's.
+  'PaintHolding',
+  'PaintHoldingCrossOrigin',
+  ...UNSEEN_FEATURES,
+];
 
 interface ChromiumOptions {
   /** Folder of the browser's own data. */
@@ -110,8 +118,7 @@ function switches(options: ChromiumOptions) {
     '--no-first-run',
     '--no-default-browser-check',
     '--deny-permission-prompts',
-    // It would keep the start page in view until there is something to read. Real windows have no page before the app's.
-    '--disable-features=PaintHolding,PaintHoldingCrossOrigin',
+    `--disable-features=${NOT_OURS.join()}`,
     '--password-store=basic',
     ...(headless ? ['--headless=new'] : []),
     ...(proxy?.proxyRules ? [`--proxy-server=${proxy.proxyRules}`] : []),

@@ -24,7 +24,7 @@ import { type EmbeddedChat, WorkbenchPanes } from '../../renderer/workbench/pane
 const Content = memo(({ tab }: { tab: WorkbenchTab }) => {
   const [count, setCount] = useState(0);
   useEffect(() => {
-    const timer = setInterval(() => setCount((value) => value + 1), 20);
+    const timer = setInterval(() => setCount((value) => value + 1), 100);
     return () => clearInterval(timer);
   }, []);
   return (

@@ -1,7 +1,8 @@
 import { fileURLToPath } from 'node:url';
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
+import { launchBrowser } from './launch-browser.ts';
 
 /**
  * The desktop app's window without the app: the built page over the cloud service, with a bridge that
@@ -31,17 +32,6 @@ interface WindowOptions {
   prepare?: (page: Page) => Promise<unknown>;
 }
 
-/** For each window the browser would load two pages of its own, for an address field that nobody sees, and have a process in store. */
-const NOT_OURS = [
-  'WebUIOmniboxPopup',
-  'WebUIOmniboxAimPopup',
-  'WebUIOmniboxFullPopup',
-  'SpareRendererForSitePerProcess',
-  // Only the last such switch counts, so this holds what the first one had for a page like ours.
-  'PaintHolding',
-  'HttpsUpgrades',
-];
-
 /** A cloud service with the example workspace, and a browser in which its person opens windows. */
 export async function startExample(options: Parameters<typeof startTestCloud>[0] = {}) {
   const cloud = await startTestCloud({
@@ -49,10 +39,7 @@ export async function startExample(options: Parameters<typeof startTestCloud>[0]
     prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
     ...options,
   });
-  const browser = await chromium.launch({
-    executablePath: process.env.TRELLANE_CHROMIUM,
-    args: [`--disable-features=${NOT_OURS.join()}`],
-  });
+  const browser = await launchBrowser();
   return {
     cloud,
     async open(options?: Omit<WindowOptions, 'account'>) {
