@@ -1,5 +1,5 @@
 import { Check, LoaderCircle } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import {
   type Hosting,
   hostingRequests,
@@ -76,6 +76,11 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
     if (!isEmbedded) setTab('websites');
   });
   const { context, busy, setBusy, error, setError, notice, run, reload } = connection;
+  const isConnected = led?.status === 'complete';
+  const forgetFailure = useEffectEvent(() => context && setError(''));
+  useEffect(() => {
+    if (isConnected) forgetFailure();
+  }, [isConnected]);
   const [isRemoving, setRemoving] = useState(false);
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => heading.current?.focus(), []);
