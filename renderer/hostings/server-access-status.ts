@@ -28,7 +28,7 @@ export function serverAccessStatus(
     return { label: 'websites.hostinginventoryServerAccessVerified', checkedAt: ssh.verifiedAt };
   if (server.isUsed) return { label: 'websites.hostinginventoryWebsiteAccessVerified' };
   return {
-    label: access
+    label: access?.publicKey
       ? 'websites.hostinginventoryKeyPreparedServerAccessNotVerified'
       : 'websites.hostinginventoryServerAccessNotVerified',
   };
