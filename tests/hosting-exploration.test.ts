@@ -98,3 +98,24 @@ test.skipIf(!hasSshServer)(
     expect((await savedReply(message)).content).toContain('not old\nQuiet Garden');
   },
 );
+
+test.skipIf(!hasSshServer)(
+  'whoever comes by it to a website of another hosting goes on with that one’s entry',
+  async () => {
+    const { page } = started.app;
+    const choose = async (label: string, option: string) => {
+      await page.getByLabel(label, { exact: true }).click();
+      await page.getByRole('option', { name: option, exact: true }).click();
+    };
+    await button('Get started').click();
+    await button('Set up a website').click();
+    await page.getByText('Garden server connected').waitFor();
+    await button('Continue').click();
+    await choose('Continue setting up a website', 'Add a website from this hosting');
+    await choose('Website', 'northtrail.example');
+    await button('Add website').click();
+    await button('Open North Trail Outfitters').click();
+    const ofStudio = page.getByLabel('Continue setting up a website');
+    await ofStudio.getByText('North Trail Outfitters').waitFor();
+  },
+);

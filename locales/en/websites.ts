@@ -635,6 +635,7 @@ export default {
     'GitHub has not finished indexing this repository’s contents; showing filename matches only.',
   RepositoryExplorerNoMatchingFiles: 'No matching files.',
   RepositoryExplorerNoFilesYet: 'No files yet.',
+  openWebsite: 'Open {name}',
   websiteAvailable: '{hostname} is connected and available in Websites.',
   documentCoverage: '{percent}% documentation coverage',
   stageProgress: '{percent}% of stages complete · {done} of {total}',

@@ -653,6 +653,7 @@ export default {
     'GitHub ще не завершив індексацію вмісту цього репозиторію; показано лише збіги в назвах файлів.',
   RepositoryExplorerNoMatchingFiles: 'Відповідних файлів немає.',
   RepositoryExplorerNoFilesYet: 'Файлів ще немає.',
+  openWebsite: 'Відкрити {name}',
   websiteAvailable: '{hostname} підключено. Сайт доступний у розділі «Сайти».',
   documentCoverage: 'Документацію заповнено на {percent}%',
   stageProgress: 'Виконано {percent}% етапів · {done} із {total}',

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { Hosting, Website } from '../../shared/cloud/index.ts';
 import { connectAdmWebsite } from '../guided-connections/index.ts';
-import { hostingInventory } from '../hostings/index.tsx';
+import { hostingInventory, useExisting } from '../hostings/index.tsx';
 import { BusyText, Button, Failure, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { healthLabel, websiteHealth } from '../websites/index.ts';
@@ -20,6 +20,7 @@ export function AdmWebsite({ hosting, site, onWebsite }: AdmWebsiteProps) {
   const { orgId, data } = useWorkspace();
   const store = useWindowStore();
   const { isBusy, failure, setFailure, operate } = useOperation();
+  const { offer, offered } = useExisting(onWebsite);
   const websites = hostingInventory(hosting, data).flatMap((account) =>
     account.websites.map((website) => ({ ...website, account: account.name })),
   );
@@ -39,7 +40,7 @@ export function AdmWebsite({ hosting, site, onWebsite }: AdmWebsiteProps) {
   const connect = () =>
     operate(async () => {
       if (!chosen) return;
-      const id = await connectAdmWebsite(orgId, hosting.id, chosen);
+      const id = await offer(() => connectAdmWebsite(orgId, hosting.id, chosen));
       await store.refresh();
       onWebsite(id);
     }, t('onboarding.OnboardingWebsiteCouldNotCheckTheWebsiteConnection'));
@@ -83,7 +84,7 @@ export function AdmWebsite({ hosting, site, onWebsite }: AdmWebsiteProps) {
       {isBusy && (
         <p role="status">{t('onboarding.OnboardingWebsiteCheckingWordPressAccessThisCanTake')}</p>
       )}
-      <Failure text={failure} />
+      <Failure text={failure}>{offered}</Failure>
     </>
   );
 }

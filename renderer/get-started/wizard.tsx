@@ -29,7 +29,7 @@ import {
 import { AccountsStep } from './accounts-step.tsx';
 import { Frame } from './frame.tsx';
 import { HostingStep } from './hosting-step.tsx';
-import { useSession } from './session.ts';
+import { useSession, withWebsite } from './session.ts';
 import { hiddenSteps, isAccountStep, type Progress, type ShownStep } from './steps.ts';
 import { useMovedChats } from './use-moved-chats.ts';
 import { WebsiteStep } from './website-step.tsx';
@@ -108,7 +108,8 @@ export function SetupWizard() {
   };
   const chooseWebsite = (siteId: string) => {
     setTold(undefined);
-    update({ siteId, step: 'website' });
+    // One that the workspace has already may be known by another hosting.
+    update({ ...withWebsite({ ...session, siteId }, data, siteId), step: 'website' });
   };
   function visit(place: ShownStep) {
     setReviewingHosting(false);

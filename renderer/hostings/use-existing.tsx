@@ -22,7 +22,7 @@ export function useExisting(open: (siteId: string) => void) {
     },
     offered: site && (
       <Button variant="link" onClick={() => open(site.id)}>
-        {t('websites.WebsiteConnectionsOpenSettings', { name: site.name })}
+        {t('websites.openWebsite', { name: site.name })}
       </Button>
     ),
   };
