@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { seedExample } from '../cloud/seed/index.ts';
+import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
 import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import { bundlePlaces } from '../stand-ins/mac-app/bundle.ts';
 import { type RunningApp, startApp } from './support/app.ts';
@@ -93,6 +93,8 @@ test('behind a proxy that shows its own certificates, people sign in, converse, 
     await say(command);
     expect((await savedReply(command)).content).toContain('harborbakery.example/public_html');
   }
+  await say('#tool trellane_account {}');
+  expect((await savedReply('#tool trellane_account {}')).content).toContain(EXAMPLE_ACCOUNT);
   await openUpdates(app.page);
   await checkForUpdates(app.page);
   await app.page

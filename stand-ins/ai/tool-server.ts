@@ -26,6 +26,12 @@ const answer = z.object({
 
 const LONGEST_START = 30_000;
 
+/** Whether the environment sends this request to a proxy, which finds nothing on this computer. */
+function takesProxy({ hostname }: URL) {
+  const { HTTPS_PROXY, HTTP_PROXY, NO_PROXY = '' } = process.env;
+  return Boolean(HTTPS_PROXY || HTTP_PROXY) && !NO_PROXY.split(',').includes(hostname);
+}
+
 /** The app's own tools, over HTTP. */
 export function toolServer(given: string | undefined) {
   const text = given && existsSync(given) ? readFileSync(given, 'utf8') : given;
@@ -40,6 +46,7 @@ export function toolServer(given: string | undefined) {
 
   async function request(method: string, params: unknown) {
     if (!server?.url) throw new Error('The app offers no tools.');
+    if (takesProxy(new URL(server.url))) throw new Error('The proxy knows no such server.');
     id += 1;
     const response = await fetch(server.url, {
       method: 'POST',

@@ -26,11 +26,16 @@ export async function startCompanyNetwork(cloudOrigin: string) {
       socket.on('error', () => {}).on('close', () => [near, far].map((each) => each.destroy()));
   });
   await new Promise<void>((done) => proxy.listen(0, '127.0.0.1', done));
-  const way = `HTTPS localhost:${(proxy.address() as AddressInfo).port}`;
+  const place = `localhost:${(proxy.address() as AddressInfo).port}`;
   return {
     /** The service's address, which exists behind the proxy alone. */
     origin: PRODUCTION_ORIGIN,
-    environment: { TRELLANE_SYSTEM_PROXY: way, TRELLANE_SYSTEM_CERTIFICATES: authority },
+    environment: {
+      TRELLANE_SYSTEM_PROXY: `HTTPS ${place}`,
+      TRELLANE_SYSTEM_CERTIFICATES: authority,
+      // By which AI tools find their way out.
+      HTTPS_PROXY: `https://${place}`,
+    },
     close() {
       proxy.closeAllConnections();
       proxy.close();

@@ -84,7 +84,10 @@ export function createToolPrograms(options: ProgramsOptions) {
         direct = false,
       }: LaunchOptions = {},
     ): Promise<ProcessLaunch> {
-      const env = { ...providerEnvironment(native), ...workplaceEnvironment(workplace) };
+      const env = withoutDetour({
+        ...providerEnvironment(native),
+        ...workplaceEnvironment(workplace),
+      });
       const start = direct
         ? { executable, args }
         : await developerLaunch(executable, args, policy, {
@@ -94,4 +97,15 @@ export function createToolPrograms(options: ProgramsOptions) {
       return { ...start, cwd, env, family: providerRuntime.processes, record };
     },
   };
+}
+
+/** The app's own tools are on this computer, where a proxy of the person's environment doesn't lead. */
+function withoutDetour(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const known = Object.keys(environment).filter((name) => name.toUpperCase() === 'NO_PROXY');
+  const names = known.length ? known : ['NO_PROXY'];
+  const values = names.map((name) => [
+    name,
+    [environment[name], '127.0.0.1'].filter(Boolean).join(','),
+  ]);
+  return { ...environment, ...Object.fromEntries(values) };
 }
