@@ -429,7 +429,6 @@ export default {
     'Extension unavailable. Enable it and check again.',
   RegistrationSetupYourWorkspaceIsOpenAtGet: 'Your workspace is open at Get started.',
   RegistrationSetupWaitingForTrellane: 'Waiting for Trellane…',
-  ResourceSharingCouldNotLoadSharing: 'Could not load sharing.',
   ResourceSharingTheInvitationWasSavedButEmail:
     'The invitation was saved, but email delivery failed. Try sending it again.',
   ResourceSharingCouldNotShareAccess: 'Could not share access.',
@@ -442,7 +441,6 @@ export default {
   ResourceSharingViewOnlyNoLongerOffered: ' · View only, no longer offered',
   ResourceSharingCancelInvitation: 'Cancel invitation',
   ResourceSharingRemoveAccess: 'Remove access',
-  TeamAccessCouldNotLoadAccess: 'Could not load access.',
   TeamAccessAccessSavedTheNextChatTurn: 'Access saved. The next chat turn uses these permissions.',
   TeamAccessAccessWasSavedButTheWorkspace:
     'Access was saved, but the workspace list could not refresh. Reload access to check the latest state.',

@@ -439,7 +439,6 @@ export default {
     'Розширення недоступне. Увімкніть його та перевірте ще раз.',
   RegistrationSetupYourWorkspaceIsOpenAtGet: 'Робочий простір відкрито на сторінці початку роботи.',
   RegistrationSetupWaitingForTrellane: 'Очікуємо Trellane…',
-  ResourceSharingCouldNotLoadSharing: 'Не вдалося завантажити дані спільного доступу.',
   ResourceSharingTheInvitationWasSavedButEmail:
     'Запрошення збережено, але лист не вдалося надіслати. Спробуйте надіслати його ще раз.',
   ResourceSharingCouldNotShareAccess: 'Не вдалося надати спільний доступ.',
@@ -452,7 +451,6 @@ export default {
   ResourceSharingViewOnlyNoLongerOffered: ' · Лише перегляд, більше не надається',
   ResourceSharingCancelInvitation: 'Скасувати запрошення',
   ResourceSharingRemoveAccess: 'Відкликати доступ',
-  TeamAccessCouldNotLoadAccess: 'Не вдалося завантажити дані доступу.',
   TeamAccessAccessSavedTheNextChatTurn:
     'Доступ збережено. Наступна відповідь чату використовуватиме ці дозволи.',
   TeamAccessAccessWasSavedButTheWorkspace:

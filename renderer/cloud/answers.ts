@@ -4,8 +4,8 @@ import { ApiError } from './api-error.ts';
 type Outcome = { value?: unknown; error?: string };
 
 /**
- * The last answer of each path, for all who show it: a screen shows at once what has been read before. They belong to one
- * person, workspace and session, lie in memory only, and all go together.
+ * The last answer of each path, for all who show it: a screen shows at once what has been read before. They lie in memory
+ * only, and those of a workspace, like those of an account, go together.
  */
 const outcomes = new Map<string, Outcome>();
 const viewers = new Map<string, Set<() => void>>();
@@ -37,7 +37,9 @@ export const shownPaths = () => [...viewers.keys()];
 export const keptAnswer = (path: string) => outcomeOf(path).value;
 export const keepAnswer = (path: string, value: unknown) => keepOutcome(path, { value });
 
-export const forgetAnswers = () => outcomes.clear();
+export function forgetAnswers(isConcerned: (path: string) => boolean) {
+  for (const path of [...outcomes.keys()]) if (isConcerned(path)) outcomes.delete(path);
+}
 
 const REFUSALS: (number | undefined)[] = [401, 403, 404];
 

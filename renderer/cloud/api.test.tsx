@@ -5,10 +5,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
 import { accountRequests, request } from '../../shared/cloud/index.ts';
+import { keepAnswer, keptAnswer } from './answers.ts';
 import {
   accountApi,
   api,
-  githubSignInEvent,
   invalidateAccountApiReads,
   invalidateApiReads,
   sessionEndedEvent,
@@ -62,20 +62,27 @@ test.each([
   await expect(api('/api/a', 'POST', {})).rejects.toMatchObject(expected);
 });
 
-test.each([
-  [githubSignInEvent, { status: 403, code: 'github_authorization_required' }, { orgId: 'w1' }],
-  [sessionEndedEvent, { status: 401 }, null],
-])('only its own person hears of a lost sign-in: %s', async (event, refusal, detail) => {
+test('only its own person hears of a lost sign-in, and of GitHub’s in every workspace', async () => {
   const announced = vi.fn();
-  window.addEventListener(event, announced);
-  bridge.mockResolvedValue({ __trellaneApiError: { message: 'Sign in.', ...refusal } });
+  window.addEventListener(sessionEndedEvent, announced);
+  const refuses = (refusal: object) =>
+    bridge.mockResolvedValue({ __trellaneApiError: { message: 'Sign in.', ...refusal } });
+  refuses({ status: 401 });
   await expect(api('/api/workspaces/w1/github/repositories')).rejects.toThrow();
-  expect(announced.mock.lastCall?.[0].detail).toEqual(detail);
   const late = accountApi(accountRequests.gitHubConnection, {});
   invalidateAccountApiReads();
   await expect(late).rejects.toThrow();
   expect(announced).toHaveBeenCalledTimes(1);
-  window.removeEventListener(event, announced);
+  window.removeEventListener(sessionEndedEvent, announced);
+
+  const gitHub = '/api/account/github/connection';
+  keepAnswer(gitHub, { connected: true, login: 'robin', gitHub: 'https://github.example' });
+  refuses({ status: 403, code: 'github_authorization_required' });
+  await expect(api('/api/workspaces/w1/github/repositories')).rejects.toThrow();
+  invalidateApiReads();
+  expect(keptAnswer(gitHub)).toMatchObject({ connected: false, gitHub: 'https://github.example' });
+  invalidateAccountApiReads();
+  expect(keptAnswer(gitHub)).toBeUndefined();
 });
 
 const list = (path: string) =>

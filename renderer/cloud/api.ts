@@ -1,17 +1,15 @@
 import {
   type AnswerOf,
+  accountRequests,
   type CloudRequest,
   filled,
   type InputOf,
 } from '../../shared/cloud/index.ts';
-import { forgetAnswers } from './answers.ts';
+import { forgetAnswers, keepAnswer, keptAnswer } from './answers.ts';
 import { isOutdated, needsGitHubSignIn, sessionHasEnded } from './api-error.ts';
 import { ApiReads } from './api-reads.ts';
 import { apiRequest } from './api-request.ts';
 import { onReturn, service } from './service.ts';
-
-/** Raised on the window when the service needs the person to sign in to GitHub again. */
-export const githubSignInEvent = 'trellane:github-sign-in';
 
 /** Raised on the window when the service no longer knows the session that it asks with. */
 export const sessionEndedEvent = 'trellane:session-ended';
@@ -19,7 +17,9 @@ export const sessionEndedEvent = 'trellane:session-ended';
 /** Raised on the window when the service has refused a change of what somebody else has changed meanwhile. */
 export const outdatedEvent = 'trellane:outdated';
 
-const ACCOUNT_PATHS = '/api/account/';
+/** What belongs to the person rather than to a workspace. */
+const isOfAccount = (path: string) => path.startsWith('/api/account/');
+const isOfWorkspace = (path: string) => !isOfAccount(path);
 
 const reads = new ApiReads();
 const accountReads = new ApiReads();
@@ -33,9 +33,9 @@ onReturn(() => {
 
 /** Every cloud request of the window. Reads in flight are repeated after a successful write. */
 export function api(path: string, method = 'GET', body?: unknown): Promise<unknown> {
-  return noticingSignIn(path, () =>
-    method === 'GET' ? reads.current(path, () => service.read(path)) : write(path, method, body),
-  );
+  if (method !== 'GET') return noticingSignIn(() => write(path, method, body));
+  const owner = isOfAccount(path) ? accountReads : reads;
+  return noticingSignIn(() => owner.current(path, () => service.read(path)));
 }
 
 /** Sends a request of the cloud service's table: `ask(chatRequests.rename, { org, chat, body })`. */
@@ -48,28 +48,29 @@ export function ask<Row extends CloudRequest>(row: Row, input: InputOf<Row>) {
 export function accountApi<Row extends CloudRequest>(row: Row, input: InputOf<Row>) {
   const { path } = filled(row, input);
   const read = () => accountReads.current(path, () => service.read(path));
-  return noticingSignIn(path, read) as Promise<AnswerOf<Row>>;
+  return noticingSignIn(read) as Promise<AnswerOf<Row>>;
 }
 
 /** For a change of person, workspace or session: what was asked before is never delivered, nor shown again. */
 export function invalidateApiReads() {
   reads.invalidate();
-  forgetAnswers();
+  forgetAnswers(isOfWorkspace);
 }
 
 export function invalidateAccountApiReads() {
   accountGeneration++;
   accountReads.invalidate();
+  forgetAnswers(isOfAccount);
 }
 
 async function write(path: string, method: string, body: unknown) {
   const answer = await apiRequest(path, method, body);
   reads.changed();
-  if (path.startsWith(ACCOUNT_PATHS)) accountReads.changed();
+  if (isOfAccount(path)) accountReads.changed();
   return answer;
 }
 
-async function noticingSignIn(path: string, call: () => Promise<unknown>) {
+async function noticingSignIn(call: () => Promise<unknown>) {
   const generation = accountGeneration;
   try {
     return await call();
@@ -77,10 +78,13 @@ async function noticingSignIn(path: string, call: () => Promise<unknown>) {
     if (generation !== accountGeneration) throw error;
     if (sessionHasEnded(error)) window.dispatchEvent(new CustomEvent(sessionEndedEvent));
     if (isOutdated(error)) window.dispatchEvent(new CustomEvent(outdatedEvent));
-    if (needsGitHubSignIn(error)) {
-      const orgId = path.split('/')[3];
-      window.dispatchEvent(new CustomEvent(githubSignInEvent, { detail: { orgId } }));
-    }
+    if (needsGitHubSignIn(error)) gitHubIsLost();
     throw error;
   }
+}
+
+/** The service has just refused for want of it. */
+function gitHubIsLost() {
+  const { path } = filled(accountRequests.gitHubConnection, {});
+  keepAnswer(path, { ...(keptAnswer(path) as object), connected: false, login: '' });
 }

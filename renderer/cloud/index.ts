@@ -4,14 +4,13 @@ export {
   accountApi,
   api,
   ask,
-  githubSignInEvent,
   invalidateAccountApiReads,
   invalidateApiReads,
   outdatedEvent,
   sessionEndedEvent,
 } from './api.ts';
 export { isOutdated, isSuperseded, transientApiError, workspaceIsClosed } from './api-error.ts';
-export { onChange, tellActionsChanged, tellChanged } from './changes.ts';
+export { onChange, tellActionsChanged, tellChanged, useChange } from './changes.ts';
 export { retryRequest } from './retry-request.ts';
 export { awayText, isSaidAbove, onReturn, service } from './service.ts';
 export { thisDevice } from './this-device.ts';

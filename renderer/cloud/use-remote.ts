@@ -21,10 +21,10 @@ import { onReturn, service } from './service.ts';
 import { unchangedParts } from './unchanged-parts.ts';
 
 /** When a read is repeated while it is shown: after so many milliseconds, and whenever the person comes back to the window. */
-type Repetition = { every: number; atFocus?: true };
+type Repetition = { every: number; atFocus: true };
 
 /** For Actions and agents, which computers and teammates change at any time. */
-export const asActionsChange: Repetition = { every: 15_000, atFocus: true };
+export const asActionsChange = { every: 15_000, atFocus: true } as const;
 
 /** For an answer that would grow for years: once it is known, only what is new is asked for, by this end of the path. */
 export interface Continued<Value> {
@@ -63,11 +63,10 @@ export function useRemote<Row extends CloudRequest>(
   }, [path, reload]);
 
   useEffect(() => {
-    if (!every) return;
-    const timer = setInterval(reload, every);
+    const timer = every && setInterval(reload, every);
     if (atFocus) window.addEventListener('focus', reload);
     return () => {
-      clearInterval(timer);
+      if (timer) clearInterval(timer);
       window.removeEventListener('focus', reload);
     };
   }, [every, atFocus, reload]);

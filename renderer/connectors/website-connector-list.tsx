@@ -1,9 +1,8 @@
-import { useState } from 'react';
-import { connectorRequests, type SiteConnectorsView } from '../../shared/cloud/index.ts';
-import { ask } from '../cloud/index.ts';
+import { connectorRequests } from '../../shared/cloud/index.ts';
+import { useRemote } from '../cloud/index.ts';
 import { Button, Failure, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useLoad, useNavigation } from '../window/index.ts';
+import { useNavigation } from '../window/index.ts';
 import { connectorInfo } from './catalogue.ts';
 import { connectorSummary } from './summary.ts';
 
@@ -13,26 +12,17 @@ type WebsiteConnectorListProps = { orgId: string; siteId: string; query: string 
 export function WebsiteConnectorList({ orgId, siteId, query }: WebsiteConnectorListProps) {
   const t = useT();
   const { navigate } = useNavigation();
-  const [view, setView] = useState<SiteConnectorsView>();
-  const [failure, setFailure] = useState('');
-  const read = async (isWanted = () => true) => {
-    try {
-      const answer = await ask(connectorRequests.ofWebsite, { org: orgId, site: siteId });
-      if (isWanted()) setView(answer);
-    } catch (reason) {
-      if (isWanted()) setFailure((reason as Error).message);
-    }
-  };
-  useLoad(read, '');
+  const place = { org: orgId, site: siteId };
+  const { value, error, reload } = useRemote(connectorRequests.ofWebsite, place);
 
-  if (!view)
-    return failure ? (
-      <Failure text={failure} retry={() => read()} className="mx-4" />
+  if (!value)
+    return error ? (
+      <Failure text={error} retry={reload} className="mx-4" />
     ) : (
       <Loading className="px-4">{t('connections.siteConnectorsLoading')}</Loading>
     );
   const wanted = query.trim().toLowerCase();
-  const shown = view.connectors
+  const shown = value.connectors
     .map((entry) => {
       const info = connectorInfo(entry.provider);
       const name = info?.name ?? entry.provider;

@@ -1,20 +1,11 @@
 import { type FormEvent, useId, useState } from 'react';
 import { type AnswerOf, websiteSourceRequests } from '../../shared/cloud/index.ts';
-import { ask, useRemote } from '../cloud/index.ts';
+import { ask, tellChanged, useRemote } from '../cloud/index.ts';
 import { BusyText, Button, Failure, Modal, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import {
-  LeftDraft,
-  useDraft,
-  useOperation,
-  useWindowEvent,
-  useWorkspace,
-} from '../window/index.ts';
+import { LeftDraft, useDraft, useOperation, useWorkspace } from '../window/index.ts';
 
 type Branches = AnswerOf<typeof websiteSourceRequests.branches>;
-
-/** Raised on the window when somebody has named a website's branches. */
-const BRANCHES_CHANGED = 'trellane:branches-changed';
 
 interface BranchSettingsProps {
   siteId: string;
@@ -33,15 +24,11 @@ export function BranchSettings({
 }: BranchSettingsProps) {
   const t = useT();
   const { orgId } = useWorkspace();
-  const source = useId();
   const { value, error, reload } = useRemote(websiteSourceRequests.branches, {
     org: orgId,
     site: siteId,
   });
   const [isOpen, setOpen] = useState(false);
-  useWindowEvent(BRANCHES_CHANGED, (changed: { orgId: string; source: string }) => {
-    if (changed.orgId === orgId && changed.source !== source) reload();
-  });
   if (!value) return <Failure text={error} retry={reload} />;
   const name = value.repository ?? repository;
   const summary = [
@@ -69,8 +56,8 @@ export function BranchSettings({
           save={async (branches) => {
             const place = { org: orgId, site: siteId };
             await ask(websiteSourceRequests.saveBranches, { ...place, body: branches });
-            const detail = { orgId, source };
-            window.dispatchEvent(new CustomEvent(BRANCHES_CHANGED, { detail }));
+            // Websites may share a repository.
+            tellChanged(websiteSourceRequests.branches, { org: orgId });
             await reload();
             setOpen(false);
           }}

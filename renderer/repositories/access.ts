@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type {
   LocalRepositoryRequest,
   LocalRepositoryStatus,
@@ -10,17 +10,23 @@ import {
   documentRequests,
   type RepositorySnapshot,
   repositoryAddress,
-  type workspaceRepositoryRequests,
+  websiteRepositoryRequests,
+  workspaceRepositoryRequests,
 } from '../../shared/cloud/index.ts';
-import { answerAfter, api, ask, keepAnswer, keptAnswer } from '../cloud/index.ts';
-import { skillsChangedEvent, useWindowEvent } from '../window/index.ts';
+import {
+  answerAfter,
+  api,
+  ask,
+  keepAnswer,
+  keptAnswer,
+  onChange,
+  tellChanged,
+} from '../cloud/index.ts';
+import { tellSkillsChanged } from '../window/index.ts';
 
 export type { RepositoryScope };
 export type RepositoryFileContent = AnswerOf<typeof workspaceRepositoryRequests.file>;
 export type RepositoryCommit = AnswerOf<typeof workspaceRepositoryRequests.history>[number];
-
-const DOCUMENTS_CHANGED = 'trellane:documents-changed';
-const REPOSITORY_UPDATED = 'trellane:repository-updated';
 
 /** The desktop app keeps the repositories on this computer. */
 export const isLocal = () => Boolean(window.trellane?.repository);
@@ -74,7 +80,8 @@ export async function saveFile(
     return saveFile(scope, { ...read, head }, change);
   }
   await refreshRepository(scope);
-  changed(scope);
+  if (scope.kind === 'skills') tellSkillsChanged(scope.orgId);
+  else tellRepositoryChanged(scope);
 }
 
 /** Brings the local copy up to date, also where the cloud has refused it before. How that went, its status tells. */
@@ -85,15 +92,16 @@ export async function refreshRepository(scope: RepositoryScope) {
 export const openFolder = (scope: RepositoryScope) => local({ scope, action: 'open-folder' });
 export const followRepository = (scope: RepositoryScope) => local({ scope, action: 'status' });
 
-const raise = (name: string, detail: object) =>
-  window.dispatchEvent(new CustomEvent(name, { detail }));
+function tellRepositoryChanged({ orgId: org, siteId, kind }: RepositoryScope) {
+  if (siteId) tellChanged(websiteRepositoryRequests.snapshot, { org, site: siteId, kind });
+  else tellChanged(workspaceRepositoryRequests.snapshot, { org, kind });
+}
 
-export const changed = (scope: RepositoryScope) =>
-  raise(scope.kind === 'context' ? DOCUMENTS_CHANGED : skillsChangedEvent, scope);
 /** An agent may have worked on them, or somebody has saved one. The local copy follows first, as views read it. */
-export async function tellDocumentsChanged(detail: { orgId: string; siteId: string | null }) {
-  await refreshRepository({ ...detail, kind: 'context' });
-  raise(DOCUMENTS_CHANGED, detail);
+export async function tellDocumentsChanged(owner: { orgId: string; siteId: string | null }) {
+  const scope = { ...owner, kind: 'context' } as const;
+  await refreshRepository(scope);
+  tellRepositoryChanged(scope);
 }
 
 /** The documents of a website's context, with the texts that the local copy holds. */
@@ -119,18 +127,11 @@ export function useStableScope({ orgId, siteId, kind }: RepositoryScope): Reposi
   return useMemo(() => ({ orgId, siteId, kind }), [orgId, siteId, kind]);
 }
 
-type Concerned = { orgId: string; siteId: string | null } | undefined;
-
 /** Hears of changes to the documents, skills or local copy of one website or of the workspace. */
-export function useRepositoryChange(
-  { orgId, siteId, kind }: RepositoryScope,
-  onChange: () => void,
-) {
-  const hear = (detail: Concerned) => {
-    if (!detail || (detail.orgId === orgId && detail.siteId === siteId)) onChange();
-  };
-  useWindowEvent(kind === 'context' ? DOCUMENTS_CHANGED : skillsChangedEvent, hear);
-  useWindowEvent(REPOSITORY_UPDATED, hear);
+export function useRepositoryChange(scope: RepositoryScope, hear: () => void) {
+  const listener = useEffectEvent(hear);
+  const path = repositoryBase(scope);
+  useEffect(() => onChange(path, () => listener()), [path]);
 }
 
 /** Grows with every change that concerns the repository. */
@@ -181,7 +182,7 @@ export function useRepository(
         if (!isShown) return;
         store({ ...(value && { value }), local: status });
         const head = snapshot?.head ?? null;
-        if (known !== undefined && known !== head) raise(REPOSITORY_UPDATED, stable);
+        if (known !== undefined && known !== head) tellRepositoryChanged(stable);
         known = head;
         timer = window.setTimeout(poll, status.state === 'syncing' ? 1000 : 5000, 'status');
       } catch (failure) {

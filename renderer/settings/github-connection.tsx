@@ -1,7 +1,7 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { accountRequests, type GitHubConnection } from '../../shared/cloud/index.ts';
-import { accountApi, ask, githubSignInEvent } from '../cloud/index.ts';
-import { githubConnectionChangedEvent, KeptHere } from '../github/index.tsx';
+import { useEffect, useRef } from 'react';
+import { accountRequests } from '../../shared/cloud/index.ts';
+import { ask, useRemote } from '../cloud/index.ts';
+import { KeptHere } from '../github/index.tsx';
 import { Badge, Button, Failure, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useOperation } from '../window/index.ts';
@@ -14,47 +14,21 @@ const openOutside = (address: string) => window.open(address, '_blank', 'noopene
 /** The person's GitHub account, and the way to connect it. */
 export function GitHubConnectionPanel() {
   const t = useT();
-  const [connection, setConnection] = useState<GitHubConnection>();
-  const [error, setError] = useState('');
+  const { value: connection, error, reload } = useRemote(accountRequests.gitHubConnection, {});
   const { isBusy, failure, operate } = useOperation();
-  const isReading = useRef(false);
   /** Until then the person may come back from GitHub any moment. */
   const watchedUntil = useRef(0);
-
-  async function readNow() {
-    if (isReading.current) return;
-    isReading.current = true;
-    try {
-      const next = await accountApi(accountRequests.gitHubConnection, {});
-      setConnection(next);
-      setError('');
-      window.dispatchEvent(new Event(githubConnectionChangedEvent));
-      // Whoever connects anew was connected before, and may come back with another account.
-      if (next.connected && !connection?.connected) watchedUntil.current = 0;
-    } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure));
-    } finally {
-      isReading.current = false;
-    }
-  }
-  const read = useEffectEvent(readNow);
-
+  const isConnected = connection?.connected ?? false;
   useEffect(() => {
-    const readWhileWatched = () => {
-      if (Date.now() < watchedUntil.current) read();
-    };
-    const signedOut = () => setConnection((known) => known && { ...known, connected: false });
-    const first = setTimeout(() => read());
-    const timer = setInterval(readWhileWatched, WATCH_EVERY);
-    window.addEventListener('focus', readWhileWatched);
-    window.addEventListener(githubSignInEvent, signedOut);
-    return () => {
-      clearTimeout(first);
-      clearInterval(timer);
-      window.removeEventListener('focus', readWhileWatched);
-      window.removeEventListener(githubSignInEvent, signedOut);
-    };
-  }, []);
+    // Whoever connects anew was connected before, and may come back with another account.
+    if (isConnected) watchedUntil.current = 0;
+  }, [isConnected]);
+  useEffect(() => {
+    const timer = setInterval(() => {
+      if (Date.now() < watchedUntil.current) reload();
+    }, WATCH_EVERY);
+    return () => clearInterval(timer);
+  }, [reload]);
 
   const connect = () =>
     operate(async () => {
@@ -80,8 +54,8 @@ export function GitHubConnectionPanel() {
         {!connection && !error && (
           <Loading className="text-small">{t('common.GitHubConnectionLoadingConnection')}</Loading>
         )}
-        <Failure text={error} className="mt-2" {...(!connection && { retry: readNow })} />
         <Failure text={failure} className="mt-2" />
+        <Failure text={error} className="mt-2" retry={reload} />
       </div>
       {connection?.connected && accessPage && (
         <Button variant="outline" onClick={() => openOutside(accessPage)}>

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { type SharingList, teamRequests } from '../../shared/cloud/index.ts';
-import { ask } from '../cloud/index.ts';
+import { ask, useRemote } from '../cloud/index.ts';
 import {
   BusyText,
   Button,
@@ -13,17 +13,16 @@ import {
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useRunningWork } from '../running-work/index.tsx';
-import { useDraft, useLoad, useOperation, useWorkspace } from '../window/index.ts';
+import { useDraft, useOperation, useWorkspace } from '../window/index.ts';
 
 type Grant = SharingList['grants'][number];
 type Resource = { kind: 'site' | 'hosting'; id: string; name: string };
 
-/** The same four requests for a website and for a hosting. */
+/** The same requests for a website and for a hosting. */
 function requestsOf(org: string, { kind, id }: Resource) {
   if (kind === 'site') {
     const place = { org, site: id };
     return {
-      list: () => ask(teamRequests.siteSharing, place),
       invite: (email: string) =>
         ask(teamRequests.shareSite, { ...place, body: { email, includeFutureSites: false } }),
       removeGrant: (grant: string) => ask(teamRequests.removeSiteGrant, { ...place, grant }),
@@ -33,7 +32,6 @@ function requestsOf(org: string, { kind, id }: Resource) {
   }
   const place = { org, hosting: id };
   return {
-    list: () => ask(teamRequests.hostingSharing, place),
     invite: (email: string) =>
       ask(teamRequests.shareHosting, { ...place, body: { email, includeFutureSites: true } }),
     removeGrant: (grant: string) => ask(teamRequests.removeHostingGrant, { ...place, grant }),
@@ -59,32 +57,29 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
   const { orgId } = useWorkspace();
   const { kind, id, name } = resource;
   const requests = requestsOf(orgId, resource);
-  const [list, setList] = useState<SharingList>();
-  const [reading, setReading] = useState(0);
+  const {
+    value: list,
+    error,
+    reload,
+  } = useRemote(kind === 'site' ? teamRequests.siteSharing : teamRequests.hostingSharing, {
+    org: orgId,
+    site: id,
+    hosting: id,
+  });
   const draft = useDraft(`sharing:${kind}:${id}`, () => ({ email: '' }));
   const { email } = draft.fields;
   const [notice, setNotice] = useState('');
   /** Waits for a yes, as its end concerns work that is under way. */
   const [ending, setEnding] = useState<Grant>();
   const running = useRunningWork();
-  const { isBusy, failure, setFailure, operate } = useOperation();
-
-  useLoad(async (isWanted) => {
-    try {
-      const answer = await requests.list();
-      if (isWanted()) setList(answer);
-    } catch (reason) {
-      const { message } = reason as Error;
-      if (isWanted()) setFailure(message || t('common.ResourceSharingCouldNotLoadSharing'));
-    }
-  }, `${reading}`);
+  const { isBusy, failure, operate } = useOperation();
 
   function invite(event: FormEvent) {
     event.preventDefault();
     setNotice('');
     operate(async () => {
       const invited = await requests.invite(email);
-      setList(await requests.list());
+      await reload();
       if (invited.delivery !== 'sent')
         throw new Error(t('common.ResourceSharingTheInvitationWasSavedButEmail'));
       setNotice(t('common.ResourceSharingInvitationSentToTemplate20', { value1: invited.email }));
@@ -96,7 +91,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
     setNotice('');
     return operate(async () => {
       await work();
-      setList(await requests.list());
+      await reload();
       setNotice(t('common.ResourceSharingAccessRemoved'));
     }, t('common.ResourceSharingCouldNotRemoveAccess'));
   };
@@ -122,15 +117,11 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
       aria-label={t('common.ResourceSharingSharingForTemplate21', { value1: name })}
       title={`${t('common.ResourceSharingShare')} ${name}`}
     >
+      <Failure text={failure} />
       <Failure
-        text={failure}
-        {...(!list && {
-          retry() {
-            setFailure('');
-            setReading(reading + 1);
-          },
-          retryText: t('common.ResourceSharingRetryLoadingSharing'),
-        })}
+        text={error}
+        retry={reload}
+        retryText={t('common.ResourceSharingRetryLoadingSharing')}
       />
       {notice && <p role="status">{notice}</p>}
       {(kind === 'hosting' || isAlone) && <SharedWebsites {...resource} />}
@@ -160,7 +151,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
           </fieldset>
         </form>
       )}
-      {!list && !failure && <Loading>{t('common.ResourceSharingLoadingSharing')}</Loading>}
+      {!list && !error && <Loading>{t('common.ResourceSharingLoadingSharing')}</Loading>}
       {list && (
         <ul className="action-rows">
           {list.grants.map((grant) => (

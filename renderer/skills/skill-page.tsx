@@ -8,13 +8,7 @@ import {
 import { ask, useRemote } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime, Loading, PageTop, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import {
-  skillsChangedEvent,
-  tellSkillsChanged,
-  useAi,
-  useOperation,
-  useWindowEvent,
-} from '../window/index.ts';
+import { tellSkillsChanged, useAi, useOperation } from '../window/index.ts';
 import { cadenceWord } from './cadence-word.ts';
 import { SkillContents } from './skill-contents.tsx';
 import { SkillEditor } from './skill-editor.tsx';
@@ -44,9 +38,6 @@ export function SkillPage(props: SkillPageProps) {
   const configured = value?.sites.find(({ id }) => id === configuredId);
   const [isEditing, setEditing] = useState(false);
 
-  useWindowEvent(skillsChangedEvent, (changed: { orgId: string }) => {
-    if (changed.orgId === orgId) reload();
-  });
   async function refresh() {
     tellSkillsChanged(orgId);
     await reload();

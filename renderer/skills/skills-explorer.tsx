@@ -18,13 +18,7 @@ import {
   TabsTrigger,
 } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
-import {
-  openChat,
-  skillsChangedEvent,
-  tellSkillsChanged,
-  useOperation,
-  useWindowEvent,
-} from '../window/index.ts';
+import { openChat, tellSkillsChanged, useOperation } from '../window/index.ts';
 
 type Skill = SkillInspection['skills'][number];
 type Binding = SkillInspection['bindings'][number];
@@ -41,9 +35,6 @@ function useSkillInspector(orgId: string, siteId: string | null, snapshot: Works
     known.current = snapshot;
     reload();
   }, [snapshot, reload]);
-  useWindowEvent(skillsChangedEvent, (changed: { orgId: string }) => {
-    if (changed.orgId === orgId) reload();
-  });
   const isOwn = value?.orgId === orgId && value.siteId === siteId;
   return {
     summary: isOwn ? value : undefined,
@@ -87,7 +78,7 @@ export function SkillsExplorer(props: SkillsExplorerProps) {
       try {
         const body = { enabled: !binding?.enabled, revision: binding?.revision ?? 0 };
         await ask(skillRequests.enable, { org: orgId, site: siteId, skill: skill.id, body });
-        tellSkillsChanged(orgId, siteId);
+        tellSkillsChanged(orgId);
       } finally {
         await reload();
         setPending('');

@@ -6,7 +6,7 @@ import {
   teamRequests,
 } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { ask } from '../cloud/index.ts';
+import { ask, useRemote } from '../cloud/index.ts';
 import {
   Button,
   ConfirmDialog,
@@ -18,7 +18,7 @@ import {
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { useRunningWork } from '../running-work/index.tsx';
-import { useLoad, useOperation, useWorkspace } from '../window/index.ts';
+import { useOperation, useWorkspace } from '../window/index.ts';
 
 const LEVELS: Record<AccessLevel, LabelKey> = {
   none: 'common.TeamAccessNoAccess',
@@ -51,30 +51,18 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
   const t = useT();
   const { orgId } = useWorkspace();
   const place = { org: orgId, user: userId };
-  const [record, setRecord] = useState<MemberAccess>();
+  const { value: record, error, reload } = useRemote(teamRequests.memberAccess, place);
   const [notice, setNotice] = useState('');
-  const [reading, setReading] = useState(0);
   const [isRemoving, setRemoving] = useState(false);
   /** Waits for a yes, as it ends work that is under way. */
   const [lowered, setLowered] = useState<Change>();
   const running = useRunningWork();
   const { isBusy, failure, setFailure, operate } = useOperation();
 
-  useLoad(async (isWanted) => {
-    try {
-      const answer = await ask(teamRequests.memberAccess, place);
-      if (isWanted()) setRecord(answer);
-    } catch (reason) {
-      const { message } = reason as Error;
-      if (isWanted()) setFailure(message || t('common.TeamAccessCouldNotLoadAccess'));
-    }
-  }, `${reading}`);
-
-  function reload() {
-    setRecord(undefined);
+  function readAgain() {
     setFailure('');
     setNotice('');
-    setReading(reading + 1);
+    reload();
   }
 
   async function choose(wanted: Change) {
@@ -97,7 +85,8 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
       if (!record) return;
       setNotice('');
       const body = { ...wanted, revision: record.revision } as AccessChange;
-      setRecord(await ask(teamRequests.changeAccess, { ...place, body }));
+      await ask(teamRequests.changeAccess, { ...place, body });
+      await reload();
       if (lowered) await running.stopIfChosen();
       setNotice(t('common.TeamAccessAccessSavedTheNextChatTurn'));
       if (!(await onChanged())) setFailure(t('common.TeamAccessAccessWasSavedButTheWorkspace'));
@@ -129,9 +118,13 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
         title={t('common.TeamAccessWebsiteAndHostingAccess')}
         text={record && `${record.member.email} · ${uiLabel(record.member.role)}`}
       />
-      <Failure text={failure} retry={reload} retryText={t('common.TeamAccessReloadAccess')} />
+      <Failure
+        text={failure || error}
+        retry={readAgain}
+        retryText={t('common.TeamAccessReloadAccess')}
+      />
       {notice && <p role="status">{notice}</p>}
-      {!record && !failure && <Loading>{t('common.TeamAccessLoadingAccess')}</Loading>}
+      {!record && !error && <Loading>{t('common.TeamAccessLoadingAccess')}</Loading>}
       {record && (
         <>
           <RoleChoice record={record} isBusy={isBusy} onChange={choose} />

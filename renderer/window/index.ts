@@ -41,7 +41,7 @@ export {
   setupAccountsEvent,
   useSetupVisit,
 } from './setup-visit.ts';
-export { skillsChangedEvent, tellSkillsChanged } from './skills-changed.ts';
+export { tellSkillsChanged } from './skills-changed.ts';
 export { noticeTyping, pauseInTyping, untilNothingIsWritten } from './typing.ts';
 export { type DraftStore, useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';

@@ -1,7 +1,18 @@
-/** Raised on the window when the skills of a workspace, or of one of its websites, may have changed. */
-export const skillsChangedEvent = 'trellane:skills-changed';
+import {
+  skillRequests,
+  websiteRepositoryRequests,
+  workspaceRepositoryRequests,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import { tellChanged } from '../cloud/index.ts';
 
-export const tellSkillsChanged = (orgId: string, siteId?: string) =>
-  window.dispatchEvent(
-    new CustomEvent(skillsChangedEvent, { detail: { orgId, ...(siteId && { siteId }) } }),
-  );
+/** The skills of a workspace, or of one of its websites, may have changed. Tabs are named after them, too. */
+export function tellSkillsChanged(org: string) {
+  tellChanged(skillRequests.library, { org });
+  tellChanged(skillRequests.ofWorkspace, { org });
+  tellChanged(skillRequests.ofWebsite, { org });
+  tellChanged(skillRequests.pageOfWebsite, { org });
+  tellChanged(workspaceRepositoryRequests.snapshot, { org, kind: 'skills' });
+  tellChanged(websiteRepositoryRequests.snapshot, { org, kind: 'skills' });
+  tellChanged(workspaceRequests.snapshot, { org });
+}

@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo, useState } from 'react';
-import { type Chat, chatRequests } from '../../shared/cloud/index.ts';
-import { ask } from '../cloud/index.ts';
+import { type Chat, chatRequests, workspaceRequests } from '../../shared/cloud/index.ts';
+import { ask, useChange } from '../cloud/index.ts';
 import { Contained } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { pageEntry } from '../pages/index.ts';
@@ -8,7 +8,6 @@ import { WorkbenchInspector } from '../repositories/index.ts';
 import {
   NavigationContext,
   SelectedWebsiteContext,
-  skillsChangedEvent,
   useChatList,
   useNavigation,
   useStore,
@@ -83,10 +82,7 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
     chats.include(orgId, chat);
     workbench.tabs.chooseChat(chat);
   });
-  // A tab is named after its skill, which may have been made just now.
-  useWindowEvent(skillsChangedEvent, (changed: { orgId: string }) => {
-    if (changed.orgId === orgId) store.refresh({ silent: true });
-  });
+  useChange(workspaceRequests.snapshot, { org: orgId }, () => store.refresh({ silent: true }));
 
   async function openWebsiteChat(siteId: string) {
     const chat = await ask(chatRequests.getStarted, { org: orgId, site: siteId });

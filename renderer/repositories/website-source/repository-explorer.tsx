@@ -13,8 +13,16 @@ import {
   websiteSourceRequests,
 } from '../../../shared/cloud/index.ts';
 import type { LabelKey } from '../../../shared/texts/index.ts';
-import { answerAfter, ask, githubSignInEvent, keepAnswer, keptAnswer } from '../../cloud/index.ts';
-import { githubConnectionChangedEvent, KeptHere } from '../../github/index.tsx';
+import {
+  answerAfter,
+  ask,
+  keepAnswer,
+  keptAnswer,
+  tellChanged,
+  useChange,
+  useRemote,
+} from '../../cloud/index.ts';
+import { KeptHere } from '../../github/index.tsx';
 import { Button, Failure, IconButton, Loading, LongText, Modal } from '../../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../../language/index.ts';
 import { appActionEvent, useLoad, useOperation, useWindowEvent } from '../../window/index.ts';
@@ -25,7 +33,6 @@ import { websiteSource } from './source.ts';
 
 const NEEDS_REPOSITORY = 'Choose the GitHub repository for this website.';
 const SEARCH_DELAY = 400;
-const CHANGED = 'trellane:website-source-changed';
 
 type RepositoryExplorerProps = {
   orgId: string;
@@ -73,10 +80,10 @@ function Explorer(props: RepositoryExplorerProps) {
   const [authorization, setAuthorization] = useState('');
   const reload = () => setRefresh((count) => count + 1);
   /** The panel and the settings may both show them. */
-  const tellAll = () =>
-    window.dispatchEvent(new CustomEvent(CHANGED, { detail: { orgId, siteId } }));
-  const gitHub = useGitHubAccount(orgId, refreshKey, reload);
-  const key = [orgId, siteId, refresh, refreshKey].join(':');
+  const tellAll = () => tellChanged(websiteSourceRequests.binding, { org: orgId, site: siteId });
+  const gitHub = useRemote(accountRequests.gitHubConnection, {});
+  const isDisconnected = gitHub.value?.connected === false;
+  const key = [orgId, siteId, refresh, refreshKey, isDisconnected].join(':');
 
   useLoad(async (isWanted) => {
     function store(next: Source) {
@@ -107,15 +114,11 @@ function Explorer(props: RepositoryExplorerProps) {
   useWindowEvent(appActionEvent, (action: { kind: string; orgId: string; siteId: string }) => {
     if (action.kind === 'refresh' && action.orgId === orgId && action.siteId === siteId) reload();
   });
-
-  useWindowEvent(CHANGED, (changed: { orgId: string; siteId: string }) => {
-    if (changed.orgId === orgId && changed.siteId === siteId) reload();
-  });
+  useChange(websiteSourceRequests.binding, { org: orgId, site: siteId }, reload);
 
   const isLoading = !known && !readError;
   const { status, hint, isUnbound = false } = known ?? {};
   const isMissing = status?.bound === false;
-  const isDisconnected = gitHub.account?.connected === false;
   const tree = isDisconnected ? undefined : known?.tree;
   const repository = known?.tree?.repository ?? (isMissing ? status.repository : undefined);
   const search = useSourceSearch(source, query, tree && key);
@@ -192,7 +195,7 @@ function Explorer(props: RepositoryExplorerProps) {
               <Button
                 variant="outline"
                 size="sm"
-                disabled={isBusy || !gitHub.account?.connected}
+                disabled={isBusy || !gitHub.value?.connected}
                 onClick={() => choose(true)}
               >
                 {t(
@@ -233,11 +236,11 @@ function Explorer(props: RepositoryExplorerProps) {
               </div>
             </Card>
           )}
-          {gitHub.account && (
+          {gitHub.value && (
             <Card label="GitHub">
               <p className="text-strong">
-                {gitHub.account.connected
-                  ? gitHub.account.login
+                {gitHub.value.connected
+                  ? gitHub.value.login
                   : t('websites.RepositoryExplorerNotConnected')}
               </p>
               {onGitHubSettings && (
@@ -253,7 +256,7 @@ function Explorer(props: RepositoryExplorerProps) {
       <Failure text={readError} retry={reload} />
       <Failure
         text={gitHub.error}
-        retry={gitHub.retry}
+        retry={gitHub.reload}
         retryText={t('websites.RepositoryExplorerRetryGitHubStatus')}
       />
       <Failure text={!isChoosing && failure} />
@@ -293,8 +296,8 @@ function Explorer(props: RepositoryExplorerProps) {
             </p>
           )}
           {!isCompact && <KeptHere />}
-          {!isCompact && gitHub.account?.gitHub && gitHub.account.accessPage && (
-            <a href={gitHub.account.accessPage} target="_blank" rel="noopener noreferrer">
+          {!isCompact && gitHub.value?.gitHub && gitHub.value.accessPage && (
+            <a href={gitHub.value.accessPage} target="_blank" rel="noopener noreferrer">
               {t('websites.RepositoryExplorerChooseRepositoriesForTrellaneInGitHub')}
             </a>
           )}
@@ -361,34 +364,6 @@ const Card = ({ label, children }: { label: string; children: ReactNode }) => (
     {children}
   </section>
 );
-
-type Account = AnswerOf<typeof accountRequests.gitHubConnection>;
-
-/** The person's GitHub account, read again whenever they may come back from connecting it. */
-function useGitHubAccount(orgId: string, refreshKey: unknown, onReconnected: () => void) {
-  const [account, setAccount] = useState<Account>();
-  const [error, setError] = useState('');
-  const [count, setCount] = useState(0);
-  const retry = () => setCount((before) => before + 1);
-  useLoad(async (isWanted) => {
-    try {
-      const next = await ask(accountRequests.gitHubConnection, {});
-      if (!isWanted()) return;
-      if (account?.connected === false && next.connected) onReconnected();
-      setAccount(next);
-      setError('');
-    } catch (failure) {
-      if (isWanted()) setError((failure as Error).message);
-    }
-  }, [orgId, refreshKey, count].join(':'));
-  useWindowEvent('focus', retry);
-  useWindowEvent(githubConnectionChangedEvent, retry);
-  // The service has just refused for want of it.
-  useWindowEvent(githubSignInEvent, () =>
-    setAccount((known) => ({ ...known, connected: false, login: '' })),
-  );
-  return { account, error, retry };
-}
 
 /** Searches the texts of the files, a moment after the last letter. */
 function useSourceSearch(

@@ -81,7 +81,7 @@ export function WorkbenchConversation({ tab, isShown }: WorkbenchConversationPro
             if (isRunning) return;
             // The agent may have worked on them; its edits can reach the cloud a moment after its reply.
             for (const later of [0, 5000])
-              setTimeout(tellDocumentsChanged, later, { orgId, siteId: tab.siteId });
+              setTimeout(tellDocumentsChanged, later, { orgId, siteId });
           }}
           onCancelReady={(cancel) => workbench.running.register(tab.id, cancel)}
         />
