@@ -68,4 +68,9 @@ test('a service that is away is said once, wherever one looks, and what was miss
   away = /^$/;
   await later.getByText('Pinewood Dental').first().waitFor({ timeout: 60_000 });
   await alerts.waitFor({ state: 'detached', timeout: 60_000 });
+  // The conversation that was opened meanwhile comes, too.
+  await page.evaluate(() => {
+    window.location.hash = '/chat';
+  });
+  await page.getByText('Yes please, and make it a little shorter on phones.').waitFor();
 });

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import {
   type Chat,
   chatRequests,
@@ -8,6 +8,7 @@ import {
 import { ask, isSuperseded } from '../cloud/index.ts';
 import { Failure } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
+import { useTriedLoad } from '../window/index.ts';
 import type { CreateChat } from './conversation.ts';
 import { KeptConversation } from './kept-conversation.tsx';
 import { savedThread } from './saved-thread.ts';
@@ -89,36 +90,15 @@ function SavedChat(props: ChatPanelProps & { chat: Chat }) {
   const { orgId, chat } = props;
   const text = useT();
   const [loaded, setLoaded] = useState<Loaded>();
-  const [error, setError] = useState('');
-  const [attempt, setAttempt] = useState(0);
+  const { failure, retry } = useTriedLoad(async (isWanted) => {
+    const next = await read(orgId, chat.id);
+    if (isWanted()) setLoaded(next);
+  }, `${orgId} ${chat.id}`);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads anew
-  useEffect(() => {
-    let isWanted = true;
-    read(orgId, chat.id).then(
-      (next) => isWanted && setLoaded(next),
-      (failure) => {
-        if (!isWanted) return;
-        if (isSuperseded(failure)) setAttempt((count) => count + 1);
-        else setError(failure.message);
-      },
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, [orgId, chat.id, attempt]);
-
-  if (error)
+  if (failure)
     return (
       <div className="flex h-full flex-col items-center justify-center gap-3 p-6 text-center">
-        <Failure
-          text={error}
-          retry={() => {
-            setError('');
-            setAttempt(attempt + 1);
-          }}
-          retryText={text('chat.ChatPanelTryAgain')}
-        />
+        <Failure text={failure} retry={retry} retryText={text('chat.ChatPanelTryAgain')} />
       </div>
     );
   if (!loaded)

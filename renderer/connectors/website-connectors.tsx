@@ -3,7 +3,7 @@ import { connectorRequests, type SiteConnectorsView } from '../../shared/cloud/i
 import { ask } from '../cloud/index.ts';
 import { Button, Failure, Loading, Section } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
-import { useLoad, useNavigation } from '../window/index.ts';
+import { useNavigation, useTriedLoad } from '../window/index.ts';
 import { ConnectorSetting } from './connector-setting.tsx';
 import { FigmaReferences } from './figma-references.tsx';
 
@@ -12,29 +12,16 @@ export function WebsiteConnectors({ orgId, siteId }: { orgId: string; siteId: st
   const t = useT();
   const { navigate } = useNavigation();
   const [view, setView] = useState<SiteConnectorsView & { version: number }>();
-  const [reading, setReading] = useState(0);
-  const [failure, setFailure] = useState('');
   const [notice, setNotice] = useState('');
-  const readAgain = () => setReading((count) => count + 1);
-
-  useLoad(async (isWanted) => {
-    try {
-      const answer = await ask(connectorRequests.ofWebsite, { org: orgId, site: siteId });
-      if (!isWanted()) return;
-      setView({ ...answer, version: reading });
-      setFailure('');
-    } catch (reason) {
-      if (isWanted()) setFailure((reason as Error).message);
-    }
-  }, `${reading}`);
+  // Only what the person asks for replaces what they type.
+  const { failure, retry } = useTriedLoad(async (isWanted) => {
+    const answer = await ask(connectorRequests.ofWebsite, { org: orgId, site: siteId });
+    if (isWanted()) setView((before) => ({ ...answer, version: (before?.version ?? 0) + 1 }));
+  }, '');
 
   if (!view)
     return failure ? (
-      <Failure
-        text={failure}
-        retry={readAgain}
-        retryText={t('connections.siteConnectorsTryAgain')}
-      />
+      <Failure text={failure} retry={retry} retryText={t('connections.siteConnectorsTryAgain')} />
     ) : (
       <Loading>{t('connections.siteConnectorsLoading')}</Loading>
     );
@@ -56,7 +43,7 @@ export function WebsiteConnectors({ orgId, siteId }: { orgId: string; siteId: st
           canEdit={view.canEdit && !view.disabled}
           onConflict={(text) => {
             setNotice(text);
-            readAgain();
+            retry();
           }}
         />
       ))}

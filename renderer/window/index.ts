@@ -45,7 +45,7 @@ export { tellSkillsChanged } from './skills-changed.ts';
 export { noticeTyping, pauseInTyping, untilNothingIsWritten } from './typing.ts';
 export { type DraftStore, useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';
-export { useLoad } from './use-load.ts';
+export { useLoad, useTriedLoad } from './use-load.ts';
 export { untilPageIsGone, useOperation } from './use-operation.ts';
 export { useStore } from './use-store.ts';
 export { useWindowEvent } from './use-window-event.ts';

@@ -1,11 +1,13 @@
-import { useEffect, useEffectEvent } from 'react';
-import { onReturn, service } from '../cloud/index.ts';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { isSaidAbove, isSuperseded, onReturn, service } from '../cloud/index.ts';
+
+type Load = (isWanted: () => boolean) => Promise<void>;
 
 /**
  * Runs the load anew with every key, and when the service is back that was away meanwhile; one that was overtaken
  * is told that nobody wants it.
  */
-export function useLoad(load: (isWanted: () => boolean) => Promise<void>, key: string) {
+export function useLoad(load: Load, key: string) {
   const begin = useEffectEvent(load);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key names what the load depends on
   useEffect(() => {
@@ -26,4 +28,26 @@ export function useLoad(load: (isWanted: () => boolean) => Promise<void>, key: s
       end();
     };
   }, [key]);
+}
+
+/** The same for a load that may fail, with the way to try it again. That the service is away is said above. */
+export function useTriedLoad(load: Load, key: string) {
+  const [attempt, setAttempt] = useState(0);
+  const [failure, setFailure] = useState('');
+  function retry() {
+    setFailure('');
+    setAttempt((count) => count + 1);
+  }
+  useLoad(async (isWanted) => {
+    try {
+      await load(isWanted);
+      if (isWanted()) setFailure('');
+    } catch (reason) {
+      const isQuiet = isSuperseded(reason) || (await isSaidAbove());
+      if (!isWanted()) return;
+      if (isSuperseded(reason)) retry();
+      else if (!isQuiet) setFailure((reason as Error).message);
+    }
+  }, `${key} ${attempt}`);
+  return { failure, retry };
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { chatRequests, connectsWorkspace } from '../../../shared/cloud/index.ts';
 import { ChatPanel } from '../../chat/index.tsx';
 import { ask } from '../../cloud/index.ts';
@@ -7,7 +7,13 @@ import { Failure } from '../../kit/index.ts';
 import { ownedCopy, useLocale } from '../../language/index.ts';
 import { tellDocumentsChanged } from '../../repositories/index.ts';
 import { hostingForSetupChat } from '../../setup-chats/index.ts';
-import { useChatList, useNavigation, usePerson, useWorkspace } from '../../window/index.ts';
+import {
+  useChatList,
+  useNavigation,
+  usePerson,
+  useTriedLoad,
+  useWorkspace,
+} from '../../window/index.ts';
 import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
 import { useWorkbench, useWorkbenchState } from '../use-workbench.ts';
 import { TaskChatControl } from './task-chat-control.tsx';
@@ -42,7 +48,7 @@ export function WorkbenchConversation({ tab, isShown }: WorkbenchConversationPro
         />
       )}
       <Failure
-        text={draft.error}
+        text={draft.failure}
         retry={draft.retry}
         retryText={ownedCopy('Retry')}
         className="m-4"
@@ -94,23 +100,10 @@ export function WorkbenchConversation({ tab, isShown }: WorkbenchConversationPro
 /** What the composer of a Get started conversation holds at first. */
 function useFirstDraft(orgId: string, chatId: string | undefined, version: string | undefined) {
   const [text, setText] = useState('');
-  const [error, setError] = useState('');
-  const [attempt, setAttempt] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads anew
-  useEffect(() => {
+  const load = useTriedLoad(async (isWanted) => {
     if (!chatId || !version) return;
-    let isWanted = true;
-    ask(chatRequests.firstDraft, { org: orgId, chat: chatId }).then(
-      (answer) => {
-        if (!isWanted) return;
-        setText(answer.draft);
-        setError('');
-      },
-      (failure: Error) => isWanted && setError(failure.message),
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, [orgId, chatId, version, attempt]);
-  return { text, error, retry: () => setAttempt((count) => count + 1) };
+    const { draft } = await ask(chatRequests.firstDraft, { org: orgId, chat: chatId });
+    if (isWanted()) setText(draft);
+  }, `${orgId} ${chatId} ${version}`);
+  return { text, ...load };
 }
