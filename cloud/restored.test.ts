@@ -68,6 +68,12 @@ test('a restored service does nothing again that was done since the backup, unti
     .insertInto('schedules')
     .values({ ...ofSite, kind: 'saved', task_id: queued, ...daily })
     .execute();
+  // A skill's look at the website.
+  const look = { phase: 'generate', status: 'queued', waiting: true } as const;
+  await cloud.database
+    .insertInto('tasks')
+    .values({ ...ofSite, ...look, title: 'Look', origin: 'agent', source: '{"kind":"skill"}' })
+    .execute();
   await cloud.close();
 
   const log = vi.spyOn(console, 'log').mockImplementation(() => {});
@@ -79,6 +85,9 @@ test('a restored service does nothing again that was done since the backup, unti
   expect(await claim()).toBeUndefined();
   expect(await read(begun)).toMatchObject({ status: 'in_progress', error: restored });
   expect(await read(queued)).toMatchObject({ status: 'backlog', error: restored });
+  // Nobody would find that in the backlog, or could retry it there.
+  const looks = cloud.database.selectFrom('tasks').selectAll().where('phase', '=', 'generate');
+  expect(await looks.execute()).toMatchObject([{ status: 'declined', waiting: false }]);
   await startDueWork(cloud);
   const schedule = await cloud.database.selectFrom('schedules').selectAll().executeTakeFirst();
   expect(schedule).toMatchObject({ last_error: restored, status: 'active' });

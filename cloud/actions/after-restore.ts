@@ -1,6 +1,7 @@
 import { type Database, transaction } from '../database/index.ts';
 import { failAttempt } from './attempts.ts';
-import { changeTask, lockedTask } from './tasks.ts';
+import { setAside } from './ordered.ts';
+import { lockedTask } from './tasks.ts';
 
 const NOTE =
   'The service was restored from a backup, and this may have been done since. Look at the website, then retry.';
@@ -26,13 +27,9 @@ export async function setAsideAfterRestore(database: Database): Promise<number> 
     .where('waiting', '=', true)
     .execute();
   for (const { id } of waiting)
-    await transaction(database, async (open) => {
-      const aside = { status: 'backlog', waiting: false, error: NOTE } as const;
-      await changeTask(open, await lockedTask(open, id), aside, {
-        kind: 'backlog',
-        note: NOTE,
-      });
-    });
+    await transaction(database, async (open) =>
+      setAside(open, await lockedTask(open, id), { note: NOTE, error: NOTE }),
+    );
   const value = new Date().toISOString();
   await database
     .insertInto('service_settings')

@@ -4,7 +4,7 @@ import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
 import { demandDecided } from './approval.ts';
 import { queue } from './decisions.ts';
-import { changeTask, lockedTask, recordEvent } from './tasks.ts';
+import { changeTask, lockedTask, recordEvent, type Task } from './tasks.ts';
 
 /** Whose computer does the work, with whose AI account. */
 export interface Worker {
@@ -116,10 +116,7 @@ export async function withdrawRuns(
     await changeTask(open, run, { status: 'declined', waiting: false }, event);
 }
 
-/**
- * Takes back what a schedule has queued by itself and no computer has begun. A look at the website is over with that:
- * nobody could approve it.
- */
+/** Takes back what a schedule has queued by itself and no computer has begun. */
 export async function withdrawScheduled(open: Database, scheduleId: string) {
   const occasion = sql<Occasion>`(
     select coalesce(details->>'note', case kind when 'generated' then 'Schedule' end) from task_events
@@ -137,14 +134,20 @@ export async function withdrawScheduled(open: Database, scheduleId: string) {
     .where(occasion, '=', 'Schedule')
     .forUpdate()
     .execute();
-  const note = 'Its schedule has ended.';
-  for (const run of runs) {
-    const [status, kind] =
-      run.phase === 'generate'
-        ? (['declined', 'decline'] as const)
-        : (['backlog', 'backlog'] as const);
-    await changeTask(open, run, { status, waiting: false }, { kind, note });
-  }
+  for (const run of runs) await setAside(open, run, { note: 'Its schedule has ended.' });
+}
+
+/**
+ * No computer takes it up until a person queues it again. A look at the website is over with that: nobody could approve
+ * it.
+ */
+export async function setAside(open: Database, task: Task, why: { note: string; error?: string }) {
+  const { note, ...told } = why;
+  const [status, kind] =
+    task.phase === 'generate'
+      ? (['declined', 'decline'] as const)
+      : (['backlog', 'backlog'] as const);
+  await changeTask(open, task, { status, waiting: false, ...told }, { kind, note });
 }
 
 async function create(
