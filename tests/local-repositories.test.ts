@@ -93,6 +93,17 @@ test('a copy whose folder was deleted comes back, and nobody reads of commits un
   expect(await text(path)).toBe(before);
 });
 
+test('what a disk has damaged of a copy’s history is fetched again', async () => {
+  const { files } = await ask<RepositorySnapshot>('snapshot');
+  const { path = '', oid = '' } = files.find((file) => file.path.endsWith('.md')) ?? {};
+  const before = await text(path);
+  const { folder } = await status();
+  const object = join(folder, '.git/objects', oid.slice(0, 2), oid.slice(2));
+  rmSync(object);
+  writeFileSync(object, Buffer.alloc(100));
+  expect(await text(path)).toBe(before);
+});
+
 test('a file that can’t be saved holds nothing up, and is named', async () => {
   await ask('snapshot');
   const { folder } = await status();

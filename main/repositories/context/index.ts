@@ -1,5 +1,5 @@
 export { bringFiles } from './checkout.ts';
-export type { RepositoryApi } from './download.ts';
+export { downloadHistory, type RepositoryApi } from './download.ts';
 export { gitLibrary } from './git-library.ts';
 export { joinedContent } from './joined-file.ts';
 export { leftFilesMessages, nameLeftFiles } from './left-files.ts';

@@ -75,12 +75,12 @@ export function createLocalRepositories(options: LocalRepositoriesOptions): Loca
       await openFolder(folder);
       return null;
     }
-    const version = await versionAt(folder, newest, commit);
-    const answer = await answerOf();
+    const answer = await answerOf().catch(() => mirror.mend().then(answerOf));
     mirror.check();
     return answer;
 
     async function answerOf() {
+      const version = await versionAt(folder, newest, commit);
       switch (action) {
         case 'file':
           return fileOf(folder, version, path);

@@ -16,6 +16,7 @@ import { CloudRequestError } from '../../base/errors/index.ts';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 import {
+  downloadHistory,
   type LeftFile,
   leftFilesMessages,
   movedDocuments,
@@ -125,6 +126,18 @@ export class Mirror {
       );
     await plainContextTree(this.folder);
     return snapshot;
+  }
+
+  /** Fetches again what can't be read any more of the copy's history. */
+  async mend() {
+    const { head } = this.#status.snapshot ?? {};
+    if (head)
+      await downloadHistory(
+        this.folder,
+        { head, localHead: null },
+        this.#endpoint,
+        this.#options.api,
+      );
   }
 
   /** Answers when the sync has ended that runs or starts now. */
