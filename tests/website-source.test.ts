@@ -343,25 +343,37 @@ test('the binding follows a copy of the folder that says the same, and no other'
   await expect(rebind(copy)).rejects.toThrow('contains a link');
 });
 
-test('a copy on a disk that is not connected is waited for, unless another folder was chosen', async () => {
-  const first = await get();
-  if (!first.bound) throw new Error('There is no copy.');
-  const disk = join(realpathSync(root), 'disk');
-  const away = `${disk}-away`;
-  const copy = join(disk, 'bakery');
-  cpSync(first.path, copy, { recursive: true });
-  const { orgId, siteId } = example;
-  await sources.rebind({ orgId, siteId }, copy, new AbortController().signal, () => {});
-  appendFileSync(join(copy, 'style.css'), '/* mine */');
-  renameSync(disk, away);
-  await expect(get()).rejects.toThrow(`The chosen folder ${disk} is not there.`);
-  renameSync(away, disk);
-  expect(await get()).toMatchObject({ path: copy });
+test.each([
+  ['copy', 'bakery'],
+  ['website in the Local app', 'bakery/app/public/wp-content/themes/harbor'],
+])(
+  'a %s on a disk that is not connected is waited for, unless another folder was chosen',
+  async (kind, path) => {
+    const first = await get();
+    if (!first.bound) throw new Error('There is no copy.');
+    const disk = join(realpathSync(root), `disk of a ${kind}`);
+    const away = `${disk}-away`;
+    const copy = join(disk, path);
+    cpSync(first.path, copy, { recursive: true });
+    const { orgId, siteId } = example;
+    await sources.rebind({ orgId, siteId }, copy, new AbortController().signal, () => {});
+    appendFileSync(join(copy, 'style.css'), '/* mine */');
+    renameSync(disk, away);
+    await expect(get()).rejects.toThrow(`The chosen folder ${disk} is not there.`);
+    renameSync(away, disk);
+    expect(await get()).toMatchObject({ path: copy });
 
-  renameSync(disk, away);
-  const anew = await sources.getToMove(orgId, siteId, 'https://harborbakery.example');
-  expect(anew).toMatchObject({ path: first.path });
-});
+    renameSync(disk, away);
+    const anew = await sources.getToMove(orgId, siteId, 'https://harborbakery.example');
+    expect(anew).toMatchObject({ path: first.path });
+
+    cpSync(first.path, copy, { recursive: true });
+    await sources.rebind({ orgId, siteId }, copy, new AbortController().signal, () => {});
+    // Nobody waits for what was deleted.
+    rmSync(join(disk, 'bakery'), { recursive: true });
+    expect(await get()).toMatchObject({ path: first.path });
+  },
+);
 
 test('a person’s own clone serves as the source wherever they got it, and no other repository does', async () => {
   const { orgId, siteId, cloud } = example;

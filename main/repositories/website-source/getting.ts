@@ -130,8 +130,8 @@ export function createGetting(options: GettingOptions) {
 
   /** A folder that the person has chosen may be on a disk that comes back, with work of their own. */
   async function demandDisk({ path }: WebsiteSourceBinding) {
-    const folder = dirname(path);
-    const isOurs = isInside(workspaceRoot, path) || path.split(sep).includes('wp-content');
+    const folder = dirname(websiteAround(path));
+    const isOurs = isInside(workspaceRoot, path);
     if (!isOurs && !(await standingAt(folder))) throw chosenFolderMissing(folder);
   }
 
@@ -149,6 +149,10 @@ export function createGetting(options: GettingOptions) {
 
   return { get, destination };
 }
+
+/** The folder of the website in the Local app that runs with these files: deleted there, it leaves the folder around it. */
+const websiteAround = (path: string) =>
+  path.replace(/([/\\]app[/\\][^/\\]+)?[/\\]wp-content[/\\].*$/, '');
 
 /** A website on this computer runs with these files. Gone from there, they are placed where they were. */
 async function placedAgain(from: string, former: WebsiteSourceBinding | undefined) {
