@@ -48,12 +48,12 @@ export function HostingServers({
         hosting: hosting.id,
         body: { serverId, ...(trusted && { trusted }) },
       });
+      await store.refresh();
       setOutcome(
         ok
           ? t('websites.HostingServersServerAccessIsEstablished')
           : error || t('websites.HostingServersServerAccessCouldNotBeVerified'),
       );
-      await store.refresh();
     }, t('websites.HostingServersCouldNotTestServerAccess'));
 
   return (
