@@ -5,7 +5,7 @@ import { type Hosting, hostingRequests } from '../../shared/cloud/index.ts';
 import { providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
 import { useHostingRun } from '../guided-connections/index.ts';
-import { Button, Failure, formatAge, IconButton, Input } from '../kit/index.ts';
+import { Button, Failure, IconButton, Input } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
 import {
   useDraft,
@@ -14,9 +14,7 @@ import {
   useWindowStore,
   useWorkspace,
 } from '../window/index.ts';
-import { hasHostingInventory, isListedInBrowser, verifiedAccess } from './kinds.ts';
-
-const DAY = 24 * 3_600_000;
+import { type HostingStatus, hostingStatus } from './hosting-status.ts';
 
 /** A hosting with its state. Whoever may manage it renames it here, and opens its page. */
 export function HostingRow({ hosting, isManageable }: { hosting: Hosting; isManageable: boolean }) {
@@ -26,7 +24,7 @@ export function HostingRow({ hosting, isManageable }: { hosting: Hosting; isMana
   const rename = useRef<HTMLButtonElement>(null);
   const { id, name, provider } = hosting;
   const { state } = useHostingRun(id);
-  const { text, look } = (state && runStatus(state)) || statusOf(hosting);
+  const { text, look } = (state && runStatus(state)) || hostingStatus(hosting);
   const open = () => navigate('hosting-connection', id);
 
   function endRenaming() {
@@ -129,13 +127,8 @@ function RenameForm({ hosting, onEnd }: { hosting: Hosting; onEnd: () => void })
   );
 }
 
-interface Status {
-  text: string;
-  look?: string | undefined;
-}
-
 /** How its guided connection stands. That of one website says nothing of the hosting. */
-function runStatus({ purpose, status }: HostingConnectorState): Status | undefined {
+function runStatus({ purpose, status }: HostingConnectorState): HostingStatus | undefined {
   if (purpose === 'website') return;
   switch (status) {
     case 'failed':
@@ -149,29 +142,4 @@ function runStatus({ purpose, status }: HostingConnectorState): Status | undefin
     case 'complete':
       return undefined;
   }
-}
-
-/** How well the hosting is connected, in a few words. */
-function statusOf(hosting: Hosting): Status {
-  const { connection } = hosting;
-  const { isVerified, at: verifiedAt } = verifiedAccess(hosting);
-  if (isVerified) {
-    const age = verifiedAt ? Date.now() - Date.parse(verifiedAt) : -1;
-    if (age < 0) return { text: t('websites.HostingRowAccessSaved') };
-    const text = t('websites.HostingRowAccessSavedVerified', { age: formatAge(verifiedAt) });
-    return { text, look: age <= DAY ? 'text-success' : undefined };
-  }
-  if (hasHostingInventory(hosting))
-    return {
-      text: t(
-        isListedInBrowser(hosting)
-          ? 'websites.HostingRowServerSetupNeeded'
-          : 'websites.HostingRowAccountConnected',
-      ),
-    };
-  if (connection.api) return { text: t('websites.HostingRowWebsiteSetupNeeded') };
-  const isBegun = connection.ssh || connection.siteground;
-  return {
-    text: t(isBegun ? 'websites.HostingRowNeedsVerification' : 'websites.HostingRowNotConnected'),
-  };
 }
