@@ -72,7 +72,8 @@ mapfile -t instances < <(
 
 cp -a "$here" "$next"
 cd "$next"
-git pull --no-edit
+# A team may have changed the program, too.
+git pull --no-rebase --no-edit
 npm ci
 npm run build
 touch "$unproven"
