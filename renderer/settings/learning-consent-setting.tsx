@@ -1,5 +1,5 @@
-import { accountRequests } from '../../shared/cloud/index.ts';
-import { useRemote } from '../cloud/index.ts';
+import { accountRequests, filled } from '../../shared/cloud/index.ts';
+import { keepAnswer, useRemote } from '../cloud/index.ts';
 import { Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { LearningConsentCheckbox, saveLearningConsent } from '../sign-in/index.tsx';
@@ -10,13 +10,15 @@ export function LearningConsentSetting() {
   const t = useT();
   const { value, error, reload } = useRemote(accountRequests.learningConsent, {});
   const { isBusy, failure, operate } = useOperation();
+  /** Whoever can't be told their choice can still make one. */
+  const isLoaded = value !== undefined || error !== undefined;
 
   const save = (next: boolean) =>
     operate(async () => {
-      await saveLearningConsent(next, 'settings').catch(() => {
+      const saved = await saveLearningConsent(next, 'settings').catch(() => {
         throw new Error(t('settings.LearningConsentYourChoiceCouldNotBeSaved'));
       });
-      await reload();
+      keepAnswer(filled(accountRequests.learningConsent, {}).path, saved);
     });
 
   return (
@@ -24,7 +26,7 @@ export function LearningConsentSetting() {
       <LearningConsentCheckbox
         id="learning-consent-setting"
         checked={value?.consent === true}
-        disabled={!value || isBusy}
+        disabled={!isLoaded || isBusy}
         onChange={save}
       />
       <p className="text-muted text-small">
