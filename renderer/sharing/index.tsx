@@ -87,29 +87,31 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
     }, t('common.ResourceSharingCouldNotShareAccess'));
   }
 
-  const remove = (work: () => Promise<unknown>) => {
+  const press = (work: () => Promise<unknown>) => {
     setNotice('');
-    return operate(async () => {
-      await work();
-      await reload();
-      setNotice(t('common.ResourceSharingAccessRemoved'));
-    }, t('common.ResourceSharingCouldNotRemoveAccess'));
+    return operate(work, t('common.ResourceSharingCouldNotRemoveAccess'));
   };
 
-  async function askToEnd(grant: Grant) {
-    const work = await running.read(
-      ({ person, siteId, hostingId }) =>
-        person.email === grant.email && (kind === 'site' ? siteId : hostingId) === id,
-    );
-    if (work.length) setEnding(grant);
-    else await end(grant);
+  async function remove(work: Promise<unknown>) {
+    await work;
+    await reload();
+    setNotice(t('common.ResourceSharingAccessRemoved'));
   }
 
+  const askToEnd = (grant: Grant) =>
+    press(async () => {
+      const work = await running.read(
+        ({ person, siteId, hostingId }) =>
+          person.email === grant.email && (kind === 'site' ? siteId : hostingId) === id,
+      );
+      if (work.length) setEnding(grant);
+      else await remove(requests.removeGrant(grant.id));
+    });
+
   const end = (grant: Grant) =>
-    remove(async () => {
-      await requests.removeGrant(grant.id);
-      await running.stopIfChosen();
-    }).then(() => setEnding(undefined));
+    press(() => remove(requests.removeGrant(grant.id).then(running.stopIfChosen))).then(() =>
+      setEnding(undefined),
+    );
 
   const isAlone = kind === 'site' && !nativeSupported;
   return (
@@ -171,7 +173,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
               state={t('common.ResourceSharingInvitationPending')}
               action={t('common.ResourceSharingCancelInvitation')}
               disabled={isBusy}
-              onRemove={() => remove(() => requests.cancelInvitation(invitation.id))}
+              onRemove={() => press(() => remove(requests.cancelInvitation(invitation.id)))}
             />
           ))}
         </ul>

@@ -65,32 +65,36 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
     reload();
   }
 
-  async function choose(wanted: Change) {
-    const isLess =
-      wanted.kind === 'role'
-        ? wanted.role !== 'admin'
-        : 'access' in wanted && wanted.access !== 'operate';
-    const work = isLess
-      ? await running.read(
-          ({ person, siteId, hostingId }) =>
-            person.id === userId && (!('id' in wanted) || [siteId, hostingId].includes(wanted.id)),
-        )
-      : [];
-    if (work.length) setLowered(wanted);
-    else await change(wanted);
+  const choose = (wanted: Change) =>
+    operate(async () => {
+      const isLess =
+        wanted.kind === 'role'
+          ? wanted.role !== 'admin'
+          : 'access' in wanted && wanted.access !== 'operate';
+      const work = isLess
+        ? await running.read(
+            ({ person, siteId, hostingId }) =>
+              person.id === userId &&
+              (!('id' in wanted) || [siteId, hostingId].includes(wanted.id)),
+          )
+        : [];
+      if (work.length) setLowered(wanted);
+      else await save(wanted);
+    }, t('common.TeamAccessCouldNotSaveAccess'));
+
+  async function save(wanted: Change) {
+    if (!record) return;
+    setNotice('');
+    const body = { ...wanted, revision: record.revision } as AccessChange;
+    await ask(teamRequests.changeAccess, { ...place, body });
+    await reload();
+    if (lowered) await running.stopIfChosen();
+    setNotice(t('common.TeamAccessAccessSavedTheNextChatTurn'));
+    if (!(await onChanged())) setFailure(t('common.TeamAccessAccessWasSavedButTheWorkspace'));
   }
 
-  const change = (wanted: Change) =>
-    operate(async () => {
-      if (!record) return;
-      setNotice('');
-      const body = { ...wanted, revision: record.revision } as AccessChange;
-      await ask(teamRequests.changeAccess, { ...place, body });
-      await reload();
-      if (lowered) await running.stopIfChosen();
-      setNotice(t('common.TeamAccessAccessSavedTheNextChatTurn'));
-      if (!(await onChanged())) setFailure(t('common.TeamAccessAccessWasSavedButTheWorkspace'));
-    }, t('common.TeamAccessCouldNotSaveAccess'));
+  const lower = (wanted: Change) =>
+    operate(() => save(wanted), t('common.TeamAccessCouldNotSaveAccess'));
 
   const remove = () =>
     operate(async () => {
@@ -118,11 +122,12 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
         title={t('common.TeamAccessWebsiteAndHostingAccess')}
         text={record && `${record.member.email} · ${uiLabel(record.member.role)}`}
       />
-      <Failure
-        text={failure || error}
-        retry={readAgain}
-        retryText={t('common.TeamAccessReloadAccess')}
-      />
+      <Failure text={failure}>
+        <Button variant="link" disabled={isBusy} onClick={readAgain}>
+          {t('common.TeamAccessReloadAccess')}
+        </Button>
+      </Failure>
+      <Failure text={error} retry={readAgain} retryText={t('common.TeamAccessReloadAccess')} />
       {notice && <p role="status">{notice}</p>}
       {!record && !error && <Loading>{t('common.TeamAccessLoadingAccess')}</Loading>}
       {record && (
@@ -174,7 +179,7 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
           confirm={t('common.lowerAccessConfirm')}
           isBusy={isBusy}
           onKeep={() => setLowered(undefined)}
-          onConfirm={() => change(lowered).then(() => setLowered(undefined))}
+          onConfirm={() => lower(lowered).then(() => setLowered(undefined))}
         >
           {running.shown}
         </ConfirmDialog>
