@@ -85,6 +85,21 @@ test('only its own person hears of a lost sign-in, and of GitHub’s in every wo
   expect(keptAnswer(gitHub)).toBeUndefined();
 });
 
+test('what was being read of GitHub when it was lost does not bring it back', async () => {
+  const answers: ((connection: object) => void)[] = [];
+  bridge.mockImplementation(async ({ path }) =>
+    path.endsWith('/connection')
+      ? new Promise((resolve) => answers.push(resolve))
+      : { __trellaneApiError: { status: 403, code: 'github_authorization_required' } },
+  );
+  const read = accountApi(accountRequests.gitHubConnection, {});
+  await expect(api('/api/workspaces/w1/github/repositories')).rejects.toThrow();
+  answers[0]?.({ connected: true });
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[1]?.({ connected: false });
+  await expect(read).resolves.toEqual({ connected: false });
+});
+
 const list = (path: string) =>
   request('GET', `/api/workspaces/{org}/${path}`, { answer: z.string() });
 

@@ -85,6 +85,8 @@ async function noticingSignIn(call: () => Promise<unknown>) {
 
 /** The service has just refused for want of it. */
 function gitHubIsLost() {
+  // What is being read of it may still say otherwise.
+  accountReads.changed();
   const { path } = filled(accountRequests.gitHubConnection, {});
   keepAnswer(path, { ...(keptAnswer(path) as object), connected: false, login: '' });
 }
