@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { preparedWorkspaceRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure, Section, TextField } from '../kit/index.ts';
+import { Button, Section, TextField } from '../kit/index.ts';
 import { useDraft, useOperation } from '../window/index.ts';
 
 const SHORTEST_REASON = 3;
@@ -133,8 +133,7 @@ export function PreparedWorkspaceSupport({
           </ul>
         </>
       )}
-      {message && <p role="status">{message}</p>}
-      <Failure text={failure} />
+      {(failure || message) && <p role="status">{failure || message}</p>}
       {link && (
         <TextField
           label="Private owner invitation"

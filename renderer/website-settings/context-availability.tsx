@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Button, Failure } from '../kit/index.ts';
+import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useLoad, useOperation } from '../window/index.ts';
 
@@ -11,7 +11,7 @@ type Status = { pending: boolean; deferred: boolean };
 export function WebsiteContextAvailability({ orgId, siteId }: { orgId: string; siteId: string }) {
   const t = useT();
   const [status, setStatus] = useState<Status>();
-  const { isBusy, failure, operate } = useOperation();
+  const { isBusy, operate } = useOperation();
   const ask = async (action: 'status' | 'refresh' | 'later') =>
     (await window.trellane?.contextAvailability({ orgId, siteId, action })) as Status | undefined;
 
@@ -45,7 +45,6 @@ export function WebsiteContextAvailability({ orgId, siteId }: { orgId: string; s
           </Button>
         )}
       </div>
-      <Failure text={failure} />
     </section>
   );
 }
