@@ -45,6 +45,7 @@ test.each<[string, unknown, string, string?]>([
   ['a system code', ' EISDIR: it is a folder ', 'EISDIR: it is a folder', unknownFailure],
   ['a full disk', fromMain('Error: ENOSPC: no space left on device, write'), diskIsFull],
   ['a class name', 'TypeError: x is not', 'TypeError: x is not', unknownFailure],
+  ['a code without a colon', 'EPERM in a.txt', 'EPERM in a.txt', unknownFailure],
   ['a word like a code', 'ENOENTRY is closed.', 'ENOENTRY is closed.'],
   ['an empty text', '', 'The request failed.', unknownFailure],
   ['an empty error', new Error(''), 'The request failed.', unknownFailure],

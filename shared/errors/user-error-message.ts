@@ -5,7 +5,7 @@ const technicalDetail = [
   /\n\s*at\s/,
   /^(?:Error|TypeError|SyntaxError|ReferenceError): /,
   // The system's own codes.
-  /^(?:E[A-Z]{3,}:|(?:ECONNREFUSED|ECONNRESET|ETIMEDOUT)\b)/,
+  /^(?:E[A-Z]{3,}:|(?:ENOENT|EACCES|EPERM|ECONNREFUSED|ECONNRESET|ETIMEDOUT)\b)/,
   // What a schema says of a value.
   /^\s*\[\s*\{/,
 ];
