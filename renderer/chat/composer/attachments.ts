@@ -91,7 +91,8 @@ export class Attachments {
   /** What is left of the message's limit is shared by the pictures that are still to come. */
   private room() {
     const waiting = this.items.filter(({ image }) => !image).length;
-    const left = MAX_IMAGE_TOTAL - totalBytes(this.images);
+    // Messages that were put back may hold more than one can carry.
+    const left = Math.max(0, MAX_IMAGE_TOTAL - totalBytes(this.images));
     return Math.min(MAX_IMAGE_BYTES, Math.floor(left / Math.max(1, waiting)));
   }
 
