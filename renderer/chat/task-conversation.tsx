@@ -216,6 +216,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
       revision,
     };
     pending.current = body;
+    stopping.setFailure('');
     await sending.operate(async () => {
       await ask(actionRequests.write, { org: orgId, task: feed.taskId, body });
       pending.current = undefined;
@@ -225,13 +226,15 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
     goToEnd();
   }
 
-  const stop = () =>
-    stopping.operate(async () => {
+  const stop = () => {
+    sending.setFailure('');
+    return stopping.operate(async () => {
       const isHere = await window.trellane?.stopTask(feed.taskId);
       tellActionsChanged(orgId);
       await reload();
       if (!isHere) throw new Error(t('chat.taskElsewhere'));
     });
+  };
 
   const actions = { canSend: accepts, isRunning: feed.running, send };
   const note = !feed.canSend
