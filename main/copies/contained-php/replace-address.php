@@ -30,16 +30,17 @@ function trellane_counted($value, $begin, $length, $slash) {
   return null;
 }
 
-// Every text of the database, but the lasting names of posts.
+// Every text of the database, but the lasting names of posts, and what the database works out by itself.
 function trellane_move_all($host, $pairs) {
   global $wpdb;
   $like = '%' . $wpdb->esc_like($host) . '%';
-  foreach ($wpdb->get_col('SHOW TABLES') as $table) {
+  foreach ($wpdb->get_col("SHOW FULL TABLES WHERE Table_type = 'BASE TABLE'") as $table) {
     $columns = $wpdb->get_results("SHOW COLUMNS FROM `$table`");
     $keys = array_column(array_filter($columns, fn($column) => $column->Key === 'PRI'), 'Field');
     foreach ($columns as $column) {
       $name = $column->Field;
       if ($name === 'guid' || !preg_match('/char|text|json/i', $column->Type)) continue;
+      if (preg_match('/VIRTUAL|STORED|PERSISTENT/', $column->Extra)) continue;
       $known = '`' . implode('`,`', $keys ?: [$name]) . '`';
       $rows = $wpdb->get_results(
         $wpdb->prepare("SELECT DISTINCT $known FROM `$table` WHERE `$name` LIKE %s", $like),
@@ -52,7 +53,8 @@ function trellane_move_all($host, $pairs) {
         $new = trellane_moved($old, $pairs);
         if ($new === $old) continue;
         $set = $wpdb->prepare("`$name` = %s", $new);
-        if ($wpdb->query("UPDATE `$table` SET $set WHERE $where") === false) exit(1);
+        // A list of addresses may hold the new one already, by the other protocol.
+        if ($wpdb->query("UPDATE IGNORE `$table` SET $set WHERE $where") === false) exit(1);
       }
     }
   }

@@ -1,5 +1,10 @@
 import { execFileSync, spawnSync } from 'node:child_process';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
+import { localPrograms } from '../../local/app/index.ts';
+import { createRestoreCheck } from '../database/index.ts';
 import program from './replace-address.php?raw';
 import { movedAddresses } from './replace-address.ts';
 
@@ -45,5 +50,69 @@ test.skipIf(spawnSync('php', ['-v']).status !== 0)(
       ...places.map((put) => put('//bakery.local')),
       ...others,
     ]);
+  },
+);
+
+/** WordPress's way to its database, as far as the program asks for it. */
+const DATABASE = `mysqli_report(MYSQLI_REPORT_OFF);
+$wpdb = new class($argv[1], $argv[2]) {
+  public $server;
+  function __construct($socket, $name) {
+    $this->server = new mysqli('localhost', 'root', '', $name, 0, $socket);
+    $this->server->query("SET SESSION sql_mode = ''");
+  }
+  function esc_like($text) { return addcslashes($text, '_%\\\\'); }
+  function prepare($query, ...$values) {
+    $values = is_array($values[0]) ? $values[0] : $values;
+    $quoted = fn($value) => "'" . $this->server->real_escape_string($value) . "'";
+    return vsprintf($query, array_map($quoted, $values));
+  }
+  function query($query) { return $this->server->query($query); }
+  function get_results($query, $output = '') {
+    $rows = $this->query($query)->fetch_all(MYSQLI_ASSOC);
+    return $output ? $rows : array_map(fn($row) => (object) $row, $rows);
+  }
+  function get_col($query) { return array_map('current', $this->get_results($query, 'rows')); }
+  function get_var($query) { return $this->get_col($query)[0]; }
+};
+const ARRAY_A = 'rows';`;
+
+const folder = mkdtempSync(join(tmpdir(), 'replace-'));
+execFileSync(process.execPath, ['scripts/local-app.mjs', join(folder, 'Local.app')]);
+const runtime = await localPrograms(join(folder, 'Local.app')).database();
+const hasDatabase =
+  runtime && spawnSync('php', ['-r', 'exit(+!class_exists("mysqli"));']).status === 0;
+
+test.runIf(hasDatabase)(
+  'what a database works out by itself, or holds but once, keeps no website from its new address',
+  async () => {
+    if (!runtime) return;
+    const file = join(folder, 'database.sql');
+    writeFileSync(
+      file,
+      `CREATE TABLE posts (id INT PRIMARY KEY, text TEXT, start VARCHAR(40) AS (LEFT(text, 40)) STORED);
+INSERT INTO posts (id, text) VALUES (1, '${live}/menu');
+CREATE TABLE links (id INT PRIMARY KEY, url VARCHAR(99) UNIQUE);
+INSERT INTO links VALUES (1, '${live}/'), (2, 'http://bakery.example/'), (3, '${live}/menu');
+CREATE VIEW all_texts AS SELECT DISTINCT text FROM posts;
+`,
+    );
+    const code = `${DATABASE}${program.replace('<?php', '')}
+trellane_move_all('bakery.example', json_decode($argv[3], true));`;
+    const pairs = JSON.stringify(movedAddresses(live, local));
+    const found: unknown[] = [];
+    const verify = createRestoreCheck(resolve('stand-ins/sandbox/launcher.pl'));
+    await verify(file, runtime, undefined, async ({ socket, database, query }) => {
+      const { status, stderr, stdout } = spawnSync(
+        'php',
+        ['-r', code, '--', socket, database, pairs],
+        {
+          encoding: 'utf8',
+        },
+      );
+      found.push(status, stdout + stderr, await query('SELECT text, start FROM posts'));
+      found.push(await query(`SELECT url FROM links WHERE url LIKE '${local}%' ORDER BY url`));
+    });
+    expect(found).toEqual([0, '', `${local}/menu\t${local}/menu\n`, `${local}/\n${local}/menu\n`]);
   },
 );
