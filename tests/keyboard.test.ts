@@ -202,7 +202,8 @@ const ROWS = `
     <li id="second"><button>Remove the second</button></li>
   </ul>
   <form id="form"><input id="name"><button id="save" type="button">Save</button></form>
-  <section id="page"><button id="open">Open</button></section>`;
+  <section><button id="open">Open</button></section>
+  <section><div><button id="other">Other</button></div><div id="panel" hidden>Servers</div></section>`;
 
 type Case = [
   what: string,
@@ -244,6 +245,15 @@ test.each<Case>([
         '<div><p>Hostings</p><h1 id="heading" tabindex="-1">Studio server</h1></div>';
     },
     'heading',
+  ],
+  [
+    'shows another panel',
+    '#other',
+    (other) => {
+      other.parentElement?.toggleAttribute('hidden');
+      document.getElementById('panel')?.removeAttribute('hidden');
+    },
+    'panel',
   ],
   [
     'has been left meanwhile',

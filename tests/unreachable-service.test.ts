@@ -58,8 +58,13 @@ test('a service that is away is said once, wherever one looks, and what was miss
   await page.getByRole('button', { name: 'Opening hours for the holidays', exact: true }).click();
   await once('/chat');
   expect(await page.getByText('Ready', { exact: true }).count()).toBe(0);
-  for (const place of ['/actions', '/website-settings?section=repositories', '/team'])
-    await once(place);
+  const places = [
+    '/actions',
+    '/website-settings?section=repositories',
+    '/connectors?section=hotjar',
+    '/team',
+  ];
+  for (const place of places) await once(place);
 
   const later = (await example.open()).page;
   const message = later.getByRole('alert').getByText('Trellane can’t be reached');

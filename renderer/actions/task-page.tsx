@@ -384,6 +384,8 @@ function TaskActions({ task, disabled, onAction, onChat }: TaskActionsProps) {
   return (
     <fieldset aria-label={text('actions.TaskPageTaskActions')} className="flex flex-wrap gap-2">
       <Button
+        // Another press of Enter must not do what comes next.
+        key={action}
         variant={isMain ? 'default' : 'outline'}
         disabled={disabled || !action}
         onClick={() => action && onAction(action)}

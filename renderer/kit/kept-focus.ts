@@ -59,7 +59,9 @@ export function returnFocus(place: Place) {
     if (isOpen(place) && canHold(place.control)) place.control.focus();
   });
   changes.observe(document.body, { subtree: true, childList: true, attributes: true });
-  setTimeout(goBeside, place.control.isConnected ? ANSWERED : SETTLED, place);
+  // What lay above the page gives the focus back itself.
+  const isAbove = place.spot.startContainer === document.body;
+  setTimeout(goBeside, place.control.isConnected || isAbove ? ANSWERED : SETTLED, place);
 }
 
 function giveUp() {
@@ -77,19 +79,26 @@ const isOpen = ({ spot }: Place) => document.activeElement?.contains(spot.startC
 
 function goBeside(place: Place) {
   if (lost !== place || !isOpen(place)) return;
-  const { startContainer, startOffset } = place.spot;
-  const siblings = place.control.isConnected ? [] : [...startContainer.childNodes];
-  const beside = [...siblings.slice(startOffset), ...siblings.slice(0, startOffset).reverse()];
-  const nearest = [...beside, ...around(startContainer)].find(
-    (node) =>
-      // Another control might be pressed by mistake.
-      node instanceof HTMLElement && !node.matches(CONTROLS) && isShown(node),
-  ) as HTMLElement;
+  const nearest = nearestTo(place);
   const element = firstShown(HEADING, nearest) ?? nearest;
   if (!element.hasAttribute('tabindex')) element.tabIndex = -1;
   element.focus({ preventScroll: true });
 }
 
-function* around(node: Node | null): Generator<Node> {
-  for (let next = node; next; next = next.parentNode) yield next;
+/** What stands beside a control that has gone, or else around it. Of a panel that is hidden, the one shown in its place. */
+function nearestTo({ control, spot }: Place): HTMLElement {
+  let { startContainer: around, startOffset: at } = spot;
+  for (let isGone = !isShown(control); ; isGone = true) {
+    const nodes = isGone ? [...around.childNodes] : [];
+    const beside = [...nodes.slice(at), ...nodes.slice(0, at).reverse()];
+    const nearest = [...beside, around].find(canBeRead);
+    if (nearest) return nearest;
+    const parent = around.parentNode ?? document.body;
+    at = [...parent.childNodes].indexOf(around as ChildNode);
+    around = parent;
+  }
 }
+
+/** Another control might be pressed by mistake. */
+const canBeRead = (node: Node): node is HTMLElement =>
+  node instanceof HTMLElement && !node.matches(CONTROLS) && isShown(node);

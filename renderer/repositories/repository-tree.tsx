@@ -123,9 +123,7 @@ function RepositoryTree(props: OwnedRepositoryTreeProps) {
             className="px-4 py-2 text-faint text-small"
           >
             {snapshot && <p>{t('common.fileCount', { count: snapshot.files.length })}</p>}
-            {local && (needsAttention || local.state === 'syncing') && (
-              <p>{ownedCopy(local.detail)}</p>
-            )}
+            {local && local.state !== 'ready' && !isAway && <p>{ownedCopy(local.detail)}</p>}
             {retrySync}
           </section>
         </>
@@ -165,7 +163,7 @@ function RepositoryTree(props: OwnedRepositoryTreeProps) {
           </div>
           <Failure className="mx-4" text={folderError.key === place && folderError.message} />
           {loading}
-          {local && !(isBehind && isAway) && (
+          {local && (local.state === 'ready' || !isAway) && (
             <p className="px-4 text-faint text-small" title={local.folder}>
               {ownedCopy(local.detail)} {retrySync}
             </p>

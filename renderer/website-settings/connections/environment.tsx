@@ -181,6 +181,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
         >
           <fieldset disabled={isBusy} className="flex items-end gap-2">
             <TextField
+              autoFocus
               label={t('websites.WebsiteEnvironmentNewWebsiteFolder')}
               spellCheck={false}
               autoComplete="off"
