@@ -23,6 +23,8 @@ interface Form {
   /** In the app an address of its fragment, on the web a path. */
   address: string;
   open?: (page: Page) => Promise<unknown>;
+  /** Opens the form, which is open by itself where it holds words. */
+  button?: string;
   field: string;
 }
 const mySkills = async (page: Page) => {
@@ -63,6 +65,39 @@ const inApp: Form[] = [
     open: (page) => press(page, 'Add hosting'),
     field: 'Hosting name',
   },
+  {
+    name: 'name of a hosting',
+    address: '/hostings',
+    button: 'Rename Studio server',
+    field: 'Hosting name',
+  },
+  {
+    name: 'version of an Action',
+    address: '/actions',
+    async open(page) {
+      await press(page, 'Remove the plugin Page Cache');
+      await press(page, 'Edit details');
+    },
+    field: 'Risks',
+  },
+  {
+    name: 'instruction for an agent',
+    address: '/agents',
+    async open(page) {
+      await press(page, 'Choose a website');
+      await page
+        .getByRole('main')
+        .getByRole('button', { name: /^Harbor Bakery/ })
+        .click();
+    },
+    field: 'Additional website instructions',
+  },
+  {
+    name: 'branch for publishing',
+    address: '/website-settings?section=publishing',
+    button: 'Advanced settings',
+    field: 'Staging branch',
+  },
 ];
 const onWeb: Form[] = [
   { name: 'message to support', address: '/contact', field: 'Message' },
@@ -83,7 +118,7 @@ const onWeb: Form[] = [
 
 async function comesBack(
   page: Page,
-  { address, open, field }: Form,
+  { address, open, button, field }: Form,
   addressOf: (path: string) => string,
 ) {
   const shown = page.getByLabel(field, { exact: true });
@@ -91,14 +126,20 @@ async function comesBack(
     await page.goto(addressOf(path));
     await page.reload();
   };
-  await visit(address);
-  await open?.(page);
+  async function begin() {
+    await visit(address);
+    await open?.(page);
+    if (!button) return;
+    const opener = page.getByRole('button', { name: button, exact: true });
+    await opener.or(shown).first().waitFor();
+    if (!(await shown.isVisible())) await opener.click();
+  }
+  await begin();
   await shown.fill(WORDS);
   await page.mouse.click(3, 400);
   expect(await shown.inputValue()).toBe(WORDS);
   await visit('/settings');
-  await visit(address);
-  await open?.(page);
+  await begin();
   await expect.poll(() => shown.inputValue()).toBe(WORDS);
 }
 
