@@ -137,7 +137,7 @@ test.skipIf(!hasSshServer)(
     await signIn(await browser.tabAt(/cloudways\.com\/login/));
     await button('Fern & Fox · fernandfox.example · Studio server').click();
     await said('Cloudways is connected. WordPress access is verified.');
-    await expectRefusalShows('fernfox');
+    await expectRefusalShows('fernfox', 'Fern & Fox');
     const [token] = providers.cloudways.tokens();
     expect(token?.endpoints).toHaveLength(13);
     expect(token?.endpoints.every((endpoint) => endpoint.startsWith('GET '))).toBe(true);
@@ -147,8 +147,8 @@ test.skipIf(!hasSshServer)(
   120_000,
 );
 
-/** The host takes the key away for a while. Until it is back, what had connected the hosting tells nothing of that. */
-async function expectRefusalShows(username: string) {
+/** The host takes the key away for a while. Until it is back, the hosting and its website say why they don't work. */
+async function expectRefusalShows(username: string, website: string) {
   const { page } = started.app;
   const keys = join(providers.folder, 'servers/home', username, '.ssh/authorized_keys');
   const letsIn = readFileSync(keys);
@@ -163,7 +163,15 @@ async function expectRefusalShows(username: string) {
   await page.getByRole('tab', { name: 'Connection', exact: true }).click();
   const progress = page.getByRole('region', { name: /Cloudways/ });
   await progress.getByText('did not accept').first().waitFor();
+
+  await button(website).click();
+  await button(`Settings for ${website}`).first().click();
+  await page.getByRole('tab', { name: 'Connections', exact: true }).click();
+  const connections = page.getByRole('region', { name: 'Connections', exact: true });
+  await connections.getByText('did not accept').waitFor();
+
   writeFileSync(keys, letsIn);
+  await connections.getByRole('button', { name: 'Manage hosting' }).click();
   await check('Server access verified');
 }
 

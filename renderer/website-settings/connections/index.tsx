@@ -52,7 +52,7 @@ export function WebsiteConnections({ site, onSetUpStaging }: WebsiteConnectionsP
   const own = (
     <Fragment key={`${orgId} ${site.id}`}>
       <WebsiteEnvironment site={site} role={role} />
-      {isChecked && <SiteGroundCheck site={site} />}
+      {isChecked ? <SiteGroundCheck site={site} /> : <Failure text={site.last_check_error} />}
     </Fragment>
   );
   return (
