@@ -74,6 +74,14 @@ export function SiteGroundSetup(props: StepProps) {
           </p>
         </div>
       )}
+      {isTrusted && (
+        <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1">
+          <dt className="text-muted">{t('websites.SiteGroundSetupHostname')}</dt>
+          <dd>{ssh.hostname}</dd>
+          <dt className="text-muted">{t('websites.SiteGroundSetupUsername')}</dt>
+          <dd>{ssh.username}</dd>
+        </dl>
+      )}
       {isSetUp && <SavedAccess {...props} working={ssh} />}
     </Section>
   );
