@@ -16,6 +16,7 @@ const before = { title: 'T', details: 'D', priority: 'low', acceptance: '', risk
 
 test.each([
   ['saved', { title: 'Mine' }, { title: 'Mine' }],
+  ['saved', { details: '' }, { details: '' }],
   ['apart', { title: 'Mine' }, { priority: 'high' }],
   ['collides', { title: 'Mine' }, { title: 'Theirs' }],
   // Taking up a declined Action changes no field of it.

@@ -57,6 +57,7 @@ export function useTaskDraft(orgId: string, task: WorkflowTask | undefined, task
 /** How a change without an answer stands to the Action as it is now: said by it, fit to go on top, or in its way. */
 export function afterFailure(changes: Changes, before: ActionFields, newest: ActionFields) {
   const open = unlike(changes, newest);
-  if (!open.length) return ACTION_FIELDS.some((name) => changes[name]) ? 'saved' : 'collides';
+  if (!open.length)
+    return ACTION_FIELDS.some((name) => changes[name] !== undefined) ? 'saved' : 'collides';
   return open.every((name) => newest[name] === before[name]) ? 'apart' : 'collides';
 }
