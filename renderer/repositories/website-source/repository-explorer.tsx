@@ -74,6 +74,8 @@ function Explorer(props: RepositoryExplorerProps) {
   const [known, setKnown] = useState(keptAnswer(place) as Source | undefined);
   const [readError, setReadError] = useState('');
   const { isBusy, failure, setFailure, operate } = useOperation();
+  /** Files can be read while a newer state of all of them comes, which may take minutes. */
+  const opening = useOperation();
   const [isChoosing, setChoosing] = useState(false);
   const [file, setFile] = useState<SourceFile>();
   const [choosesOther, setChoosesOther] = useState(false);
@@ -136,6 +138,7 @@ function Explorer(props: RepositoryExplorerProps) {
     }, 'Could not connect repository.');
   const getFiles = (update: boolean) =>
     operate(async () => {
+      opening.setFailure('');
       await source.get(address, update);
       tellAll();
     }, 'Could not get the files.');
@@ -260,6 +263,7 @@ function Explorer(props: RepositoryExplorerProps) {
         retryText={t('websites.RepositoryExplorerRetryGitHubStatus')}
       />
       <Failure text={!isChoosing && failure} />
+      <Failure text={opening.failure} />
       {isLoading && <Loading>{t('websites.RepositoryExplorerLoadingWebsiteFiles')}</Loading>}
       {isMissing && (
         <div className="flex flex-col items-start gap-2">
@@ -321,7 +325,7 @@ function Explorer(props: RepositoryExplorerProps) {
                 : 'websites.RepositoryExplorerNoFilesYet',
             )}
             onOpen={({ path }) =>
-              operate(
+              opening.operate(
                 async () => setFile(await source.file(path, tree.revision)),
                 'Could not open file.',
               )
@@ -329,7 +333,7 @@ function Explorer(props: RepositoryExplorerProps) {
           />
         </>
       )}
-      {isBusy && <Loading>{t('websites.RepositoryExplorerLoading')}</Loading>}
+      {(isBusy || opening.isBusy) && <Loading>{t('websites.RepositoryExplorerLoading')}</Loading>}
       {isChoosing && (
         <RepositoryChooser
           orgId={orgId}
