@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, mkdtempSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import pg from 'pg';
 import {
   type AnswerOf,
@@ -12,7 +13,7 @@ import {
   type User,
 } from '../shared/cloud/index.ts';
 import type { Mail } from './base/mail.ts';
-import { type DatabasePlace, dumpedTemplate } from './database/index.ts';
+import { type DatabasePlace, dumpedTemplate, lockFolder } from './database/index.ts';
 import { type Cloud, type CloudOptions, startCloud } from './service.ts';
 import { startTestProxy } from './test-proxy.ts';
 
@@ -180,13 +181,29 @@ export async function freshDatabase(
   };
 }
 
-/** Made once for all test files of a run, which share the temporary folder. */
+/** Made once for all test files of a run, which share the temporary folder. Those that start together wait for the first. */
 async function template(): Promise<Blob> {
   const file = join(tmpdir(), 'cloud-template.tar');
-  if (!existsSync(file)) {
-    const own = `${file}.${process.pid}`;
-    writeFileSync(own, Buffer.from(await (await dumpedTemplate()).arrayBuffer()));
-    renameSync(own, file);
+  while (!existsSync(file)) {
+    const release = takeTurn(`${file}.turn`);
+    if (release) await makeTemplate(file).finally(release);
+    else await pause(50);
   }
-  return new Blob([readFileSync(file)]);
+  const { buffer } = readFileSync(file);
+  // By itself, a blob copies its content twice, in small pieces.
+  return Object.assign(new Blob(), { arrayBuffer: async () => buffer });
+}
+
+function takeTurn(folder: string) {
+  try {
+    return lockFolder(folder);
+  } catch {
+    return undefined;
+  }
+}
+
+async function makeTemplate(file: string) {
+  const own = `${file}.${process.pid}`;
+  writeFileSync(own, Buffer.from(await (await dumpedTemplate()).arrayBuffer()));
+  renameSync(own, file);
 }

@@ -14,6 +14,7 @@ import {
   installSigner,
   installSshServer,
   installWordPress,
+  postgresPrograms,
   root,
 } from './set-up.mjs';
 
@@ -48,7 +49,14 @@ if (chosen.length) {
     /^(bridge|browser-extension|cloud|content|locales|main|renderer|scripts|shared)\//.test(file);
   // Only journeys and the stand-ins meet the built program. An app that is open goes on finding its own files.
   const isReady = (files.length > 0 && files.every(isSource)) || build('--keep-old');
-  process.exit(isReady && run(program('vitest'), ['run', ...chosen]) ? 0 : 1);
+  // The embedded database takes longer to start than most tests: the whole run tries the service on it, too.
+  const needsServerOnly =
+    files.length > 0 &&
+    files.every((file) => /^cloud\/(?!database)/.test(file)) &&
+    !chosen.some((value) => value.startsWith('--project')) &&
+    postgresPrograms();
+  const projects = needsServerOnly ? ['--project=server'] : [];
+  process.exit(isReady && run(program('vitest'), ['run', ...projects, ...chosen]) ? 0 : 1);
 }
 
 const count = { passed: 0, failed: 0 };

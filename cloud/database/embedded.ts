@@ -9,7 +9,9 @@ import type { PostgresPool, PostgresPoolClient } from 'kysely';
  */
 export const openEmbedded = (folder?: string, template?: Blob): Promise<PGlite> =>
   PGlite.create({
-    ...(folder ? { fs: new LastingFolder(folder), startParams: LASTING } : {}),
+    ...(folder
+      ? { fs: new LastingFolder(folder), startParams: LASTING }
+      : { startParams: PASSING }),
     ...(template ? { loadDataDir: template } : {}),
     parsers: {
       [types.INT8]: Number,
@@ -23,6 +25,9 @@ const LASTING = [
   ...PGlite.defaultStartParams.filter((parameter) => parameter !== '-F'),
   ...['-c', 'wal_sync_method=fsync'],
 ];
+
+/** As it comes, it fills 128 MB with zeros at each start, which takes longer than all the rest of it. */
+const PASSING = [...PGlite.defaultStartParams, '-c', 'shared_buffers=8MB'];
 
 /** A folder in which a transaction that has been answered outlasts a power cut. */
 class LastingFolder extends NodeFS {

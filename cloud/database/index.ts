@@ -16,6 +16,7 @@ import { migrate } from './migrations.ts';
 import type { Tables } from './tables.ts';
 import { isPlannedOnce } from './together.ts';
 
+export { lockFolder } from './folder-lock.ts';
 export { migrate } from './migrations.ts';
 export type { Row, Tables } from './tables.ts';
 export { together } from './together.ts';
