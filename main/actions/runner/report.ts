@@ -34,8 +34,12 @@ export function taskProgressText(text: string): string {
   return words.replace(/(?:^|\s*\n)[ \t]*```(?:json)?\s*$/, '');
 }
 
-/** Where lines begin with an object: the report, parts of it, and whatever else an agent writes as JSON. */
-const objectsIn = (text: string) => [...text.matchAll(/^[ \t]*\{/gm)].map(({ index }) => index);
+/**
+ * Where lines begin with an object, also behind the start of a fence: the report, parts of it, and whatever else an agent
+ * writes as JSON.
+ */
+const objectsIn = (text: string) =>
+  [...text.matchAll(/(?<=^[ \t]*(?:```(?:json)?[ \t]*)?)\{/gm)].map(({ index }) => index);
 
 /** Whether nothing but a fence follows the object, as far as it is written. */
 function lastsToTheEnd(json: string): boolean {

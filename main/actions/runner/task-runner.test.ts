@@ -638,6 +638,7 @@ test.each([
   [`${REPORT}\nThat is all.`, false],
   [`[1/2] Checked.\n\n${REPORT}`, true],
   [`{"title":"Home"}\n\n{ is a brace.\n${JSON.stringify(JSON.parse(REPORT), null, 2)}`, true],
+  [`\`\`\`json ${REPORT}\`\`\``, true],
   ['[{"summary":"a"}]', false],
   ['{"summary":1}', false],
 ])('%s holds a report: %s', (text, holds) => {
@@ -648,6 +649,7 @@ test.each([
 test('people see what comes before the report', () => {
   expect(taskProgressText(`I looked.\n\n${REPORT}`)).toBe('I looked.');
   expect(taskProgressText('```json\n{')).toBe('');
+  expect(taskProgressText(`I looked.\n\`\`\`json ${REPORT}`)).toBe('I looked.');
   expect(taskProgressText('I look.\n')).toBe('I look.\n');
   const words = '[1/2] Checked.\n\n{"title":"}"}\n\nAll is well.';
   for (const written of ['', '\n\n```json', `\n\n${REPORT.slice(0, 40)}`, `\n\n${REPORT}`])
