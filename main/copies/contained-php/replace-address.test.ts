@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { localPrograms } from '../../local/app/index.ts';
 import { createRestoreCheck } from '../database/index.ts';
 import program from './replace-address.php?raw';
-import { movedAddresses } from './replace-address.ts';
+import { movedAddresses, movingProgram } from './replace-address.ts';
 
 const MOVE = `${program.replace('<?php', '')}
 foreach (json_decode(stream_get_contents(STDIN)) as $value)
@@ -59,6 +59,7 @@ $wpdb = new class($argv[1], $argv[2]) {
   public $server;
   function __construct($socket, $name) {
     $this->server = new mysqli('localhost', 'root', '', $name, 0, $socket);
+    $this->server->set_charset('utf8mb4');
     $this->server->query("SET SESSION sql_mode = ''");
   }
   function esc_like($text) { return addcslashes($text, '_%\\\\'); }
@@ -84,32 +85,27 @@ const hasDatabase =
   runtime && spawnSync('php', ['-r', 'exit(+!class_exists("mysqli"));']).status === 0;
 
 test.runIf(hasDatabase)(
-  'what a database works out by itself, or holds but once, keeps no website from its new address',
+  'an address in any letters moves, also where the database works texts out by itself or holds them but once',
   async () => {
     if (!runtime) return;
+    const bakery = 'https://пекарня.укр';
     const file = join(folder, 'database.sql');
     writeFileSync(
       file,
-      `CREATE TABLE posts (id INT PRIMARY KEY, text TEXT, start VARCHAR(40) AS (LEFT(text, 40)) STORED);
-INSERT INTO posts (id, text) VALUES (1, '${live}/menu');
-CREATE TABLE links (id INT PRIMARY KEY, url VARCHAR(99) UNIQUE);
-INSERT INTO links VALUES (1, '${live}/'), (2, 'http://bakery.example/'), (3, '${live}/menu');
+      `CREATE TABLE posts (id INT PRIMARY KEY, text TEXT, start VARCHAR(40) AS (LEFT(text, 40)) STORED) CHARSET utf8mb4;
+INSERT INTO posts (id, text) VALUES (1, '${bakery}/menu');
+CREATE TABLE links (id INT PRIMARY KEY, url VARCHAR(99) UNIQUE) CHARSET utf8mb4;
+INSERT INTO links VALUES (1, '${bakery}/'), (2, 'http://пекарня.укр/'), (3, '${bakery}/menu');
 CREATE VIEW all_texts AS SELECT DISTINCT text FROM posts;
 `,
     );
-    const code = `${DATABASE}${program.replace('<?php', '')}
-trellane_move_all('bakery.example', json_decode($argv[3], true));`;
-    const pairs = JSON.stringify(movedAddresses(live, local));
+    const code = DATABASE + movingProgram(bakery, local);
     const found: unknown[] = [];
     const verify = createRestoreCheck(resolve('stand-ins/sandbox/launcher.pl'));
     await verify(file, runtime, undefined, async ({ socket, database, query }) => {
-      const { status, stderr, stdout } = spawnSync(
-        'php',
-        ['-r', code, '--', socket, database, pairs],
-        {
-          encoding: 'utf8',
-        },
-      );
+      const { status, stderr, stdout } = spawnSync('php', ['-r', code, '--', socket, database], {
+        encoding: 'utf8',
+      });
       found.push(status, stdout + stderr, await query('SELECT text, start FROM posts'));
       found.push(await query(`SELECT url FROM links WHERE url LIKE '${local}%' ORDER BY url`));
     });

@@ -44,11 +44,16 @@ export function movedAddresses(from: string, to: string): Record<string, string>
   ]);
 }
 
+/** What does that in a whole database, once WordPress is there. The host is sought as it is written, in whatever letters. */
+export function movingProgram(from: string, to: string): string {
+  const [host] = withoutProtocol(from).slice(2).split('/');
+  const values = Buffer.from(JSON.stringify([host, movedAddresses(from, to)])).toString('base64');
+  return `${replacing.replace('<?php', '')}
+trellane_move_all(...json_decode(base64_decode('${values}'), true));`;
+}
+
 /** Has WP-CLI put another address into a website's whole database, without running the website's own code. */
 export async function replaceAddress(from: string, to: string, replacement: Replacement) {
-  const values = JSON.stringify([new URL(from).host, movedAddresses(from, to)]);
-  const code = `${replacing.replace('<?php', '')}
-trellane_move_all(...json_decode(base64_decode('${Buffer.from(values).toString('base64')}'), true));`;
   const { command, wpCli, site, work, milliseconds, signal } = replacement;
   const settings = phpSettings({
     memory_limit: '256M',
@@ -59,7 +64,7 @@ trellane_move_all(...json_decode(base64_decode('${Buffer.from(values).toString('
   const options = ['--skip-plugins', '--skip-themes', '--skip-packages', '--no-color'];
   const [program = '', ...args] = [
     ...[...command, ...settings, wpCli],
-    ...[`--path=${site}`, ...options, 'eval', code],
+    ...[`--path=${site}`, ...options, 'eval', movingProgram(from, to)],
   ];
   await run(program, args, {
     cwd: work,
