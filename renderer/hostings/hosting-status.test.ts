@@ -11,7 +11,7 @@ test.each<[string, string, object, string?]>([
   // Its server refuses Trellane, whatever was found there before.
   ['Needs verification', 'cloudways', { ssh, customDiscovery }],
   ['Account connected', 'adm-tools', { api: { connectedAt: 'now' } }],
-  ['Website setup needed', 'adm-tools', { api: {} }],
+  ['Website setup needed', 'adm-tools', { api: {} }, 'verified'],
   ['Server setup needed', 'siteground', { sitegroundInventory }],
   ['Not connected', 'manual', {}],
 ])('"%s" stands beside %s with %j', (text, provider, connection, status = 'not-connected') => {

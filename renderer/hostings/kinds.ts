@@ -53,6 +53,7 @@ export function isHostingConnected(hosting: Hosting) {
 
 /** Whether Trellane has got into it, and when it last did: where each website has a server of its own, into any of them. */
 export function verifiedAccess(hosting: Hosting): { isVerified: boolean; at?: string | null } {
+  if (isListedByAccount(hosting) && !isAccountConnected(hosting)) return { isVerified: false };
   if (!isListedInBrowser(hosting))
     return { isVerified: hosting.status === 'verified', at: hosting.verified_at };
   const { sitegroundAccess, ssh } = hosting.connection;
