@@ -33,7 +33,7 @@ import { assigned, editableTask, isHuman, isYetToBegin, nextAction } from './tas
 import { TaskDetails } from './task-details.tsx';
 import { TaskHistory } from './task-history.tsx';
 import { TaskParameters } from './task-parameters.tsx';
-import { TaskState } from './task-state.tsx';
+import { stateOf, TaskState } from './task-state.tsx';
 import { afterFailure, useTaskDraft } from './use-task-draft.ts';
 
 type Update = Partial<ActionFields> & { revision?: number };
@@ -271,7 +271,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
             </Tabs>
           </div>
           <section ref={panel} className="task-discussion">
-            {isYetToBegin(task) && (
+            {(isYetToBegin(task) || !stateOf(task)) && (
               <p className="text-muted">{text('actions.TaskPageTaskConversation')}</p>
             )}
             <div className="task-chat">

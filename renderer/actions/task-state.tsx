@@ -75,7 +75,8 @@ function waitingForComputer({ status }: WorkflowTask, { person, isOwn, computer 
   return status === 'queued' ? `${waits} ${t('actions.waitsTakeOver')}` : waits;
 }
 
-function stateOf({ status, origin }: WorkflowTask) {
+/** Nothing where only its conversation has something to say. */
+export function stateOf({ status, origin }: Pick<WorkflowTask, 'status' | 'origin'>) {
   switch (status) {
     case 'waiting_for_user':
       return 'actions.TaskPageWaitingForYourReplyProgressIs';
