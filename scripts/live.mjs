@@ -18,7 +18,7 @@ export async function servePage(name, port) {
     root: folder,
     configFile: false,
     logLevel: 'error',
-    plugins: [...plugins, liveTexts, sharedCode, react(), tailwind(), scriptsWith(nonce)],
+    plugins: [...plugins, liveTexts, sharedCode, react(), tailwind(), pageOf(nonce)],
     html: { cspNonce: nonce },
     build: { rolldownOptions: { input: join(folder, name) } },
     // As single files, what all rooms share would exist twice once something in it has changed.
@@ -29,12 +29,30 @@ export async function servePage(name, port) {
   return { address: new URL(name, server.resolvedUrls.local[0]).href, watcher: server.watcher };
 }
 
-/** The page's own policy lets no script in that stands in the page, as the one does that brings changes. */
-const scriptsWith = (nonce) => ({
-  name: 'development-policy',
-  transformIndexHtml: (page) =>
-    page.replace("default-src 'self';", `$& script-src 'self' 'nonce-${nonce}';`),
+/**
+ * The page's own policy lets no script in that stands in the page, as the one does that brings changes. A window that
+ * opens anew, as what the app is made of has changed, shows what it showed before.
+ */
+const pageOf = (nonce) => ({
+  name: 'development-page',
+  transformIndexHtml: {
+    order: 'pre',
+    handler: (page) =>
+      page
+        .replace("default-src 'self';", `$& script-src 'self' 'nonce-${nonce}';`)
+        .replace('<head>', `$&<script nonce="${nonce}">(${keepPlace})('${nonce}')</script>`),
+  },
 });
+
+/** Runs in the page. Only what this start of `npm run dev` has shown counts. */
+function keepPlace(start) {
+  const name = 'development-place';
+  const [of, hash] = (localStorage.getItem(name) ?? '').split(' ');
+  if (!location.hash && of === start && hash) history.replaceState(null, '', hash);
+  navigation.addEventListener('currententrychange', () =>
+    localStorage.setItem(name, `${start} ${location.hash}`),
+  );
+}
 
 /** Puts changed texts in the place of those that are shown: everything is made with them, so the page would load anew. */
 const liveTexts = {
