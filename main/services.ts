@@ -296,8 +296,13 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     updater: platform.updater,
     feedBase: place.updateFeed,
     readRing: async () => (await ask(cloudCall, accountRequests.updateRing, {})).ring,
-    isBusy: () => runningHere().replies > 0,
-    mayRestart: () => mayStop(runningHere(), state.window),
+    isBusy: () => repliesAtWork(state) > 0,
+    async mayRestart() {
+      const isAllowed = await mayStop(runningHere(), state.window);
+      // What a reply has left running may go on for ever, and nothing else ends it.
+      if (isAllowed && !repliesAtWork(state)) aiTools.clearProviderSessions();
+      return isAllowed;
+    },
     autoInstall: deviceSettings.autoInstallUpdates,
     saveAutoInstall: async (enabled) =>
       (await deviceSettings.saveDeviceSettings({ autoInstallUpdates: enabled })).autoInstallUpdates,

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { generateKeyPairSync, type KeyObject } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -10,7 +11,12 @@ import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts
 import { bundlePlaces } from '../stand-ins/mac-app/bundle.ts';
 import { type RunningApp, startApp } from './support/app.ts';
 import { applicationsFolder, packageMacApp, publishMacApp } from './support/mac-app.ts';
-import { checkForUpdates, openUpdates, signInLink } from './support/signed-in-app.ts';
+import {
+  checkForUpdates,
+  connectAiTool,
+  openUpdates,
+  signInLink,
+} from './support/signed-in-app.ts';
 import { canSignForWindows, packageWindowsApp, publishWindowsApp } from './support/windows-app.ts';
 
 let cloud: TestCloud;
@@ -111,6 +117,25 @@ test('a package that somebody else has signed, or changed, is refused, and the a
   await app.stop();
   expect(installed()).toBe('1.1.0');
   app = await start();
+});
+
+test('a restart into the next version asks before it ends what a reply has left running', async () => {
+  const { page } = app;
+  execFileSync(process.execPath, ['scripts/ai-tools.mjs', join(folder, '.local/bin')]);
+  await connectAiTool(page, 'Claude');
+  const field = page.locator('.surface[data-shown]').last().getByLabel('Message Trellane');
+  await field.fill('#background 0 #command sleep 600');
+  await field.press('Enter');
+  await page.getByText('It runs in the background.').waitFor();
+  await page.getByRole('button', { name: 'Stop response' }).waitFor({ state: 'hidden' });
+
+  release('1.4.0');
+  await openSettings();
+  await checkNow();
+  const restart = page.getByRole('button', { name: 'Restart to update' }).first();
+  await restart.click();
+  await page.getByRole('button', { name: 'Keep open' }).click();
+  await restart.waitFor();
 });
 
 test.runIf(canSignForWindows)(
