@@ -5,11 +5,9 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { CLAUDE_SUBSCRIPTION } from '../../shared/ai-tools.ts';
 import { standInAccount } from './account.ts';
-import { runClaude } from './claude-run.ts';
-import { talkInTerminal } from './terminal.ts';
-import { wordTable } from './words.ts';
 
 // Stands in for Claude Code on a computer without it: the same commands, lines and frames, no AI model.
+// The app asks for version and sign-in far more often than for an answer, so only that loads what it needs.
 
 const HELP = `Usage: claude [options]
 
@@ -22,7 +20,6 @@ The stand-in for Claude Code. No AI model is at work: it answers from the folder
 
 A word at the start of a line of your message steers it:
 
-${wordTable()}
 `;
 
 const args = process.argv.slice(2);
@@ -36,19 +33,22 @@ const option = (name: string) => {
 const allowedCommands = args.flatMap((rule) => /^Bash\((.*):\*\)$/.exec(rule)?.[1] ?? []);
 
 if (args.includes('--version')) console.log('2.1.300 (Claude Code)');
-else if (args.includes('--help')) console.log(HELP);
+else if (args.includes('--help')) console.log(HELP + (await import('./words.ts')).wordTable());
 else if (args[0] === 'auth') await authenticate(args[1]);
 else if (!account.signedIn()) {
   console.error('Run "claude auth login" first.');
   process.exitCode = 1;
-} else if (args.includes('--print'))
+} else if (args.includes('--print')) {
+  const { runClaude } = await import('./claude-run.ts');
   await runClaude({ option, allowedCommands, permissionMode: permissionMode() });
-else
+} else {
+  const { talkInTerminal } = await import('./terminal.ts');
   await talkInTerminal({
     tool: 'Claude Code',
     session: option('--resume') ?? option('--session-id') ?? randomUUID(),
     resumes: args.includes('--resume'),
   });
+}
 
 /** Where the command line names none, the person's own settings decide. */
 function permissionMode(): string | undefined {
