@@ -4,7 +4,13 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
-import { accountRequests, request } from '../../shared/cloud/index.ts';
+import {
+  accountRequests,
+  actionRequests,
+  filled,
+  request,
+  websiteAgentRequests,
+} from '../../shared/cloud/index.ts';
 import { keepAnswer, keptAnswer } from './answers.ts';
 import {
   accountApi,
@@ -13,7 +19,7 @@ import {
   invalidateApiReads,
   sessionEndedEvent,
 } from './api.ts';
-import { tellChanged } from './changes.ts';
+import { onChange, tellActionsChanged, tellChanged } from './changes.ts';
 import { asActionsChange, useRemote } from './use-remote.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -109,6 +115,22 @@ function List({ of, repeated }: ListProps) {
   const { value, error } = useRemote(of, { org: 'w1' }, repeated);
   return `${value ?? '-'} ${error ?? '-'}`;
 }
+
+test('whoever shows Actions, or the agents that make them, hears of their change', () => {
+  const place = { org: 'w1', site: 's1', task: 't1', query: {} };
+  const shown = [
+    filled(actionRequests.list, place),
+    filled(actionRequests.read, place),
+    filled(websiteAgentRequests.list, place),
+    filled(websiteAgentRequests.ofWebsite, place),
+  ];
+  const heard: string[] = [];
+  const ends = shown.map(({ path }) => onChange(path, () => heard.push(path)));
+  tellActionsChanged('w2');
+  tellActionsChanged('w1');
+  for (const end of ends) end();
+  expect(heard).toEqual(shown.map(({ path }) => path));
+});
 
 test('a list that others change is read again as time goes by, and keeps its value after a failure', async () => {
   vi.useFakeTimers();

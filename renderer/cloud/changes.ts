@@ -5,6 +5,7 @@ import {
   filled,
   type InputOf,
   type PathPartsOf,
+  websiteAgentRequests,
 } from '../../shared/cloud/index.ts';
 
 type Listener = { path: string; hear: () => void };
@@ -27,8 +28,12 @@ export function tellChanged<Row extends CloudRequest>(row: Row, named: Partial<P
   }
 }
 
-/** Actions may have changed, and some may wait for this computer now. */
-export const tellActionsChanged = (org: string) => tellChanged(actionRequests.list, { org });
+/** Actions may have changed, and some may wait for this computer now. Agents show how their last ones have gone. */
+export function tellActionsChanged(org: string) {
+  tellChanged(actionRequests.list, { org });
+  tellChanged(websiteAgentRequests.list, { org });
+  tellChanged(websiteAgentRequests.ofWebsite, { org });
+}
 
 /** Calls back whenever the path is named as changed, until the returned function is called. */
 export function onChange(path: string, hear: () => void) {
