@@ -2,7 +2,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
 import type { Chat } from '../../shared/cloud/index.ts';
-import { keepWords } from './kept-words.ts';
 import { emptySnapshot, WindowStore } from './window-store.ts';
 
 const ann = { id: 'ann', email: 'ann@studio.example', name: 'Ann' };
@@ -19,8 +18,7 @@ async function answer(path: string, value: unknown) {
   await new Promise((resolve) => setTimeout(resolve));
 }
 
-beforeEach(async () => {
-  await keepWords(`trellane:workspace:${ann.id}`, '');
+beforeEach(() => {
   waiting.length = 0;
   const api = ({ path }: { path: string }) =>
     new Promise((resolve) => waiting.push({ path, answer: resolve }));
@@ -30,9 +28,9 @@ afterEach(() => {
   delete window.trellane;
 });
 
-async function signedIn(user = ann) {
+async function signedIn() {
   const store = new WindowStore();
-  store.signedInAs(user);
+  store.signedInAs(ann);
   const list = store.refreshWorkspaces();
   await answer('/workspaces', { workspaces: [workspace('w1'), workspace('w2')] });
   await list;
@@ -49,12 +47,6 @@ test('the first workspace is selected, a preferred one before it, a missing one 
   store.refreshWorkspaces();
   await answer('/workspaces', { workspaces: [workspace('w1')] });
   expect(store.getState().orgId).toBe('w1');
-});
-
-test('a person goes on in the workspace that was open when the app ended, and nobody else does', async () => {
-  (await signedIn()).selectWorkspace('w2');
-  expect((await signedIn()).getState().orgId).toBe('w2');
-  expect((await signedIn({ ...ann, id: 'ben' })).getState().orgId).toBe('w1');
 });
 
 test('what a person opened before their first workspace was known stays, and goes with every later one', async () => {

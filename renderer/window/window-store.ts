@@ -19,7 +19,6 @@ import {
   workspaceIsClosed,
 } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
-import { keepWords, keptWords } from './kept-words.ts';
 import { SnapshotRequests } from './snapshot-requests.ts';
 
 export const emptySnapshot: WorkspaceSnapshot = {
@@ -61,9 +60,6 @@ export type WindowState = {
   /** What the person asked for and did not get. It stays until they dismiss it or ask again. */
   refusal: string;
 };
-
-/** Under which the workspace is kept that somebody had open last. */
-const lastName = ({ id }: SignedInUser) => `trellane:workspace:${id}`;
 
 const nothingSelected = { orgId: '', data: emptySnapshot, readyOrg: '' };
 
@@ -154,16 +150,9 @@ export class WindowStore {
     if (orgId === this.state.orgId) return;
     this.agentReads.cancel();
     this.change({ orgId, readyOrg: '', data: emptySnapshot });
-    this.keepSelected();
   }
 
-  /** The app may end at any moment, and goes on there. */
-  private keepSelected() {
-    const { user, orgId } = this.state;
-    if (user && orgId) void keepWords(lastName(user), orgId);
-  }
-
-  /** Reads the list of workspaces and selects the preferred one, the one that was open last, or the first. */
+  /** Reads the list of workspaces and selects the preferred one, the one selected before, or the first. */
   async refreshWorkspaces(preferred?: string) {
     this.agentReads.cancel();
     const account = this.accountIdentity;
@@ -171,8 +160,7 @@ export class WindowStore {
     const isCurrent = () => account === this.accountIdentity && request === this.workspaceRequests;
     const workspaces = await this.readWorkspaces(isCurrent);
     if (!workspaces || !isCurrent()) return;
-    const { user, orgId } = this.state;
-    const wanted = preferred ?? (orgId || (user && keptWords(lastName(user))));
+    const wanted = preferred ?? this.state.orgId;
     const selected = workspaces.find(({ id }) => id === wanted) ?? workspaces[0];
     this.change({
       workspaces,
@@ -182,7 +170,6 @@ export class WindowStore {
       // With a workspace its snapshot ends the error.
       ...(!selected && { error: '' }),
     });
-    this.keepSelected();
   }
 
   /** What "Try again" does: asks for whatever is missing. */
