@@ -10,17 +10,18 @@ import { takenBy, websitesIn } from './taken-folder.ts';
 let cloud: TestCloud;
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'server-')));
 
-// Two hostings of the workspace lead to one server, the third one to another.
+// Two hostings of the workspace lead to one server, the third one to another. Nobody has confirmed yet that the first
+// one's server has a new identity.
 beforeAll(async () => {
   cloud = await startTestCloud();
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
   const { database } = cloud;
-  for (const [hosting, fingerprint] of [
-    ['Studio server', 'SHA256:one'],
-    ['Orchard VPS', 'SHA256:one'],
-    ['Client SiteGround', 'SHA256:two'],
+  for (const [hosting, ssh] of [
+    ['Studio server', { pendingFingerprint: 'SHA256:one' }],
+    ['Orchard VPS', { fingerprint: 'SHA256:one' }],
+    ['Client SiteGround', { fingerprint: 'SHA256:two' }],
   ] as const) {
-    const connection = JSON.stringify({ ssh: { fingerprint } });
+    const connection = JSON.stringify({ ssh });
     await database
       .updateTable('hostings')
       .set({ connection })

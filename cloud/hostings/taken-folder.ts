@@ -49,8 +49,10 @@ async function websitesOn(database: Database, workspaceId: string, identity: str
     .where('websites.workspace_id', '=', workspaceId)
     .execute();
   return sites.flatMap(({ verification, server_id, connection, ...site }) => {
-    const { fingerprint } = ownAccesses(connection)[server_id ?? ''] ?? connection.ssh ?? {};
-    return fingerprint === identity ? [{ ...site, folder: verification.sitePath }] : [];
+    const access = ownAccesses(connection)[server_id ?? ''] ?? connection.ssh;
+    // What answers there by now counts, too, though nobody has confirmed it for this hosting yet.
+    const isThere = [access?.fingerprint, access?.pendingFingerprint].includes(identity);
+    return isThere ? [{ ...site, folder: verification.sitePath }] : [];
   });
 }
 
