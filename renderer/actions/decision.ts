@@ -3,8 +3,14 @@ import { ask, tellActionsChanged } from '../cloud/index.ts';
 
 export type Decision = InputOf<typeof actionRequests.decide>['body'];
 
-/** What the person decides about an Action. This computer looks at once whether there is work for it. */
+/**
+ * What the person decides about an Action. This computer looks at once whether there is work for it; where somebody else
+ * was quicker, the person sees at once how it stands now.
+ */
 export async function sendDecision(org: string, task: string, body: Decision) {
-  await ask(actionRequests.decide, { org, task, body });
-  tellActionsChanged(org);
+  try {
+    await ask(actionRequests.decide, { org, task, body });
+  } finally {
+    tellActionsChanged(org);
+  }
 }
