@@ -53,7 +53,8 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const { draft } = written;
   const [isPending, setPending] = useState(false);
   const [failure, setFailure] = useState('');
-  const [notice, setNotice] = useState('');
+  /** What has come of the person's decision. It is no news any more once the next one is another. */
+  const [notice, setNotice] = useState<{ text: string; next: string }>();
   const [showsSkill, setShowsSkill] = useState(false);
   const discussion = useDiscussion(orgId, remote.value?.chat, setFailure);
   const panel = useRef<HTMLElement>(null);
@@ -65,7 +66,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
     if (!task) return;
     setPending(true);
     setFailure('');
-    setNotice('');
+    setNotice(undefined);
     const { revision = task.revision, ...changes } = update ?? {};
     const chatId = fromDiscussion ? discussion.chat?.id : undefined;
     try {
@@ -82,15 +83,14 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
       discussion.dropProposal();
       // Where it could not be published as it was, its history says why.
       const reason = action === 'publish' && answer?.events.at(-1)?.details.note;
-      setNotice(
-        reason
-          ? errorText(reason)
-          : text(
-              action === 'update' && answer?.task.status === 'needs_approval'
-                ? 'actions.TaskPageChangesSavedReadyForYourApproval'
-                : 'actions.TaskPageTaskUpdated',
-            ),
-      );
+      const said = reason
+        ? errorText(reason)
+        : text(
+            action === 'update' && answer?.task.status === 'needs_approval'
+              ? 'actions.TaskPageChangesSavedReadyForYourApproval'
+              : 'actions.TaskPageTaskUpdated',
+          );
+      setNotice({ text: said, next: nextAction(answer?.task ?? task).label });
     } catch (reason) {
       setFailure((reason as Error).message);
     }
@@ -188,7 +188,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 }}
               />
               <p role="status" className="text-muted text-small">
-                {notice}
+                {notice?.next === nextAction(task).label && notice.text}
               </p>
             </div>
             <TaskState task={task} waitsFor={remote.value?.waitsFor} isWindowBusy={isWindowBusy} />

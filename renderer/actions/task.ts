@@ -76,9 +76,14 @@ type State = Pick<WorkflowTask, 'status' | 'error' | 'live'>;
 export const isStopped = ({ status, error }: Pick<State, 'status' | 'error'>) =>
   status === 'in_progress' && Boolean(error);
 
-/** What matters is what it is to do; later it is what its conversation says: the work, a question, how it went. */
-export const isYetToBegin = ({ status }: Pick<State, 'status'>) =>
-  ['backlog', 'needs_approval', 'queued', 'declined'].includes(status);
+/**
+ * What matters is what it is to do, until somebody has worked on it; then it is what its conversation says: the work, a
+ * question, how it went. That stays in its place while another attempt waits.
+ */
+export const isYetToBegin = ({ status, live }: Pick<State, 'status' | 'live'>) =>
+  status === 'needs_approval' ||
+  status === 'declined' ||
+  (!live && (status === 'backlog' || status === 'queued'));
 
 /** What has stopped, or was put aside half done. */
 export const canRetry = ({ status, error, live }: State) =>
@@ -113,7 +118,9 @@ export function nextAction(task: State): { action?: ActionDecision; label: strin
       return { action: 'complete', label: t('actions.TaskPageComplete') };
     case 'complete':
       return { label: t('actions.TaskPageCompleted') };
-    default:
+    case 'in_progress':
       return { label: t('actions.TaskPageWorking') };
+    default:
+      return { label: taskNames(task.status) };
   }
 }
