@@ -75,6 +75,12 @@ export function useKeptConversation(wanted: Wanted) {
   });
   useLayoutEffect(() => open(), []);
 
+  // A teammate writes there, too, and a worker may have come and gone between two looks.
+  const showNewest = useEffectEvent(() => conversation?.show(wanted.history));
+  const newest = wanted.history.at(-1)?.id;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same messages are nothing new
+  useEffect(() => showNewest(), [newest]);
+
   return {
     conversation,
     keepAs: (chatId: string) => conversation && kept.set(name(chatId), conversation),
