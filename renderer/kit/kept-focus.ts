@@ -83,6 +83,7 @@ function goBeside(place: Place) {
   const element = firstShown(HEADING, nearest) ?? nearest;
   if (!element.hasAttribute('tabindex')) element.tabIndex = -1;
   element.focus({ preventScroll: true });
+  if (!place.control.isConnected) giveUp();
 }
 
 /** What stands beside a control that has gone, or else around it. Of a panel that is hidden, the one shown in its place. */
