@@ -11,7 +11,7 @@ import {
   sshChannelPath,
 } from '../../../shared/cloud/index.ts';
 import { gatherWrites } from '../../../shared/gathered-writes.ts';
-import { newSshKeyPair, type SshKeyPair } from '../../../shared/ssh-key-pair.ts';
+import type { SshKeyPair } from '../../../shared/ssh-key-pair.ts';
 import type { Session as Person } from '../../account/session/index.ts';
 import { runFolder } from '../../base/files/index.ts';
 import type { DesktopPlatform } from '../../platform/index.ts';
@@ -23,6 +23,7 @@ import {
   relayChannel,
 } from './channel.ts';
 import { writeClientFiles } from './client-files.ts';
+import { createLocalSshIdentity } from './identity.ts';
 import { PROOF, provesWorkplace } from './proof.ts';
 
 export interface SshRelayOptions {
@@ -69,8 +70,8 @@ const unmasked = (mask: Buffer) => void mask.fill(0);
  */
 export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay> {
   const { cwd, workplace = cwd, signal, localSsh, ephemeralConfig = false } = options;
-  const client = newSshKeyPair();
-  const host = newSshKeyPair();
+  const client = createLocalSshIdentity();
+  const host = createLocalSshIdentity();
   const user = `trellane-${randomUUID()}`;
   const folder = await runFolder(localSsh.temporaryRoot(), 'trellane-ssh');
   const agentPath = join(folder, 'agent');
