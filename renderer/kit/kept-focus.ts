@@ -69,7 +69,7 @@ function giveUp() {
   lost = undefined;
 }
 
-const canHold = (control: HTMLElement) => isShown(control) && !control.matches(':disabled');
+const canHold = (control: HTMLElement) => !control.matches(':disabled') && isShown(control);
 
 const isShown = (element: HTMLElement) =>
   element.isConnected && element.checkVisibility({ visibilityProperty: true });
