@@ -33,6 +33,7 @@ import { assigned, editableTask, isHuman, isYetToBegin, nextAction } from './tas
 import { TaskDetails } from './task-details.tsx';
 import { TaskHistory } from './task-history.tsx';
 import { TaskParameters } from './task-parameters.tsx';
+import { TaskParts } from './task-parts.tsx';
 import { stateOf, TaskState } from './task-state.tsx';
 import { afterFailure, useTaskDraft } from './use-task-draft.ts';
 
@@ -134,10 +135,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
       <SkillPage orgId={orgId} skillId={task.source.skill.id} onBack={() => setShowsSkill(false)} />
     );
   return (
-    <div
-      className="task-page"
-      data-begins-with={task && !isYetToBegin(task) ? 'discussion' : 'order'}
-    >
+    <TaskParts beginsWith={task && !isYetToBegin(task) ? 'discussion' : 'order'}>
       <div className="task-now">
         <PageTop
           parent={
@@ -298,7 +296,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
           </section>
         </>
       )}
-    </div>
+    </TaskParts>
   );
 }
 
