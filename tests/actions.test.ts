@@ -93,7 +93,17 @@ test('an Action is found, changed, approved, watched and written to', async () =
   await button('Approve').click();
   await page.getByText('Waits until you open Trellane on a computer.').waitFor();
 
+  // Whoever reads further down goes on reading when the worker's conversation takes the first place.
+  const size = { width: 1240, height: 840 };
+  await page.setViewportSize({ ...size, height: 400 });
+  const read = page.getByRole('heading', { name: 'Acceptance criteria' });
+  await read.scrollIntoViewIfNeeded();
+  const place = await read.boundingBox();
   const { task, attempt } = await claimed();
+  await button('Working').waitFor();
+  await expect.poll(() => read.boundingBox()).toEqual(place);
+  await page.setViewportSize(size);
+  await page.getByLabel('Task name').scrollIntoViewIfNeeded();
   const tell = (state: 'running' | 'complete', text: string) =>
     worker.ask(attemptRequests.tell, {
       org,
@@ -128,9 +138,12 @@ test('an Action is found, changed, approved, watched and written to', async () =
   await button('Add to backlog').waitFor();
   // What the last attempt has said stays in its place while the next one waits.
   await seenAtOnce('Recovery needed: The server did not answer.');
+  const reply = page.locator('.task-discussion textarea');
+  await reply.focus();
   const again = await claimed();
   const question = 'Shall I update PHP first?';
   await seenAtOnce('Working on this task');
+  await page.keyboard.type(', soon');
   await worker.ask(attemptRequests.tell, {
     org,
     task,
@@ -151,8 +164,7 @@ test('an Action is found, changed, approved, watched and written to', async () =
   });
   await seenAtOnce('Waiting for your reply');
   await seenAtOnce(question);
-  const reply = page.locator('.task-discussion textarea');
-  expect(await reply.inputValue()).toBe('And the footer, please');
+  expect(await reply.inputValue()).toBe('And the footer, please, soon');
   expect(await button('Working').count()).toBe(0);
   const { id: chat } = await worker.ask(actionRequests.openChat, { org, task });
   const content = 'Ask the bakery first';

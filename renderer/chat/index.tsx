@@ -65,8 +65,8 @@ export type ChatPanelProps = {
   isHidden?: boolean;
   /** Nothing can be written: while the Action has unsaved changes, or only for a moment. */
   composerDisabled?: 'changes' | 'moment' | undefined;
-  /** What was being written to the Action's worker when it ended, and what it has got. */
-  workerDraft?: { text: string; sent?: string | undefined };
+  /** What was being written to the Action's worker when it ended, and what had come of it from this field. */
+  workerDraft?: { text: string; discussed?: string | undefined };
   /** Told what stands in the message field. */
   onDraft?: (text: string) => void;
 };

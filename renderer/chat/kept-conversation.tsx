@@ -84,19 +84,19 @@ function ShownConversation(props: ShownConversationProps) {
     });
   }, [conversation]);
 
-  const takeUpDraft = useEffectEvent(({ composer }: Conversation) => {
-    const { text = '', sent } = props.workerDraft ?? {};
-    // What the worker has got is not to be said once more.
-    if (sent && composer.getState().text.trim() === sent) composer.setText('');
-    if (text && composer.isEmpty) composer.setText(text);
-  });
-  useEffect(() => takeUpDraft(conversation), [conversation]);
-
   const tellDraft = useEffectEvent((text: string) => props.onDraft?.(text));
   useEffect(() => {
     const { composer } = conversation;
     return composer.subscribe(() => tellDraft(composer.getState().text));
   }, [conversation]);
+
+  const takeUpDraft = useEffectEvent(({ composer }: Conversation) => {
+    const { text = '', discussed } = props.workerDraft ?? {};
+    const here = composer.getState().text;
+    // What the person has changed of it beside the worker counts, and what that one has got is not to be said once more.
+    if (text !== here && (composer.isEmpty || here === discussed)) composer.setText(text);
+  });
+  useEffect(() => takeUpDraft(conversation), [conversation]);
 
   const { isHidden = false } = props;
   const wasHidden = useRef(isHidden);

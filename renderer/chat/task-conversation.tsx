@@ -23,8 +23,8 @@ const LONGEST_MESSAGE = 12_000;
 /** Unsent words for an Action: they outlive the change between worker and discussion. */
 type Words = {
   text: string;
-  /** What the worker has got last: it may still stand in the field of the discussion. */
-  sent?: string | undefined;
+  /** What the field of the discussion holds of them: the person may have gone on in the worker's. */
+  discussed?: string | undefined;
 };
 
 /** The messages of an Action's conversation, for its thread. */
@@ -104,7 +104,7 @@ export function TaskConversation(props: TaskConversationProps) {
               disabled={error !== '' || Boolean(composerDisabled) || !feed.canSend}
               draft={words.fields.text}
               setDraft={(next) => words.edit({ text: next })}
-              onSent={(sent) => words.edit({ text: '', sent })}
+              onSent={() => words.edit({ text: '' })}
             />
           ) : (
             <KeptConversation
@@ -112,7 +112,7 @@ export function TaskConversation(props: TaskConversationProps) {
               history={history}
               initialDraft={initialDraft}
               workerDraft={words.fields}
-              onDraft={(next) => words.edit({ text: next, sent: undefined })}
+              onDraft={(next) => words.edit({ text: next, discussed: next })}
             />
           )}
         </div>
@@ -142,7 +142,10 @@ function useFieldFocus(isLive: boolean) {
   }, [isLive]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another field stands there
   useEffect(() => {
-    if (document.activeElement === place.current) place.current?.querySelector('textarea')?.focus();
+    if (document.activeElement !== place.current) return;
+    const field = place.current?.querySelector('textarea');
+    field?.focus();
+    field?.setSelectionRange(field.value.length, field.value.length);
   }, [isLive]);
   return place;
 }
@@ -185,7 +188,7 @@ type LiveTaskConversationProps = {
   disabled: boolean;
   draft: string;
   setDraft: (text: string) => void;
-  onSent: (words: string) => void;
+  onSent: () => void;
 };
 
 /** What the worker does, and words for it. */
@@ -220,7 +223,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
     await sending.operate(async () => {
       await ask(actionRequests.write, { org: orgId, task: feed.taskId, body });
       pending.current = undefined;
-      if (answer === undefined) onSent(text);
+      if (answer === undefined) onSent();
     });
     await reload();
     goToEnd();
