@@ -96,11 +96,11 @@ test('what a colleague saves while a document is edited is not written over', as
   await page.getByLabel('Content', { exact: true }).fill('Closed in July.');
   const changed = await colleagueSaves(started, 'notes/holidays.md', 'Closed in August.');
   // As when the copy on this computer is next brought up to date.
-  await page.evaluate(async (detail) => {
-    const scope = { ...detail, kind: 'context' } as const;
-    await window.trellane?.repository({ scope, action: 'refresh' });
-    window.dispatchEvent(new CustomEvent('trellane:documents-changed', { detail }));
-  }, changed);
+  await page.evaluate(
+    (place) =>
+      window.trellane?.repository({ scope: { ...place, kind: 'context' }, action: 'refresh' }),
+    changed,
+  );
   await page.getByText('Closed in August.').waitFor({ state: 'attached' });
   await button('Save document').click();
   await page

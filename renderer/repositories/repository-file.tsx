@@ -59,17 +59,21 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
   const { isBusy, failure, setFailure, operate } = useOperation();
   const isEditing = edited !== undefined;
 
+  async function read(): Promise<Loaded> {
+    const { head, files } = await repositoryRead<RepositorySnapshot>(scope);
+    const at = (version: string, name = path) =>
+      repositoryRead<RepositoryFileContent>(scope, fileSuffix(name, version));
+    const file = await at(commit ?? head ?? '');
+    const place = commit && head && (await presentPath(scope, files, path));
+    return { file, head, ...(place && { place, current: await at(head, place) }) };
+  }
+
   useLoad(
     async (isWanted) => {
       try {
-        const { head, files } = await repositoryRead<RepositorySnapshot>(scope);
-        const at = (version: string, name = path) =>
-          repositoryRead<RepositoryFileContent>(scope, fileSuffix(name, version));
-        const file = await at(commit ?? head ?? '');
-        const place = commit && head && (await presentPath(scope, files, path));
-        const now = place && { place, current: await at(head, place) };
+        const next = await read();
         if (!isWanted()) return;
-        setLoaded({ file, head, ...now });
+        setLoaded(next);
         setError('');
       } catch (reason) {
         if (isWanted()) setError((reason as Error).message);
@@ -98,6 +102,8 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
         // Somebody else may have saved it.
         setRefresh((count) => count + 1);
       });
+      // Whoever goes on at once goes on with what was saved.
+      await read().then(setLoaded, () => {});
       draft.discard();
       setDialog(undefined);
       setNotice(
@@ -115,7 +121,7 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
   const text = file ? repositoryText(file.data) : null;
   const begunOn = draft.fields.oid;
   const replaceNewer =
-    file && head !== undefined && begunOn !== undefined && begunOn !== file.oid
+    !isBusy && file && head !== undefined && begunOn !== undefined && begunOn !== file.oid
       ? () => {
           draft.edit({ head, oid: file.oid });
           setFailure('');
@@ -202,6 +208,8 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
                 className="font-mono"
                 aria-label={t('websites.OwnedRepositoryFileContent')}
                 value={edited}
+                // What was typed meanwhile would go with the form.
+                readOnly={isBusy}
                 onChange={(event) => draft.edit({ edited: event.target.value })}
               />
               <div className="flex gap-2">
