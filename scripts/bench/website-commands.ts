@@ -9,7 +9,7 @@ import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
 import { signInCookie } from '../../cloud/test-cloud.ts';
 import { createCloudCall } from '../../main/cloud/call/index.ts';
 import { signedInAt } from '../../main/test-session.ts';
-import { startNativeSsh } from '../../main/website-access/relay/index.ts';
+import { startNativeSsh, workplaceEnvironment } from '../../main/website-access/relay/index.ts';
 import { type ExampleServers, startExampleServers } from '../../stand-ins/website-server/index.ts';
 import { startCloudProgram } from '../../tests/support/cloud-program.ts';
 import { ratioOf, timed } from '../measuring.ts';
@@ -41,8 +41,8 @@ export async function measure() {
 
   const compare = (runs: number, command: string, input?: string) =>
     ratioOf(
-      () => timed(() => ssh(relay.config, command, input)),
-      () => timed(() => ssh(straight, command, input)),
+      () => timed(() => ssh(relay.config, { folder, command, input })),
+      () => timed(() => ssh(straight, { folder, command, input })),
       runs,
     );
   try {
@@ -116,10 +116,18 @@ function straightConfig({ servers, names }: ExampleServers, folder: string) {
   return config;
 }
 
-async function ssh(config: string, command: string, input = '/dev/null') {
+interface Command {
+  folder: string;
+  command: string;
+  input?: string | undefined;
+}
+
+/** Runs it as a program that the app has started in the folder. */
+async function ssh(config: string, { folder, command, input = '/dev/null' }: Command) {
   const file = await open(input);
   const child = spawn('ssh', ['-F', config, 'trellane-site', command], {
     stdio: [file.fd, 'ignore', 'inherit'],
+    env: { ...process.env, ...workplaceEnvironment(folder) },
   });
   const [code] = await once(child, 'exit');
   await file.close();
