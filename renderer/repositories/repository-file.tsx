@@ -98,9 +98,10 @@ export function OwnedRepositoryFile({ path, commit, onOpen, ...props }: OwnedRep
         scope,
         { head, ...(newest && { oid: newest.oid }), ...begunOn },
         { message, path: loaded.place ?? path, data, executable },
-      ).finally(() => {
+      ).catch((reason) => {
         // Somebody else may have saved it.
         setRefresh((count) => count + 1);
+        throw reason;
       });
       // Whoever goes on at once goes on with what was saved.
       await read().then(setLoaded, () => {});
