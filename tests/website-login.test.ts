@@ -80,6 +80,24 @@ describe('the scripts for a website’s own login', () => {
     }
   });
 
+  test('take no other key away when the disk is full', () => {
+    const file = join(home, '.ssh/authorized_keys');
+    const others = 'ssh-rsa AAAA owner\nssh-rsa AAAB colleague\n';
+    mkdirSync(join(home, '.ssh'));
+    writeFileSync(file, others);
+    const change = (form: string, before?: string[]) =>
+      run('place-key.sh', [form, 'me', site, KEY], before).status === 0;
+    const full = ['sh', '-c', 'ulimit -f 0; exec "$@"', 'full'];
+
+    expect([change('add', full), change('remove', full)]).toEqual([false, true]);
+    expect(readFileSync(file, 'utf8')).toBe(others);
+    expect([change('add'), change('remove', full)]).toEqual([true, false]);
+    expect(readFileSync(file, 'utf8')).toBe(`${others}${KEY}\n`);
+    expect(change('remove')).toBe(true);
+    expect(readFileSync(file, 'utf8')).toBe(others);
+    expect(readdirSync(join(home, '.ssh'))).toEqual(['authorized_keys']);
+  });
+
   /** What has been mounted there is gone afterwards. Websites of this computer's own user are none of the server's. */
   const onServer = (steps: string) =>
     spawnSync('unshare', ['--mount', 'sh', '-c', steps], {

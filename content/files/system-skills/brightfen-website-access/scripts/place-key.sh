@@ -44,15 +44,17 @@ case $form in
   add)
     mkdir -p "$HOME/.ssh"
     if [ -f "$file" ] && grep -qF -- "$blob" "$file"; then exit 0; fi
-    if [ -f "$file" ]; then cp -p "$file" "$copy"; else rm -f "$copy"; fi
+    rm -f "$copy"
+    if [ -f "$file" ]; then cp -p "$file" "$copy" || { rm -f "$copy" && exit 1; }; fi
     if [ -s "$file" ] && [ -n "$(tail -c 1 "$file")" ]; then echo >>"$file"; fi
     printf "%s\n" "$key" >>"$file"
     ;;
   keep) rm -f "$copy" ;;
   remove)
-    if [ ! -f "$file" ]; then exit 0; fi
+    if ! grep -qsF -- "$blob" "$file"; then rm -f "$copy" && exit 0; fi
     rest=$(mktemp "$HOME/.ssh/trellane.XXXXXX")
-    grep -vF -- "$blob" "$file" >"$rest" || true
+    # 1 says that no line is left. Anything else is a failure, such as a full disk, and must not cost the other keys.
+    grep -vF -- "$blob" "$file" >"$rest" || [ $? = 1 ] || { rm -f "$rest" && exit 1; }
     # A last line without an end has got one from us.
     if [ -f "$copy" ] && { cat "$copy"; if [ -n "$(tail -c 1 "$copy")" ]; then echo; fi; } | cmp -s - "$rest"; then
       cat "$copy" >"$file"
