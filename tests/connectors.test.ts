@@ -123,6 +123,15 @@ test('an account is connected once, and a website gets one of its properties', a
     .values({ workspace_id: org, user_id: editor.user.id, role: 'editor', all_sites: false })
     .execute();
   expect(await usersFor(editor)).toEqual({ websites: [], others: 1 });
+  const reviewer = await cloud.person('reviewer@studio.example');
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: org, user_id: reviewer.user.id, role: 'reviewer', all_sites: true })
+    .execute();
+  // Their agent says who may choose, in place of a failure that isn't one.
+  expect(
+    await reviewer.send(connectorRequests.resources, { ...place, provider, account: accountId }),
+  ).toMatchObject({ status: 403, code: 'site_edit_required' });
 
   const stored = JSON.stringify([
     await cloud.database.selectFrom('connector_accounts').selectAll().execute(),

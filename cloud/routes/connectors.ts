@@ -90,10 +90,10 @@ export const connectorRoutes: Routes<typeof connectorRequests> = {
   ofWebsite: inWorkspace('see', ({ parts, access, ...services }) =>
     websiteConnectors(services, access, parts.site),
   ),
-  resources: inWorkspace('work', async ({ access, parts, ...services }) =>
+  resources: inWorkspace('see', async ({ access, parts, ...services }) =>
     resourcesOf(services, await accountToChooseFrom(services.database, access, parts)),
   ),
-  refreshResources: inWorkspace('work', async ({ access, parts, ...services }) =>
+  refreshResources: inWorkspace('see', async ({ access, parts, ...services }) =>
     refreshResources(services, await accountToChooseFrom(services.database, access, parts)),
   ),
   saveSettings: inWorkspace('see', ({ access, user, parts, body, ...services }) =>

@@ -219,6 +219,15 @@ test.each([
   expect(await message().confirm(proposalId)).toMatchObject({ error: { code: afterwards } });
 });
 
+test('what is saved is told as saved, whatever else the cloud says of it', async () => {
+  const { message } = conversation({ answers: { settings: { binding: { state: 7 } } } });
+  const { proposalId } = await message().propose();
+  expect(await message().confirm(proposalId)).toMatchObject({
+    saved: true,
+    account: 'robin@example.com',
+  });
+});
+
 test('a list is cut, counted and searched, also in its details', async () => {
   const { call } = conversation().message();
   const list = async (search?: string) =>

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import {
   type ConnectorResource,
   connectorRequests,
+  reading,
   type SiteConnectorEntry,
 } from '../../../../shared/cloud/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
@@ -31,6 +32,18 @@ const account = { provider, accountId: z.uuid() };
 const namedSite = z
   .uuid()
   .describe('The website to work on. Use only a website the person named in this chat.');
+
+/** Whatever else the cloud answers, the choice is saved. */
+const savedChoice = z
+  .object({
+    binding: z.object({
+      state: z.string(),
+      accountLabel: z.string().nullable(),
+      resourceName: z.string().nullable(),
+    }),
+  })
+  .partial()
+  .catch({});
 
 type ServiceAccount = { provider: string; accountId: string };
 type Proposed = ServiceAccount & { resourceId?: string | undefined };
@@ -139,7 +152,7 @@ export function siteConnectorTools(options: WebsiteToolOptions): ToolGroup {
     const proposal = proposals.confirmed(proposalId);
     const { siteId: site, revision, accountId, resourceId, notes } = proposal;
     const body = { revision, requestId: proposal.id, accountId, resourceId, notes };
-    const saved = await ask(api, connectorRequests.saveSettings, {
+    const { binding } = await ask(api, reading(connectorRequests.saveSettings, savedChoice), {
       org,
       site,
       provider: proposal.provider,
@@ -155,9 +168,9 @@ export function siteConnectorTools(options: WebsiteToolOptions): ToolGroup {
       saved: true,
       provider: proposal.provider,
       title: titleOf(proposal.provider),
-      state: saved.binding?.state,
-      account: saved.binding?.accountLabel ?? proposal.accountLabel,
-      property: saved.binding?.resourceName ?? proposal.resourceName,
+      state: binding?.state,
+      account: binding?.accountLabel ?? proposal.accountLabel,
+      property: binding?.resourceName ?? proposal.resourceName,
       next: 'The Connectors tab of Website settings shows the same choice.',
     };
   }
