@@ -44,7 +44,9 @@ export async function placeKey(
 ) {
   const key = newKey();
   const place = { signIn, folder: '.', php: '' };
-  const add = `umask 077; mkdir -p ~/.ssh && printf '%s\\n' ${quoted(key.public)} >> ~/.ssh/authorized_keys`;
+  // The owner's last line may have no end.
+  const add = `umask 077; f=~/.ssh/authorized_keys; mkdir -p ~/.ssh &&
+    { [ -z "$(tail -c 1 "$f" 2>/dev/null)" ] || echo >> "$f"; } && printf '%s\\n' ${quoted(key.public)} >> "$f"`;
   const written = await services.servers
     .run(place, { command: add, limit: 10_000, signal })
     .catch(nothingStarted);
@@ -53,7 +55,9 @@ export async function placeKey(
   if (!(await signInProblem(services, byKey, signal))) return key;
   // A server that takes no keys has no use for the line.
   const blob = quoted(key.public.split(' ')[1] ?? '');
-  const remove = `f=~/.ssh/authorized_keys; grep -vF ${blob} "$f" > "$f.trellane"; cat "$f.trellane" > "$f"; rm -f "$f.trellane"`;
+  // After 1 no line is left. Anything above is a failure, such as a full disk, and must not cost the owner's keys.
+  const remove = `umask 077; f=~/.ssh/authorized_keys; grep -vF ${blob} "$f" > "$f.trellane"
+    [ $? -gt 1 ] || cat "$f.trellane" > "$f"; rm -f "$f.trellane"`;
   await services.servers.run(place, { command: remove, limit: 3000 }).catch(nothingStarted);
 }
 

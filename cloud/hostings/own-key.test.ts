@@ -1,0 +1,39 @@
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { NothingStarted } from '../website-server/index.ts';
+import { placeKey } from './own-key.ts';
+
+/** The lines of the account's keys file, where the last one had no end before. */
+async function keysAfter(takesKeys: boolean, room = 'unlimited') {
+  const home = mkdtempSync(join(tmpdir(), 'account-'));
+  const file = join(home, '.ssh/authorized_keys');
+  mkdirSync(join(home, '.ssh'));
+  writeFileSync(file, 'ssh-rsa AAAA\nssh-rsa AAAB');
+  const run = async (_: unknown, { command }: { command: string }) => {
+    if (command === 'echo trellane') {
+      if (!takesKeys) throw new NothingStarted('The server refused the key.');
+      return { exitCode: 0, stdout: 'trellane' };
+    }
+    const limit = command.includes('grep') ? room : 'unlimited';
+    const { status } = spawnSync('sh', ['-c', `ulimit -f ${limit}; ${command}`], {
+      env: { ...process.env, HOME: home },
+    });
+    return { exitCode: status, stdout: '' };
+  };
+  const signIn = { username: 'bakery', secret: { password: 'secret' } };
+  const key = await placeKey({ servers: { run } } as never, signIn as never);
+  expect(Boolean(key)).toBe(takesKeys);
+  return readFileSync(file, 'utf8').trim().split('\n');
+}
+
+test('the service’s key costs the owner none of theirs, whether the server takes it or not', async () => {
+  const owners = ['ssh-rsa AAAA', 'ssh-rsa AAAB'];
+  const ours = expect.stringMatching(/^ssh-ed25519 \S+ Trellane/);
+  expect(await keysAfter(true)).toEqual([...owners, ours]);
+  expect(await keysAfter(false)).toEqual(owners);
+  // The disk is full, so its line can't be taken out again.
+  expect(await keysAfter(false, '0')).toEqual([...owners, ours]);
+});
