@@ -111,6 +111,8 @@ describe('the scripts for a website’s own login', () => {
     () => {
       const copy = mkdtempSync(join(tmpdir(), 'system-'));
       const [key, folder] = [KEY, '/home/shop/site'];
+      // Another workspace looks after the same website, and this one gets a new key.
+      const renewed = KEY.replace('IA ', 'IB ');
       const steps = `set -e
       cp -a /etc ${copy}/etc; mkdir ${copy}/home
       mount --bind ${copy}/etc /etc; mount --bind ${copy}/home /home
@@ -124,14 +126,28 @@ describe('the scripts for a website’s own login', () => {
       login create trellane-shop ${folder} '${key}'
       su trellane-shop -c 'touch ${folder}/new; ls /home/other || stat -c %U ${folder}/new'
       login create trellane-shop ${folder} '${key}2' || echo kept
-      login remove trellane-shop ${folder}
+      login remove trellane-shop ${folder} '${key}2'
+      login create trellane-shop ${folder} '${renewed}'
+      login remove trellane-shop ${folder} '${key}'
+      cat /home/trellane-shop/.ssh/authorized_keys
+      login remove trellane-shop ${folder} '${renewed}'
       ls /home; grep -c trellane-shop /etc/passwd || true`;
       const { stdout, stderr } = onServer(steps);
       expect(stdout.split('\n').filter((line) => !line.includes('gets the rights'))).toEqual([
         ...['root: yes', 'administrator: no'],
         ...['root: yes', 'administrator: no', 'other: /home/other/site'],
-        ...['There is a login trellane-shop.', 'shop', 'kept', 'There is no login trellane-shop.'],
-        ...['other', 'shop', '0', ''],
+        ...[
+          'There is a login trellane-shop.',
+          'shop',
+          'kept',
+          'trellane-shop has another key, and stays.',
+        ],
+        ...[
+          'There is a login trellane-shop.',
+          'trellane-shop has another key, and stays.',
+          renewed,
+        ],
+        ...['There is no login trellane-shop.', 'other', 'shop', '0', ''],
       ]);
       expect(stderr).toContain('has another key');
     },

@@ -3,6 +3,7 @@
 # files, with a home and a key of its own: no file changes its owner or its rights, and the website runs on as it did.
 # Usage, as root: sh -s -- plan|create|remove LOGIN FOLDER [KEY]
 #   LOGIN is "trellane-" and the website, KEY the whole public line. "plan" only says what "create" would do.
+#   With KEY, "remove" leaves a login that has another one: somebody else may look after the same website.
 set -eu
 export LC_ALL=C
 
@@ -39,8 +40,14 @@ home=/home/$login
 mark="Trellane by Brightfen"
 known=$(awk -F: -v login="$login" '$1 == login { print $5 ":" $6 }' /etc/passwd)
 [ -z "$known" ] || [ "$known" = "$mark:$home" ] || refuse "$login is somebody else's login."
+keys=$home/.ssh/authorized_keys
+has_other_key() { [ -n "$known" ] && [ -s "$keys" ] && ! printf '%s\n' "$key" | cmp -s - "$keys"; }
 
 if [ "$form" = remove ]; then
+  if [ -n "$key" ] && has_other_key; then
+    echo "$login has another key, and stays."
+    exit 0
+  fi
   if [ -n "$known" ]; then
     # The website itself runs under the same number, which userdel would take for the login.
     userdel --force "$login" 2>/dev/null || true
@@ -62,9 +69,11 @@ command -v useradd >/dev/null || refuse "This system has no useradd."
 echo "$login gets the rights of account number $owner, the home $home and this website's key."
 [ "$form" = create ] || exit 0
 
-if [ -n "$known" ]; then
-  printf '%s\n' "$key" | cmp -s - "$home/.ssh/authorized_keys" || refuse "$login has another key. Remove the login first."
-else
+# The key ends with the website that it was made for, which may get a new one.
+if has_other_key && ! grep -q " ${key##* }\$" "$keys"; then
+  refuse "$login has another key. Another workspace may use it."
+fi
+if [ -z "$known" ]; then
   [ ! -e "$home" ] || refuse "$home is there already."
   shell=/bin/sh
   if [ -x /bin/bash ]; then shell=/bin/bash; fi
@@ -74,7 +83,7 @@ fi
 # The home is root’s: whoever breaks into the website can’t let themselves in here.
 mkdir -p "$home/.ssh" "$home/.trellane" "$home/.wp-cli"
 chown "$owner:$group" "$home/.trellane" "$home/.wp-cli"
-printf '%s\n' "$key" >"$home/.ssh/authorized_keys"
+printf '%s\n' "$key" >"$keys"
 chmod 755 "$home" "$home/.ssh"
-chmod 644 "$home/.ssh/authorized_keys"
+chmod 644 "$keys"
 echo "There is a login $login."
