@@ -77,6 +77,13 @@ test.each<[string, unknown[], string, number]>([
   expect(run.pressed()).toEqual([]);
 });
 
+test('a page that moves on right after a long sign-in is read again', async () => {
+  const run = scene([...Array(60).fill(page({ stage: 'sign-in' })), refused(true), ready]);
+  await vi.runAllTimersAsync();
+  await run.ended;
+  expect(run.told.at(-1)).toMatchObject({ status: 'complete' });
+});
+
 test('where our own service is silent, nobody blames the account', async () => {
   const pages = [page({ consentRequired: true }), page({ canActivate: true })];
   const run = runConnector(connectAdmTools, {

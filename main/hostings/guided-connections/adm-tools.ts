@@ -168,6 +168,8 @@ async function reachToken({ browser, signal, tell, atSignIn, mayAct }: Search) {
     }
     if (page.tokenReady && page.stage === 'api') return;
     if (page.stage === 'sign-in' || page.consentRequired) {
+      // A person who takes their time is no standstill.
+      changedAt = Date.now();
       tell({
         status: 'waiting',
         browserWaiting: false,

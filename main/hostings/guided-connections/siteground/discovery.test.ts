@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { refused } from '../test-run.ts';
 import { discoverWebsites } from './discovery.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -11,10 +12,13 @@ test.each<[string, string[], string[], boolean]>([
   ['no list shows a website', [], [], false],
 ])('%s', async (_, owned, shared, isWhole) => {
   let view = 'owned';
+  // The person takes a minute to sign in, and the page that follows moves on as it is read.
+  let signIn = 40;
   const request = async (op: string, fields?: { action: string }) => {
     if (op === 'siteground-act') view = fields?.action ?? '';
+    if (signIn-- === 1) throw refused(true);
     return {
-      signedIn: true,
+      signedIn: signIn < 0,
       inList: true,
       loading: false,
       view,

@@ -40,8 +40,8 @@ class NavigationClock {
   private actionAt = Date.now();
 
   observe(signedIn: boolean) {
-    if (!signedIn || this.hasSignedIn) return;
-    this.hasSignedIn = true;
+    if (this.hasSignedIn) return;
+    this.hasSignedIn = signedIn;
     this.acted();
   }
   acted() {
