@@ -30,31 +30,34 @@ function trellane_counted($value, $begin, $length, $slash) {
   return null;
 }
 
-// Every text of the database, but the lasting names of posts, and what the database works out by itself.
+// Every text of the database, but the lasting names of posts, and what the database works out by itself. WordPress's own
+// queries refuse foreign letters where one column of a table can't hold them, so these go past them.
 function trellane_move_all($host, $pairs) {
   global $wpdb;
-  $like = '%' . $wpdb->esc_like($host) . '%';
-  foreach ($wpdb->get_col("SHOW FULL TABLES WHERE Table_type = 'BASE TABLE'") as $table) {
-    $columns = $wpdb->get_results("SHOW COLUMNS FROM `$table`");
-    $keys = array_column(array_filter($columns, fn($column) => $column->Key === 'PRI'), 'Field');
+  $database = $wpdb->dbh;
+  $quoted = fn($value) => "'" . $database->real_escape_string($value) . "'";
+  $ask = function ($query) use ($database) {
+    $answer = $database->query($query) ?: exit(1);
+    return $answer === true ? [] : $answer->fetch_all(MYSQLI_ASSOC);
+  };
+  foreach ($ask("SHOW FULL TABLES WHERE Table_type = 'BASE TABLE'") as $listed) {
+    $table = current($listed);
+    $columns = $ask("SHOW COLUMNS FROM `$table`");
+    $keys = array_column(array_filter($columns, fn($column) => $column['Key'] === 'PRI'), 'Field');
     foreach ($columns as $column) {
-      $name = $column->Field;
-      if ($name === 'guid' || !preg_match('/char|text|json/i', $column->Type)) continue;
-      if (preg_match('/VIRTUAL|STORED|PERSISTENT/', $column->Extra)) continue;
+      $name = $column['Field'];
+      if ($name === 'guid' || !preg_match('/char|text|json/i', $column['Type'])) continue;
+      if (preg_match('/VIRTUAL|STORED|PERSISTENT/', $column['Extra'])) continue;
       $known = '`' . implode('`,`', $keys ?: [$name]) . '`';
-      $rows = $wpdb->get_results(
-        $wpdb->prepare("SELECT DISTINCT $known FROM `$table` WHERE `$name` LIKE %s", $like),
-        ARRAY_A
-      );
-      foreach ($rows as $row) {
-        $where = implode(' AND ', array_map(fn($key) => "`$key` = %s", array_keys($row)));
-        $where = $wpdb->prepare($where, array_values($row));
-        $old = (string) $wpdb->get_var("SELECT `$name` FROM `$table` WHERE $where LIMIT 1");
+      $holds = 'LOCATE(' . $quoted($host) . ", CONVERT(`$name` USING utf8mb4))";
+      foreach ($ask("SELECT DISTINCT $known FROM `$table` WHERE $holds") as $row) {
+        $are = fn($key, $value) => "`$key` = " . $quoted($value);
+        $where = implode(' AND ', array_map($are, array_keys($row), $row));
+        $old = $ask("SELECT `$name` FROM `$table` WHERE $where LIMIT 1")[0][$name] ?? '';
         $new = trellane_moved($old, $pairs);
-        if ($new === $old) continue;
-        $set = $wpdb->prepare("`$name` = %s", $new);
         // A list of addresses may hold the new one already, by the other protocol.
-        if ($wpdb->query("UPDATE IGNORE `$table` SET $set WHERE $where") === false) exit(1);
+        if ($new !== $old)
+          $ask("UPDATE IGNORE `$table` SET `$name` = " . $quoted($new) . " WHERE $where");
       }
     }
   }

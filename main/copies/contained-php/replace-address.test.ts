@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
@@ -53,38 +53,24 @@ test.skipIf(spawnSync('php', ['-v']).status !== 0)(
   },
 );
 
-/** WordPress's way to its database, as far as the program asks for it. */
-const DATABASE = `mysqli_report(MYSQLI_REPORT_OFF);
-$wpdb = new class($argv[1], $argv[2]) {
-  public $server;
-  function __construct($socket, $name) {
-    $this->server = new mysqli('localhost', 'root', '', $name, 0, $socket);
-    $this->server->set_charset('utf8mb4');
-    $this->server->query("SET SESSION sql_mode = ''");
-  }
-  function esc_like($text) { return addcslashes($text, '_%\\\\'); }
-  function prepare($query, ...$values) {
-    $values = is_array($values[0]) ? $values[0] : $values;
-    $quoted = fn($value) => "'" . $this->server->real_escape_string($value) . "'";
-    return vsprintf($query, array_map($quoted, $values));
-  }
-  function query($query) { return $this->server->query($query); }
-  function get_results($query, $output = '') {
-    $rows = $this->query($query)->fetch_all(MYSQLI_ASSOC);
-    return $output ? $rows : array_map(fn($row) => (object) $row, $rows);
-  }
-  function get_col($query) { return array_map('current', $this->get_results($query, 'rows')); }
-  function get_var($query) { return $this->get_col($query)[0]; }
-};
-const ARRAY_A = 'rows';`;
+/** WordPress's own way to its database, without the rest of it. */
+const DATABASE = `define('SHORTINIT', true);
+define('ABSPATH', $argv[3] . '/');
+define('DB_HOST', 'localhost:' . $argv[1]);
+define('DB_NAME', $argv[2]);
+define('DB_USER', 'root');
+define('DB_PASSWORD', '');
+define('DB_CHARSET', 'utf8mb4');
+$table_prefix = 'wp_';
+require ABSPATH . 'wp-settings.php';`;
 
 const folder = mkdtempSync(join(tmpdir(), 'replace-'));
 execFileSync(process.execPath, ['scripts/local-app.mjs', join(folder, 'Local.app')]);
 const runtime = await localPrograms(join(folder, 'Local.app')).database();
-const hasDatabase =
-  runtime && spawnSync('php', ['-r', 'exit(+!class_exists("mysqli"));']).status === 0;
+/** As `npm test` installs it, where that can be had. */
+const wordpress = resolve('node_modules/.cache/wordpress');
 
-test.runIf(hasDatabase)(
+test.runIf(runtime && existsSync(wordpress))(
   'an address in any letters moves, also where the database works texts out by itself or holds them but once',
   async () => {
     if (!runtime) return;
@@ -96,6 +82,8 @@ test.runIf(hasDatabase)(
 INSERT INTO posts (id, text) VALUES (1, '${bakery}/menu');
 CREATE TABLE links (id INT PRIMARY KEY, url VARCHAR(99) UNIQUE) CHARSET utf8mb4;
 INSERT INTO links VALUES (1, '${bakery}/'), (2, 'http://пекарня.укр/'), (3, '${bakery}/menu');
+CREATE TABLE events (id CHAR(9) CHARACTER SET ascii PRIMARY KEY, text TEXT) CHARSET utf8mb4;
+INSERT INTO events VALUES ('a', 'Меню: ${bakery}/menu');
 CREATE VIEW all_texts AS SELECT DISTINCT text FROM posts;
 `,
     );
@@ -103,12 +91,23 @@ CREATE VIEW all_texts AS SELECT DISTINCT text FROM posts;
     const found: unknown[] = [];
     const verify = createRestoreCheck(resolve('stand-ins/sandbox/launcher.pl'));
     await verify(file, runtime, undefined, async ({ socket, database, query }) => {
-      const { status, stderr, stdout } = spawnSync('php', ['-r', code, '--', socket, database], {
-        encoding: 'utf8',
-      });
+      const { status, stderr, stdout } = spawnSync(
+        'php',
+        ['-r', code, '--', socket, database, wordpress],
+        {
+          encoding: 'utf8',
+        },
+      );
       found.push(status, stdout + stderr, await query('SELECT text, start FROM posts'));
+      found.push(await query('SELECT text FROM events'));
       found.push(await query(`SELECT url FROM links WHERE url LIKE '${local}%' ORDER BY url`));
     });
-    expect(found).toEqual([0, '', `${local}/menu\t${local}/menu\n`, `${local}/\n${local}/menu\n`]);
+    expect(found).toEqual([
+      0,
+      '',
+      `${local}/menu\t${local}/menu\n`,
+      `Меню: ${local}/menu\n`,
+      `${local}/\n${local}/menu\n`,
+    ]);
   },
 );

@@ -16,25 +16,10 @@ INSERT INTO wp_posts VALUES (7, 'publish', 'page');
 CREATE TABLE wp_users (id INT); CREATE TABLE wp_usermeta (id INT); CREATE TABLE wp_postmeta (id INT);`;
 
 /** Runs code with the database of the website’s own settings, as WP-CLI does. */
-const WP_CLI = String.raw`<?php
+const WP_CLI = `<?php
 require substr( preg_grep( '/^--path=/', $argv )[1], 7 ) . '/wp-config.php';
 $database = mysqli_connect( null, DB_USER, DB_PASSWORD, DB_NAME, 0, substr( DB_HOST, 10 ) );
-const ARRAY_A = 'ARRAY_A';
-$wpdb = new class( $database ) {
-	function __construct( private $database ) {}
-	function query( $sql ) { return $this->database->query( $sql ); }
-	function get_results( $sql, $form = '' ) {
-		$rows = $this->query( $sql )->fetch_all( MYSQLI_ASSOC );
-		return $form ? $rows : array_map( fn( $row ) => (object) $row, $rows );
-	}
-	function get_col( $sql ) { return array_column( $this->query( $sql )->fetch_all(), 0 ); }
-	function get_var( $sql ) { return $this->get_col( $sql )[0]; }
-	function esc_like( $text ) { return addcslashes( $text, '_%\\' ); }
-	function prepare( $sql, $values ) {
-		$escaped = array_map( $this->database->real_escape_string( ... ), (array) $values );
-		return vsprintf( str_replace( '%s', "'%s'", $sql ), $escaped );
-	}
-};
+$wpdb = (object) array( 'dbh' => $database );
 eval( end( $argv ) );`;
 
 const PAGE = `<?php
