@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { cloudErrorMessage, didNotAnswer, notReached } from '../../../shared/errors/index.ts';
 import { registrationExtensionUrl } from '../../../shared/extension-release.ts';
 import { CloudRequestError, SafeToolError, safeToolMessage } from '../../base/errors/index.ts';
 import { BrowserBridgeError } from '../../browser-bridge/index.ts';
@@ -11,7 +12,10 @@ export function browserFailureMessage(error: unknown): string | undefined {
   const known = safeToolMessage(error);
   if (known) return known;
   if (error instanceof BrowserBridgeError) return bridgeSentence(error);
-  const isOfCloud = error instanceof CloudRequestError || error instanceof SyntaxError;
+  const isOfCloud =
+    error instanceof CloudRequestError ||
+    error instanceof SyntaxError ||
+    [notReached, didNotAnswer].includes(cloudErrorMessage(error));
   return isOfCloud || error instanceof z.ZodError ? UNAVAILABLE : undefined;
 }
 

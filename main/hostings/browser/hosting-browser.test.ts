@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type BrowserBridge, BrowserBridgeError } from '../../browser-bridge/index.ts';
+import { browserFailureMessage } from './failure.ts';
 import { createHostingBrowser } from './index.ts';
 
 beforeEach(() => {
@@ -107,4 +108,14 @@ test('an agent presses the links that lead to a website’s cPanel, and anything
   expect(await ask('one', 'click', { snapshot: randomUUID(), reference: '1' })).toEqual({
     error: 'Observe the control before clicking',
   });
+});
+
+test.each([
+  ['a service that is silent', new TypeError('fetch failed'), true],
+  ['a service that is late', new DOMException('Late.', 'TimeoutError'), true],
+  ['a reply that was stopped', new DOMException('Stopped.', 'AbortError'), false],
+])('an agent reads what to do after %s: %s', (_, error, isTold) => {
+  expect(browserFailureMessage(error)).toEqual(
+    isTold ? expect.stringContaining('Retry in a moment') : undefined,
+  );
 });
