@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -395,6 +396,14 @@ test.skipIf(!hasSshServer)(
       '',
     ]);
     expect(readdirSync(dirname(keys))).toEqual(['authorized_keys']);
+
+    // In the middle of an update the website can't be looked at, which says nothing of its login.
+    const version = join(exampleSitePath(home, 'orchardlane.example'), 'wp-includes/version.php');
+    renameSync(version, `${version}.old`);
+    await expect(check(alone)).rejects.toThrow('There is no WordPress');
+    renameSync(`${version}.old`, version);
+    expect(readFileSync(keys, 'utf8')).toContain('trellane-site');
+    expect(await serverOf(cloud, alone.site)).toMatchObject({ isOwn: true });
 
     const letsIn = readFileSync(hostingKeys);
     writeFileSync(hostingKeys, '');

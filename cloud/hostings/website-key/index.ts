@@ -78,6 +78,9 @@ async function prepared(
 ): Promise<Problem | (SavedKey & { login: SiteLogin })> {
   const known = await savedKey(services, siteId);
   const { isRoot, problem } = await lookAround(services, place).catch(refusedBy);
+  // In the middle of an update, say, nothing can be seen: that is no reason to take back a login that works.
+  if (problem?.state === 'failed' && known?.login && known.state === 'verified')
+    throw new Refusal(409, problem.reason);
   if (problem && known?.login) return undo(services, siteId, place, known.login, problem);
   if (problem) {
     await saveKey(services, siteId, place, problem);
