@@ -143,7 +143,9 @@ export function createEnding({
       );
     const [place] = await Promise.all([saveReply(closed.text, stopped), settled]);
     await uploadContext(stopped);
-    if (place.kind !== 'saved' && providerOptions.session)
+    const isLeftAtWork =
+      place.kind === 'kept' && aiTools.backgroundWork(input.orgId, input.chatId) > 0;
+    if (place.kind !== 'saved' && !isLeftAtWork && providerOptions.session)
       aiTools.forgetProviderSession(providerOptions.session.key);
     if (place.kind === 'unsaved')
       reporter.send({

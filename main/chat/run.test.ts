@@ -100,6 +100,7 @@ async function conversation(turns: Turn[], refused?: string) {
 
   const events: RunEvent[] = [];
   return {
+    input,
     state,
     aiTools,
     started,
@@ -251,6 +252,21 @@ test('a reply that cannot start says why, and leaves its conversation free', asy
   expect(reply.step('Prepare conversation context')).toMatchObject({ tool: { state: 'failed' } });
   expect([reply.state.runs.size, reply.state.activeChatRuns.size]).toEqual([0, 0]);
   expect(reply.aiTools.clearProviderSessions).toHaveBeenCalled();
+});
+
+test.each([
+  ['a reply cannot start', 'run-admission'],
+  ['a reply waits for the cloud', 'messages'],
+])('what the AI has left running goes on where %s', async (_, refused) => {
+  const reply = await conversation([says('One')], refused);
+  const { aiTools, input } = reply;
+  const session = { worksInBackground: true, close() {} };
+  aiTools.rememberProviderSession({ key: 'before', ...input }, session);
+  aiTools.retainProviderSession('before', 'reply');
+  await reply.start().catch(() => {});
+  await reply.end();
+  expect(aiTools.clearProviderSessions).not.toHaveBeenCalled();
+  expect(aiTools.forgetProviderSession).not.toHaveBeenCalled();
 });
 
 test('an AI that has left a command running is kept until it has ended', async () => {

@@ -43,7 +43,7 @@ export interface ChatRunOptions {
   state: RunState;
   appVersion: string;
   session: () => Session | undefined;
-  aiTools: AgentTools & Pick<AiTools, 'clearProviderSessions'>;
+  aiTools: AgentTools & Pick<AiTools, 'clearProviderSessions' | 'backgroundWork'>;
   /** The folder in which the AI tools work. */
   workingRoot: () => string;
   workingFolders: WorkingFolders;
@@ -268,7 +268,9 @@ async function startReply(run: Run) {
 
 /** The AI tool never started, so there is no reply to save. Whoever reads it is told why, also where the app began it. */
 async function abandonStart(run: Run, error: unknown) {
-  const { options, input, reservation, reporter } = run;
+  const { input, reservation, reporter } = run;
+  const { orgId, chatId } = input;
+  const { aiTools } = run.options;
   const isStopped = reservation.signal.aborted;
   for (const step of [...reservation.live.activity])
     if (step.state === 'running') reporter.showStep({ ...step, state: 'failed' });
@@ -279,7 +281,9 @@ async function abandonStart(run: Run, error: unknown) {
       lastLimit(reservation.signal),
     ),
   ]);
-  options.aiTools.clearProviderSessions(input.orgId, input.chatId);
+  // What the reply before has left running ends only where the person says so.
+  if (isStopped || !aiTools.backgroundWork(orgId, chatId))
+    aiTools.clearProviderSessions(orgId, chatId);
   closeWebsiteAccess(run);
   reservation.release();
   const told = reporter.lastError();

@@ -34,6 +34,13 @@ export function createProviderSessions() {
   /** In the order in which they were last retained. */
   const sessions = new Map<string, Entry>();
 
+  /** Those of a conversation, of a workspace, or all of them. */
+  const of = (orgId?: string, chatId?: string) =>
+    [...sessions].filter(
+      ([, entry]) =>
+        (orgId ?? entry.orgId) === entry.orgId && (chatId ?? entry.chatId) === entry.chatId,
+    );
+
   /** Nobody uses it, and it may make room for others. */
   const isIdle = ({ busy, permissionScope, session }: Entry) =>
     !busy && !permissionScope && !session.worksInBackground;
@@ -80,9 +87,7 @@ export function createProviderSessions() {
       { key, orgId, chatId }: { key: string; orgId: string; chatId: string },
       session: RetainedSession,
     ) {
-      const others = [...sessions].filter(
-        ([, entry]) => entry.orgId === orgId && entry.chatId === chatId,
-      );
+      const others = of(orgId, chatId);
       if (others.some(([, entry]) => entry.busy)) throw new Error(BUSY);
       for (const [other] of others) forgetProviderSession(other);
       sessions.set(key, {
@@ -113,8 +118,8 @@ export function createProviderSessions() {
     },
 
     /** In how many conversations something goes on that their last reply has left running. */
-    backgroundWork: () =>
-      [...sessions.values()].filter(({ busy, session }) => !busy && session.worksInBackground)
+    backgroundWork: (orgId?: string, chatId?: string) =>
+      of(orgId, chatId).filter(([, { busy, session }]) => !busy && session.worksInBackground)
         .length,
 
     /** The session may go on after this message as well. */
@@ -132,9 +137,7 @@ export function createProviderSessions() {
 
     /** Closes the sessions of a conversation, of a workspace, or all of them. */
     clearProviderSessions(orgId?: string, chatId?: string) {
-      for (const [key, entry] of [...sessions])
-        if ((orgId ?? entry.orgId) === entry.orgId && (chatId ?? entry.chatId) === entry.chatId)
-          forgetProviderSession(key);
+      for (const [key] of of(orgId, chatId)) forgetProviderSession(key);
     },
   };
 }
