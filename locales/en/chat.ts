@@ -10,6 +10,7 @@ export default {
   AiConnectionsChangeAccountNote:
     'This signs you out of this provider’s CLI on this computer, then opens sign-in. If you cancel sign-in, you can connect again here.',
   AiConnectionsSignOutNote: 'This signs you out of this provider’s CLI on this computer.',
+  AiConnectionsBackgroundNote: 'What the AI still works on in the background is stopped.',
   AiConnectionsContinueSignIn: 'Sign out and continue',
   AiConnectionsKeepAccount: 'Keep account',
   AiConnectionsConnected: 'Connected',

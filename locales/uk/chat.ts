@@ -13,6 +13,7 @@ export default {
   AiConnectionsChangeAccountNote:
     'Ви вийдете з CLI цього провайдера на цьому комп’ютері. Далі відкриється вхід. Якщо скасуєте вхід, зможете підключитися тут знову.',
   AiConnectionsSignOutNote: 'Ви вийдете з CLI цього провайдера на цьому комп’ютері.',
+  AiConnectionsBackgroundNote: 'Те, над чим ШІ ще працює у фоновому режимі, буде зупинено.',
   AiConnectionsContinueSignIn: 'Вийти й продовжити',
   AiConnectionsKeepAccount: 'Залишити акаунт',
   AiConnectionsConnected: 'Підключено',

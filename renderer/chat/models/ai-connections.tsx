@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { ProviderId, ProviderStatus } from '../../../shared/bridge/index.ts';
 import { Badge, Button, Failure } from '../../kit/index.ts';
 import { errorText, hasPendingSignIn, ownedCopy, useT } from '../../language/index.ts';
-import { useOperation } from '../../window/index.ts';
+import { useLoad, useOperation } from '../../window/index.ts';
 
 type AiConnectionsProps = {
   providers: readonly ProviderStatus[];
@@ -149,6 +149,11 @@ type ConfirmAccountProps = { change: boolean; onKeep: () => void; onConfirm: () 
 
 function ConfirmAccount({ change, onKeep, onConfirm }: ConfirmAccountProps) {
   const t = useT();
+  const [isAtWork, setAtWork] = useState(false);
+  useLoad(async (isWanted) => {
+    const here = await window.trellane?.runningHere().catch(() => {});
+    if (isWanted()) setAtWork(Boolean(here?.replies));
+  }, '');
   return (
     // biome-ignore lint/a11y/useSemanticElements: a question with two buttons, no set of fields
     <div
@@ -158,6 +163,7 @@ function ConfirmAccount({ change, onKeep, onConfirm }: ConfirmAccountProps) {
     >
       <p className="basis-full text-muted">
         {t(change ? 'chat.AiConnectionsChangeAccountNote' : 'chat.AiConnectionsSignOutNote')}
+        {isAtWork && ` ${t('chat.AiConnectionsBackgroundNote')}`}
       </p>
       <Button variant="secondary" onClick={onConfirm}>
         {t(change ? 'chat.AiConnectionsContinueSignIn' : 'chat.AiConnectionsSignOutProvider')}
