@@ -1,3 +1,4 @@
+import { sql } from 'kysely';
 import { type Database, transaction } from '../database/index.ts';
 import { changedElsewhere, notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -83,7 +84,13 @@ const saveEnvironment = (
     await forgetStudy(open);
     await open
       .updateTable('websites')
-      .set({ hosting_id: server.hosting_id, ...UNCONNECTED })
+      .set({
+        hosting_id: server.hosting_id,
+        ...UNCONNECTED,
+        // A disabled one is connected no more once it is restored, and stays disabled until then.
+        status: sql`case status when 'disabled' then status else ${UNCONNECTED.status} end`,
+        former_status: sql`case status when 'disabled' then ${UNCONNECTED.status} end`,
+      })
       .where('id', '=', siteId)
       .execute();
     for (const table of ['website_grants', 'website_keys'] as const)
@@ -120,6 +127,7 @@ export async function setFolder(services: Services, siteId: string, sitePath: st
     })
     .where('id', '=', siteId)
     .where('hosting_id', '=', site.hosting_id)
+    .where('status', '!=', 'disabled')
     .returning('id')
     .executeTakeFirst();
   if (!saved) throw changedElsewhere('website');

@@ -1,5 +1,6 @@
 import type { StepOutcome } from '../../shared/cloud/index.ts';
 import type { Services } from '../http/route.ts';
+import { DISABLED } from './known-website.ts';
 import { verifyServerKey } from './server-keys.ts';
 import { endCheck, websiteToCheck } from './website-check.ts';
 import { hostOf, installed, look } from './wordpress.ts';
@@ -19,6 +20,7 @@ export async function verifyGoDaddyWebsite(
 ): Promise<StepOutcome> {
   const { database } = services;
   const site = await websiteToCheck(database, hostingId, siteId);
+  if (site.status === 'disabled') return { ok: false, error: DISABLED };
   const signIn = await verifyServerKey(services, hostingId, server);
   if ('error' in signIn) return { ok: false, error: signIn.error };
   const place = { sitePath, phpBinary: 'php' };

@@ -3,6 +3,7 @@ import { transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { quoted, serverSecretOf } from '../website-server/index.ts';
+import { DISABLED } from './known-website.ts';
 import { changeConnection } from './saved-connection.ts';
 import { endCheck } from './website-check.ts';
 import { hostOf, installed, look } from './wordpress.ts';
@@ -34,11 +35,12 @@ export async function connectSiteGroundWebsite(
     .innerJoin('hostings', 'hostings.id', 'hosting_id')
     .leftJoin('site_environments', 'site_id', 'websites.id')
     .select(['websites.id', 'url', 'websites.connection', 'hostings.connection as hosting'])
-    .select('revision')
+    .select(['revision', 'websites.status'])
     .where('websites.id', '=', siteId)
     .where('hosting_id', '=', hostingId)
     .executeTakeFirst();
   if (!site) throw notFound('website');
+  if (site.status === 'disabled') return { ok: false, error: DISABLED };
   const host = new URL(site.url).hostname;
   // It keeps its name where a person has followed it to another address.
   const record = await database

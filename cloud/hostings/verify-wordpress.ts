@@ -1,6 +1,7 @@
 import type { StepOutcome } from '../../shared/cloud/index.ts';
 import type { Services } from '../http/route.ts';
 import type { Seen } from './connection.ts';
+import { DISABLED } from './known-website.ts';
 import { verifiedSignIn } from './sign-in.ts';
 import { takenBy, websitesIn } from './taken-folder.ts';
 import { endCheck, websiteToCheck } from './website-check.ts';
@@ -14,6 +15,7 @@ export async function verifyWordPress(
 ): Promise<StepOutcome> {
   const { database } = services;
   const site = await websiteToCheck(database, hostingId, check.siteId);
+  if (site.status === 'disabled') return { ok: false, error: DISABLED };
   const { workspace_id: workspaceId } = site;
   const found = await lookAnew(services, hostingId, { ...check, workspaceId });
   return endCheck(

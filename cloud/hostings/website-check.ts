@@ -1,6 +1,7 @@
 import type { StepOutcome } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { changedElsewhere, notFound } from '../http/refusal.ts';
+import { DISABLED } from './known-website.ts';
 import type { installed } from './wordpress.ts';
 
 /** A website as it was read before something slow. */
@@ -48,17 +49,22 @@ export async function endCheck(
   site: Known,
   outcome: Outcome,
 ): Promise<StepOutcome> {
-  await transaction(database, async (open) => {
+  const isSaved = await transaction(database, async (open) => {
     await demandUnmoved(open, site);
-    await saveOutcome(open, site.id, outcome);
+    return saveOutcome(open, site.id, outcome);
   });
+  if (!isSaved) return { ok: false, error: DISABLED };
   return 'problem' in outcome ? { ok: false, error: outcome.problem } : { ok: true };
 }
 
-/** The same in the caller's transaction. */
-export async function saveOutcome(open: Database, siteId: string, outcome: Outcome) {
+/** The same in the caller's transaction. Answers false for a website that is disabled by now: it stays so. */
+export async function saveOutcome(
+  open: Database,
+  siteId: string,
+  outcome: Outcome,
+): Promise<boolean> {
   const isProven = 'verified' in outcome;
-  await open
+  const saved = await open
     .updateTable('websites')
     .set({
       last_check_at: new Date(),
@@ -66,11 +72,14 @@ export async function saveOutcome(open: Database, siteId: string, outcome: Outco
       ...(isProven && outcome.verified),
     })
     .where('id', '=', siteId)
-    .execute();
-  if (isProven && outcome.serverId)
+    .where('status', '!=', 'disabled')
+    .returning('id')
+    .executeTakeFirst();
+  if (saved && isProven && outcome.serverId)
     await open
       .updateTable('site_environments')
       .set({ server_id: outcome.serverId })
       .where('site_id', '=', siteId)
       .execute();
+  return saved !== undefined;
 }
