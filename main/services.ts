@@ -380,7 +380,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
   });
 
   const runningHere = (): RunningHere => ({
-    replies: repliesAtWork(state, aiTools.backgroundWork()),
+    replies: repliesAtWork(state, aiTools.backgroundWork().length),
     commands: accesses.runningCommands(),
     terminals: terminals.runningPrograms,
   });

@@ -134,4 +134,16 @@ describe.each([
       .where('content', '=', 'Import has finished.');
     await expect.poll(() => saved.execute(), { timeout: 30_000 }).toEqual(words);
   });
+
+  test.runIf(ai.speaksUnasked)('is told to have been stopped by another model', async () => {
+    const { page } = started.app;
+    await page.getByRole('button', { name: 'New conversation', exact: true }).click();
+    await talk(`#background ${event('never').file} #say Never.`, ai.begun);
+    await conversation().getByRole('combobox', { name: 'AI model' }).click();
+    await page.getByRole('option', { name: 'Claude Opus' }).click();
+    await say('#say At noon.');
+    await conversation()
+      .getByText('What it still worked on in the background was stopped', { exact: false })
+      .waitFor({ timeout: 30_000 });
+  });
 });

@@ -320,6 +320,8 @@ export default {
     'The AI ended its turn with saved work still in progress. Continuing the remaining Actions.',
   replyCannotGoOn:
     'The AI could not continue. Your conversation is saved; continue here when the connection is ready.',
+  backgroundCutOff:
+    'The AI began anew for this message. What it still worked on in the background was stopped.',
   progressUnchecked:
     'The AI ended its response, but saved work could not be checked. Continue in this conversation to recheck progress before making more changes.',
   progressStands:

@@ -144,7 +144,7 @@ export function createEnding({
     const [place] = await Promise.all([saveReply(closed.text, stopped), settled]);
     await uploadContext(stopped);
     const isLeftAtWork =
-      place.kind === 'kept' && aiTools.backgroundWork(input.orgId, input.chatId) > 0;
+      place.kind === 'kept' && aiTools.backgroundWork(input.orgId, input.chatId).length > 0;
     if (place.kind !== 'saved' && !isLeftAtWork && providerOptions.session)
       aiTools.forgetProviderSession(providerOptions.session.key);
     if (place.kind === 'unsaved')

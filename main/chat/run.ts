@@ -260,10 +260,13 @@ async function startReply(run: Run) {
     kept,
     isProcess: kind.process !== undefined,
   });
+  const leftAtWork = aiTools.backgroundWork(orgId, chatId);
   await aiTools.startTurn(providerOptions).catch((error) => {
     kept.drop();
     throw error;
   });
+  if (leftAtWork.some(({ wasCutOff }) => wasCutOff))
+    reporter.send({ type: 'warning', message: CUT_OFF });
 }
 
 /** The AI tool never started, so there is no reply to save. Whoever reads it is told why, also where the app began it. */
@@ -282,7 +285,7 @@ async function abandonStart(run: Run, error: unknown) {
     ),
   ]);
   // What the reply before has left running ends only where the person says so.
-  if (isStopped || !aiTools.backgroundWork(orgId, chatId))
+  if (isStopped || !aiTools.backgroundWork(orgId, chatId).length)
     aiTools.clearProviderSessions(orgId, chatId);
   closeWebsiteAccess(run);
   reservation.release();
@@ -293,6 +296,8 @@ async function abandonStart(run: Run, error: unknown) {
   return told ? new Error(told) : error;
 }
 
+const CUT_OFF =
+  'The AI began anew for this message. What it still worked on in the background was stopped.';
 const NOT_STARTED = 'The response could not be completed.';
 
 const sessionKey = (parts: readonly unknown[]) => hashOf(JSON.stringify(parts));

@@ -51,7 +51,7 @@ test('a session with work in its background stays for as long as that takes', ()
   for (const chat of ['a', 'b', 'c']) reply(chat)();
   vi.advanceTimersByTime(15 * 60_000);
   expect(closed).toEqual(['a', 'b', 'c']);
-  expect(sessions.backgroundWork()).toBe(1);
+  expect(sessions.backgroundWork()).toEqual([session]);
   session.worksInBackground = false;
   vi.advanceTimersByTime(10 * 60_000);
   expect(closed).toContain('working');

@@ -6,6 +6,8 @@ const BUSY = 'This conversation already has an active provider turn.';
 export interface RetainedSession {
   /** Something that a reply has left running in the background has not ended yet. */
   readonly worksInBackground?: boolean;
+  /** Such work was under way when the tool was ended. */
+  readonly wasCutOff?: boolean;
   /** Ends the tool. */
   close(): void;
 }
@@ -117,10 +119,11 @@ export function createProviderSessions() {
       for (const [oldest] of idle.slice(0, -MOST_IDLE)) forgetProviderSession(oldest);
     },
 
-    /** In how many conversations something goes on that their last reply has left running. */
+    /** The tools that still work on something that the last reply of their conversation has left running. */
     backgroundWork: (orgId?: string, chatId?: string) =>
-      of(orgId, chatId).filter(([, { busy, session }]) => !busy && session.worksInBackground)
-        .length,
+      of(orgId, chatId).flatMap(([, { busy, session }]) =>
+        !busy && session.worksInBackground ? session : [],
+      ),
 
     /** The session may go on after this message as well. */
     alsoGoesOnAfter(key: string, messageId: string) {

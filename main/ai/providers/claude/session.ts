@@ -78,6 +78,7 @@ export class ClaudeSession implements RetainedSession {
   #onBackgroundWork: ProviderRunOptions['onBackgroundWork'];
   /** What runs in its background, as it tells. */
   #backgroundTasks = 0;
+  wasCutOff = false;
   readonly #parts: SessionParts;
   readonly #process: ToolProcess;
   #closed = false;
@@ -130,6 +131,7 @@ export class ClaudeSession implements RetainedSession {
 
   close() {
     if (this.#closed) return;
+    this.wasCutOff = this.worksInBackground;
     this.#closed = true;
     if (this.#speaksUnasked) this.#tellUnaskedWords({ isCut: true });
     this.#parts.closed();
