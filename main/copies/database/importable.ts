@@ -9,13 +9,20 @@ const MADE_BY = new RegExp(
 );
 
 const SWITCHED_ON = /(\bEVENT .*? ON COMPLETION (?:NOT )?PRESERVE )ENABLE\b/;
+/** The collations of newer MariaDB servers, which no MySQL knows; both know the one before. */
+const NEWER_COLLATION = /\b(utf8mb[34])_uca1400_\w+/g;
+/** As triggers and functions of MariaDB ask for it by themselves. MySQL has no such mode any more. */
+const FORMER_MODE = /^(\/\*!\d+ SET sql_mode\s*=.*)NO_AUTO_CREATE_USER/;
+/** A command to MariaDB's client, at which MySQL's gives up. Neither gets to run any that stand in an export. */
+const SANDBOX = /^\/\*!999999\\-/;
 const VIEW = /^(?:CREATE .*?|\/\*!\d+ )VIEW /;
 const DATABASE = /^-- Host: .*\bDatabase: (.+?)\s*$/;
 
 /**
- * An export that any account can import into a database of any name. Its views, triggers and functions belong to whoever
- * imports it: the accounts that made them are known to the live server alone, and nobody may make something in the name of
- * another one. Views look for tables and functions where they are themselves, and events are off.
+ * An export that any account can import into a database of any name, on MySQL and on MariaDB. Its views, triggers and
+ * functions belong to whoever imports it: the accounts that made them are known to the live server alone, and nobody may
+ * make something in the name of another one. Views look for tables and functions where they are themselves, and events are
+ * off.
  */
 export async function* importable(pieces: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
   let waiting = Buffer.alloc(0);
@@ -26,7 +33,12 @@ export async function* importable(pieces: AsyncIterable<Uint8Array>): AsyncGener
     // Byte for byte, whatever the names are written in.
     const head = line.toString('latin1', 0, HEAD);
     database ??= DATABASE.exec(head)?.[1];
-    const own = head.replace(MADE_BY, '$1').replace(SWITCHED_ON, '$1DISABLE');
+    const own = head
+      .replace(MADE_BY, '$1')
+      .replace(SWITCHED_ON, '$1DISABLE')
+      .replace(NEWER_COLLATION, '$1_unicode_520_ci')
+      .replace(FORMER_MODE, '$1NO_ENGINE_SUBSTITUTION')
+      .replace(SANDBOX, '/*');
     if (database && VIEW.test(own)) {
       const whole = own + line.toString('latin1', HEAD);
       return Buffer.from(whole.replaceAll(`\`${database}\`.`, ''), 'latin1');
@@ -52,4 +64,5 @@ export async function* importable(pieces: AsyncIterable<Uint8Array>): AsyncGener
   yield changed(waiting);
 }
 
-const STARTS = [...'/C-'].map((letter) => letter.charCodeAt(0));
+/** Those of statements, columns and notes, and of no data. */
+const STARTS = [...'/C-) '].map((letter) => letter.charCodeAt(0));

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  createReadStream,
   existsSync,
   linkSync,
   mkdtempSync,
@@ -9,9 +10,10 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { text as toText } from 'node:stream/consumers';
 import { describe, expect, test } from 'vitest';
 import { localPrograms } from '../../local/app/index.ts';
-import { createRestoreCheck } from './index.ts';
+import { createRestoreCheck, importable } from './index.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'restore-'));
 execFileSync(process.execPath, ['scripts/local-app.mjs', join(folder, 'Local.app')]);
@@ -102,6 +104,33 @@ ${view}
       },
       ['wp_options'],
     );
+  });
+
+  test('of a newer MariaDB server is one that MySQL can restore, too', async () => {
+    const text = `CREATE TABLE wp_options (
+  name TEXT,
+  value TEXT COLLATE utf8mb4_uca1400_nopad_as_cs
+) DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_uca1400_ai_ci;
+INSERT INTO wp_options (name) VALUES
+('utf8mb4_uca1400_ai_ci');
+/*!50003 SET sql_mode              = 'ANSI_QUOTES,NO_AUTO_CREATE_USER,NO_ENGINE_SUBSTITUTION' */ ;
+CREATE TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW SET NEW.value = NEW.name;
+`;
+    const collations =
+      'SELECT DISTINCT collation_name FROM information_schema.columns WHERE table_schema = DATABASE()';
+    const modes =
+      'SELECT sql_mode FROM information_schema.triggers WHERE trigger_schema = DATABASE()';
+    await verify(exportOf(text), runtime, undefined, async ({ query }) => {
+      expect(await query(collations)).toBe('utf8mb4_unicode_520_ci\n');
+      expect(await query(modes)).toBe('ANSI_QUOTES,NO_ENGINE_SUBSTITUTION\n');
+      expect(await query('SELECT name FROM wp_options')).toBe('utf8mb4_uca1400_ai_ci\n');
+    });
+  });
+
+  test('holds no command that only the client of MariaDB knows', async () => {
+    const text = '/*!999999\\- enable the sandbox mode */ \nCREATE TABLE a (id INT);\n';
+    const pieces = importable(createReadStream(exportOf(text)));
+    expect(await toText(pieces)).toBe('/* enable the sandbox mode */ \nCREATE TABLE a (id INT);\n');
   });
 
   test('can be given up at any moment', async () => {
