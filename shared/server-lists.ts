@@ -141,11 +141,13 @@ export function leftBeside(
 
 /**
  * What an export has to be asked for beside the tables. The characters are those that the database holds, whatever the
- * website's settings say. An account that may not read the others' functions, or no events, gets no export with them.
+ * website's settings say. An account that may not read the others' functions, or no events, gets no export with them. Nor
+ * may ordinary accounts export or import what MySQL notes for the copies of a server.
  */
 export const EXPORT_OPTIONS = `options=--default-character-set=utf8mb4
 [ "$(wp db query "SELECT COUNT(*) FROM information_schema.routines WHERE routine_schema = DATABASE() AND routine_definition IS NULL" --skip-column-names 2>/dev/null)" != 0 ] || options="$options --routines"
-! wp db query "SHOW EVENTS" >/dev/null 2>&1 || options="$options --events"`;
+! wp db query "SHOW EVENTS" >/dev/null 2>&1 || options="$options --events"
+! mysqldump --help 2>/dev/null | grep gtid-purged >/dev/null || options="$options --set-gtid-purged=OFF"`;
 
 /** Names all functions and procedures of the database where its account may not read each of them, as one table. */
 export const UNREAD_ROUTINES = `wp db query "SELECT routine_name FROM information_schema.routines WHERE routine_schema = DATABASE() AND (

@@ -234,6 +234,13 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
     expect(readdirSync(home)).toEqual(['public_html']);
   });
 
+  test('can be made by an ordinary account of a server that others copy', async () => {
+    program('mysqldump', 'echo "  --set-gtid-purged[=name]"');
+    const denied = 'echo "Error: You need the RELOAD privilege." >&2; exit 1';
+    wp(`case "$*" in *" --set-gtid-purged=OFF"*) echo x > "$3" ;; *) ${denied} ;; esac`);
+    expect(await exported()).toMatchObject({ database: { bytes: 2 } });
+  });
+
   test('takes over the newest state of a file that was written to meanwhile', async () => {
     // As GNU tar tells of it; the first reading has caught half of an upload.
     program(

@@ -120,7 +120,7 @@ return array(
 	'db query'                  => array( 'settings', '*', 'database_query' ),
 	'db tables'                 => array( 'wordpress', array( '!scope', '!network', '!all-tables-with-prefix', 'all-tables', 'format' ), 'database_tables' ),
 	'db size'                   => array( 'wordpress', array( 'size_format', 'tables', '!human-readable', 'format', '!scope', '!network', '!decimals', '!all-tables-with-prefix', '!all-tables', '!order', '!orderby' ), 'database_size' ),
-	'db export'                 => array( 'settings', array( 'tables', 'exclude_tables', 'porcelain', 'add-drop-table', 'single-transaction', 'quick', 'tablespaces', 'skip-lock-tables', 'skip-triggers', 'default-character-set', 'routines', 'events' ), 'database_export' ),
+	'db export'                 => array( 'settings', array( 'tables', 'exclude_tables', 'porcelain', 'add-drop-table', 'single-transaction', 'quick', 'tablespaces', 'skip-lock-tables', 'skip-triggers', 'default-character-set', 'routines', 'events', 'set-gtid-purged' ), 'database_export' ),
 	'db import'                 => array( 'settings', array( '!dbuser', '!dbpass', 'skip-optimization', '!defaults', 'binary-mode', 'local-infile' ), 'database_import' ),
 	'db check'                  => array( 'settings', '*', fn() => database_client( array( '--execute=SELECT 1' ), null, tmpfile() ) || success( 'Database checked.' ) ),
 );
