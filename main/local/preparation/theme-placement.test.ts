@@ -52,6 +52,8 @@ test('a theme is placed beside its source, and anew when the source has changed'
   const { source, destination, directory, place, header } = await started();
   const answer = { path: destination, preserved: source };
   expect(await place()).toEqual(answer);
+  // Somebody has looked at it in the Finder.
+  await writeFile(join(destination, 'parts/.DS_Store'), 'view');
   expect(await place()).toEqual(answer);
   expect(await readdir(directory)).toEqual(['placement.json', 'previous-theme']);
   expect(await readFile(join(directory, 'previous-theme/style.css'), 'utf8')).toBe('the live one');

@@ -3,6 +3,7 @@ import fs, { constants } from 'node:fs';
 import { lstat, open, readdir, readlink, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { SafeToolError } from '../../base/errors/index.ts';
+import { isFinderFile } from '../../base/files/index.ts';
 import { gitLibrary, plainContextTree } from '../context/index.ts';
 import { gitFiles, gitIndexFingerprint } from '../git-formats/index.ts';
 import { isInside } from './existing-copy.ts';
@@ -45,6 +46,7 @@ export async function sourceFingerprint(root: string, signal: AbortSignal): Prom
           'Nested repositories must be reconciled before switching the source folder.',
         );
       const entry = await lstat(full);
+      if (entry.isFile() && isFinderFile(name)) continue;
       const bits = entry.mode & 0o111;
       if (entry.isSymbolicLink()) add(path, 'link', await innerLink(path, full));
       else if (path === INDEX) add(path, 'git-index', await gitIndexFingerprint(root));
