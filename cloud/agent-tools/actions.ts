@@ -23,8 +23,8 @@ import {
   taskRecord,
 } from '../actions/index.ts';
 import { type Database, transaction } from '../database/index.ts';
-import { answeredOnce } from '../http/answered-once.ts';
-import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
+import { agentsRequestId, answeredOnce } from '../http/answered-once.ts';
+import { changedElsewhere, notFound, Refusal, requestReused } from '../http/refusal.ts';
 import { demandWork, siteInUse, type Touched, touchesNothing } from '../rights/index.ts';
 import { type AgentProject, operation, projectSite, projectSites } from './operation.ts';
 
@@ -84,8 +84,9 @@ export const ACTION_OPERATIONS = {
       const site_id = projectSite(place, siteId);
       if (!site_id) throw new Refusal(400, 'Name the Action’s website with its siteId.');
       await mayWorkOn(place, site_id);
+      const ownId = agentsRequestId(chat.id, requestId, 'Action');
       const made = await transaction(services.database, (open) =>
-        answeredOnce(open, { userId: user.id, requestId }, async () => {
+        answeredOnce(open, { userId: user.id, requestId: ownId }, async () => {
           const task = await open
             .insertInto('tasks')
             .values({
@@ -102,9 +103,10 @@ export const ACTION_OPERATIONS = {
             .returningAll()
             .executeTakeFirstOrThrow();
           await recordEvent(open, task, { kind: 'generated' });
-          return { id: task.id };
+          return { id: task.id, title: fields.title };
         }),
       );
+      if (made.title !== fields.title) throw requestReused();
       return { task: await agentTask(place, await projectTask(place, made.id)) };
     },
   }),

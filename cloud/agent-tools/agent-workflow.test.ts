@@ -77,7 +77,7 @@ test('an Action is made once, keeps its last progress, and waits for the person 
   const asked = { requestId: randomUUID(), fields, ...run };
   const [{ task }, again] = await Promise.all([
     use(chat, 'create', asked),
-    use(chat, 'create', { ...asked, fields: { ...fields, title: 'Other' } }),
+    use(chat, 'create', asked),
   ]);
   const { id } = task as unknown as { id: string };
   expect(again).toMatchObject({ task: { id } });
@@ -309,6 +309,26 @@ test('a conversation made from another is made once, also when it was renamed or
   });
 });
 
+test('a requestId that agents make up again and again names something else in each conversation', async () => {
+  const requestId = 'a1b2c3d4-e5f6-7890-abcd-ef1234567890';
+  const made: unknown[] = [];
+  for (const chat of [await newChat(bakery), await newChat(bakery)]) {
+    const { task } = await use(chat, 'create', { requestId, fields, ...run });
+    expect(task).toMatchObject({ conversationId: chat });
+    const other = { requestId, fields: { ...fields, title: 'Bread' }, ...run };
+    expect((await use(chat, 'create', other)).error).toContain('Make a new one');
+
+    const place = { sourceChatId: chat, incidentId: await said(chat), siteId: bakery };
+    const body = { ...place, requestId, title: 'Menu', context: '' };
+    made.push((await owner.ask(chatRequests.createFromChat, { org, body })).id);
+    const next = { ...body, title: 'Bread' };
+    expect(await owner.send(chatRequests.createFromChat, { org, body: next })).toMatchObject({
+      code: 'request_reused',
+    });
+  }
+  expect(new Set(made).size).toBe(2);
+});
+
 test('an agent schedules an Action and sets up a website agent, keeping what it does not name', async () => {
   const chat = await newChat(bakery);
   const { task } = await use(chat, 'create', {
@@ -333,13 +353,15 @@ test('an agent schedules an Action and sets up a website agent, keeping what it 
   expect((await use(chat, 'schedule-save', { settings: wrong })).error).toContain('(cadence)');
   const schedules = (await use(chat, 'schedules')).schedules as unknown as { id: string }[];
   expect(schedules).toHaveLength(1);
-  const removal = { revision: 1, requestId: randomUUID(), action: 'remove' };
+  // Agents reuse an id where they should make a new one.
+  const removal = { revision: 1, requestId: settings.requestId, action: 'remove' };
   const { id } = schedules[0] ?? {};
   const elsewhere = await newChat(dental);
   expect(await use(elsewhere, 'schedule-action', { id, settings: removal })).toHaveProperty(
     'error',
   );
   expect(await use(chat, 'schedule-action', { id, settings: removal })).toEqual({ done: 'remove' });
+  expect((await use(chat, 'schedules')).schedules).toEqual([]);
 
   const { definitions } = await use(chat, 'agents');
   const [agentId] = (definitions as unknown as { id: string }[]).map((one) => one.id);
@@ -441,6 +463,12 @@ test('a lesson is kept once, with the person’s consent, and names nobody in ge
   });
   expect(await operate(chat, 'discovery.list', {})).toMatchObject({
     result: { discoveries: [{ site_id: bakery, personal: lesson.personal }] },
+  });
+  const data = { ...lesson, generalized };
+  const elsewhere = await operate(await newChat(bakery), 'discovery.record', { data }, requestId);
+  expect(stored(elsewhere)).toEqual({
+    stored: true,
+    id: expect.not.stringMatching(stored(first).id ?? ''),
   });
 });
 

@@ -1,8 +1,13 @@
+import { uuidOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from './refusal.ts';
 
 /** Somebody else has made something by this id. */
 export const requestTaken = () => new Refusal(409, 'This request was already used. Try again.');
+
+/** Agents make up the same ids again and again, so one counts only in its conversation, and for the work that it names. */
+export const agentsRequestId = (chatId: string, requestId: string, work: unknown) =>
+  uuidOf(JSON.stringify([chatId, requestId.toLowerCase(), work]));
 
 /**
  * Does what a request asks for once. When the caller repeats it, as they do after an answer got lost, it gets the first

@@ -17,6 +17,7 @@ import {
 } from '../agent-tools/index.ts';
 import type { Database } from '../database/index.ts';
 import { availableStaging } from '../delivery/index.ts';
+import { agentsRequestId } from '../http/answered-once.ts';
 import type { Route, Routes } from '../http/route.ts';
 import {
   demandPermitted,
@@ -146,7 +147,8 @@ export const appOperationRoutes: Routes<typeof appOperationRequests> = {
     const { user, access, body } = request;
     const { requestId, operation, sourceChatId, incidentId, permitted, ...sent } = body;
     const place = { ...(await placeOf(request, body)), chatId: sourceChatId };
-    const asked = { services: request, user, access, requestId, ...place };
+    const ownId = agentsRequestId(sourceChatId, requestId, 'operation');
+    const asked = { services: request, user, access, requestId: ownId, ...place };
     const found = Object.hasOwn(APP_OPERATIONS, operation) ? APP_OPERATIONS[operation] : undefined;
     request.servers.hearOfReply(sourceChatId, 'there');
     request.onHangUp?.(() => request.servers.hearOfReply(sourceChatId, 'gone'));

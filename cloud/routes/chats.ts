@@ -13,8 +13,8 @@ import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
 import { checkFigmaLinks, rememberConversation, rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { keepsLocalWebsite } from '../delivery/index.ts';
-import { answeredOnce, requestTaken } from '../http/answered-once.ts';
-import { notFound, Refusal } from '../http/refusal.ts';
+import { agentsRequestId, answeredOnce, requestTaken } from '../http/answered-once.ts';
+import { notFound, Refusal, requestReused } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace, siteInUse } from '../rights/index.ts';
 import { FIRST_DRAFT, openGetStarted } from '../workspace/get-started.ts';
@@ -49,8 +49,9 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     });
     if (!isValidTitle(title)) throw new Refusal(400, TITLE_RULE);
     if (siteId) await siteInUse(database, access, siteId);
+    const ownId = agentsRequestId(sourceChatId, requestId, 'conversation');
     const made = await transaction(database, (open) =>
-      answeredOnce(open, { userId: user.id, requestId }, async () => {
+      answeredOnce(open, { userId: user.id, requestId: ownId }, async () => {
         const { id } = await open
           .insertInto('chats')
           .values({ workspace_id: access.workspaceId, site_id: siteId, user_id: user.id, title })
@@ -67,9 +68,10 @@ export const chatRoutes: Routes<typeof chatRequests> = {
               status: 'complete',
             })
             .execute();
-        return { id };
+        return { id, title };
       }),
     );
+    if (made.title !== title) throw requestReused();
     const chat = await database
       .selectFrom('chats')
       .select(CHAT_FIELDS)

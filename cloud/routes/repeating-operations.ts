@@ -8,6 +8,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { faultOf } from '../../shared/parsed.ts';
 import { type AgentProject, operation, projectSite, projectSites } from '../agent-tools/index.ts';
+import { agentsRequestId } from '../http/answered-once.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { type Touched, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
@@ -32,7 +33,7 @@ export const REPEATING_OPERATIONS = {
     input: z.strictObject({ settings: z.record(z.string(), z.unknown()) }),
     touches: (place, { settings }) => touchesNamed(place, checked(savedSchedule, settings)),
     async run(place, { settings }) {
-      const body = checked(savedSchedule, settings);
+      const body = asRequested(place, checked(savedSchedule, settings));
       projectSite(place, body.siteId);
       const { schedule } = await (await asRequest(scheduleRoutes.save, place, { body }))();
       return { schedule, next_due: schedule.next_due };
@@ -42,7 +43,8 @@ export const REPEATING_OPERATIONS = {
   'schedule-action': operation({
     input: z.strictObject({ id, settings: scheduleRequests.act.body }),
     touches: async (place, { id }) => ({ sites: await siteOfSchedule(place, id) }),
-    async run(place, { id: schedule, settings: body }) {
+    async run(place, { id: schedule, settings }) {
+      const body = asRequested(place, settings, schedule);
       await (await asRequest(scheduleRoutes.act, place, { schedule, body }))();
       return { done: body.action };
     },
@@ -86,12 +88,22 @@ export const REPEATING_OPERATIONS = {
     input: z.strictObject(ofAgent),
     touches: touchesNamed,
     async run(place, { siteId, agentId: agent, settings }) {
-      const body = checked(websiteAgentRequests.run.body, settings);
       const site = siteOf(place, siteId);
+      const body = asRequested(place, checked(websiteAgentRequests.run.body, settings), [
+        site,
+        agent,
+      ]);
       return (await asRequest(websiteAgentRoutes.run, place, { site, agent, body }))();
     },
   }),
 };
+
+/** Other settings under the same id are another request. */
+const asRequested = <Body extends { requestId: string }>(
+  { chat }: AgentProject,
+  body: Body,
+  target?: unknown,
+): Body => ({ ...body, requestId: agentsRequestId(chat.id, body.requestId, [target, body]) });
 
 function touchesNamed(place: AgentProject, { siteId }: { siteId?: string | undefined }): Touched {
   return { sites: [siteOf(place, siteId)] };
