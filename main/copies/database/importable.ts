@@ -10,7 +10,8 @@ const MADE_BY = new RegExp(
 
 const SWITCHED_ON = /(\bEVENT .*? ON COMPLETION (?:NOT )?PRESERVE )ENABLE\b/;
 /** The collations of newer MariaDB servers, which no MySQL knows; both know the one before. */
-const NEWER_COLLATION = /\b(utf8mb[34])_uca1400_\w+/g;
+const NEWER_COLLATION = /\b(utf8mb[34])_uca1400_\w+(ci|cs)\b/g;
+const OLDER = { ci: 'unicode_520_ci', cs: 'bin' };
 /** As triggers and functions of MariaDB ask for it by themselves. MySQL has no such mode any more. */
 const FORMER_MODE = /^(\/\*!\d+ SET sql_mode\s*=.*)NO_AUTO_CREATE_USER/;
 /** A command to MariaDB's client, at which MySQL's gives up. Neither gets to run any that stand in an export. */
@@ -36,7 +37,10 @@ export async function* importable(pieces: AsyncIterable<Uint8Array>): AsyncGener
     const own = head
       .replace(MADE_BY, '$1')
       .replace(SWITCHED_ON, '$1DISABLE')
-      .replace(NEWER_COLLATION, '$1_unicode_520_ci')
+      .replace(
+        NEWER_COLLATION,
+        (_, characters, kind: keyof typeof OLDER) => `${characters}_${OLDER[kind]}`,
+      )
       .replace(FORMER_MODE, '$1NO_ENGINE_SUBSTITUTION')
       .replace(SANDBOX, '/*');
     if (database && VIEW.test(own)) {

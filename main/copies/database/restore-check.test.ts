@@ -117,11 +117,11 @@ INSERT INTO wp_options (name) VALUES
 CREATE TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW SET NEW.value = NEW.name;
 `;
     const collations =
-      'SELECT DISTINCT collation_name FROM information_schema.columns WHERE table_schema = DATABASE()';
+      'SELECT collation_name FROM information_schema.columns WHERE table_schema = DATABASE() ORDER BY column_name';
     const modes =
       'SELECT sql_mode FROM information_schema.triggers WHERE trigger_schema = DATABASE()';
     await verify(exportOf(text), runtime, undefined, async ({ query }) => {
-      expect(await query(collations)).toBe('utf8mb4_unicode_520_ci\n');
+      expect(await query(collations)).toBe('utf8mb4_unicode_520_ci\nutf8mb4_bin\n');
       expect(await query(modes)).toBe('ANSI_QUOTES,NO_ENGINE_SUBSTITUTION\n');
       expect(await query('SELECT name FROM wp_options')).toBe('utf8mb4_uca1400_ai_ci\n');
     });
