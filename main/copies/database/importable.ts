@@ -1,5 +1,7 @@
 /** How far into a line the account may stand. */
 const HEAD = 4096;
+/** Statements are looked at whole, up to this length. */
+const LONGEST = 1024 * 1024;
 const LINE_FEED = 10;
 
 const NAME = "(?:`(?:``|[^`])*`|'[^']*'|[\\w.%-]+)";
@@ -56,7 +58,8 @@ export async function* importable(pieces: AsyncIterable<Uint8Array>): AsyncGener
     while (start < data.length) {
       const end = data.indexOf(LINE_FEED, start) + 1 || data.length;
       const isWhole = data[end - 1] === LINE_FEED;
-      if (!isWithinLine && !isWhole && end - start < HEAD) break;
+      const isStatement = !isWithinLine && STARTS.includes(data[start] ?? 0);
+      if (isStatement && !isWhole && end - start < LONGEST) break;
       const line = data.subarray(start, end);
       ready.push(isWithinLine ? line : changed(line));
       isWithinLine = !isWhole;

@@ -85,7 +85,7 @@ CREATE ${definer} TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW SET NEW
 
   test('keeps its functions and events, and a view whose maker is gone', async () => {
     // As the server tells of such a view.
-    const view = `CREATE DEFINER=\`gone\`@\`localhost\` VIEW names AS SELECT \`bakery-1\`.\`wp_options\`.\`name\` AS name, \`bakery-1\`.\`twice\`(1) AS two FROM wp_options;`;
+    const view = `CREATE DEFINER=\`gone\`@\`localhost\` VIEW names AS SELECT \`bakery-1\`.\`wp_options\`.\`name\` AS name, '${'-'.repeat(70_000)}' AS line, \`bakery-1\`.\`twice\`(1) AS two FROM wp_options;`;
     const text = `-- Host: localhost    Database: bakery-1
 ${TABLES}DELIMITER ;;
 CREATE DEFINER=\`shop\`@\`%\` FUNCTION twice(one INT) RETURNS INT DETERMINISTIC RETURN 2 * one ;;
