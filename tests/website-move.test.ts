@@ -309,6 +309,13 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
       code: 0,
       output: expect.stringContaining('6 files'),
     });
+    // Another website of that hosting gets none of these files.
+    const neighbour = { ...values, to: '~/neighbour/public_html' };
+    expect(await second.run(withValues(fetchData, neighbour))).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('belongs to another move'),
+    });
+    expect(await second.run('ls ~/neighbour')).toMatchObject({ output: '' });
     const tables = await done(within("wp db query 'SHOW TABLES' --skip-column-names"));
     expect(tables).toContain('wp_users');
     expect(tables).not.toContain('shop_');
