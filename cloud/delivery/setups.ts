@@ -20,6 +20,8 @@ export interface Asking {
   deviceId: string;
 }
 
+/** Only agents make up an id that was there before. */
+const USED = 'This operationId was used for another setup. Make a new one.';
 const ELSEWHERE = 'Continue the pending setup from the account and computer that started it.';
 
 export function setupRecord(setup: Setup, asking: Asking): Sendable<DeliverySetup> {
@@ -130,8 +132,8 @@ export const beginSetup = (
         .selectAll()
         .where('id', '=', operationId)
         .executeTakeFirst();
-      if (setup && (setup.site_id !== siteId || !isOwn(setup, asking)))
-        throw new Refusal(409, ELSEWHERE);
+      const isSame = setup?.site_id === siteId && isOwn(setup, asking);
+      if (setup && (!isSame || setup.state === 'canceled')) throw new Refusal(409, USED);
       return setup;
     };
     const earlier = await begun();
