@@ -2,13 +2,14 @@ import type { StepOutcome } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { quoted, serverSecretOf } from '../website-server/index.ts';
+import { NothingStarted, quoted, serverSecretOf, TOO_SLOW } from '../website-server/index.ts';
 import { DISABLED } from './known-website.ts';
 import { changeConnection } from './saved-connection.ts';
 import { endCheck } from './website-check.ts';
 import { hostOf, installed, look } from './wordpress.ts';
 
-const IN_TIME = 15_000;
+/** The app waits for 20 seconds. */
+const IN_TIME = 17_000;
 
 /** What a person's browser has seen in their account. It is an observation, and opens nothing. */
 export const saveInventory = (
@@ -56,8 +57,12 @@ export async function connectSiteGroundWebsite(
   const [serverId, access] = found ?? [];
   if (!serverId || !access?.fingerprint || !secret)
     return { ok: false, error: 'Set up this website’s server access first.' };
-  const signIn = { ...access, fingerprint: access.fingerprint, secret };
-  const wordpress = await proved(services, signIn, host);
+  const savedAt = { hostingId, serverId };
+  const signIn = { ...access, fingerprint: access.fingerprint, secret, savedAt };
+  const wordpress = await proved(services, signIn, host).catch((error) => {
+    if (error instanceof NothingStarted) return { problem: error.message };
+    throw error;
+  });
   return endCheck(
     database,
     site,
@@ -89,10 +94,12 @@ export async function adoptWebsites(services: Services, hostingId: string, serve
 async function proved(services: Services, signIn: Parameters<typeof look>[1], host: string) {
   const command = `cd ${quoted(`www/${host}/public_html`)} && pwd`;
   const root = { signIn, folder: '.', php: '' };
-  const { exitCode, stdout } = await services.servers.run(root, { command, limit: IN_TIME });
+  const signal = AbortSignal.timeout(IN_TIME);
+  const { exitCode, stdout } = await services.servers.run(root, { command, signal });
+  if (exitCode === null) return { problem: TOO_SLOW };
   if (exitCode !== 0) return { problem: `The server has no folder for ${host}.` };
   const place = { sitePath: stdout.trim(), phpBinary: 'php' };
-  const wordpress = await look(services, signIn, place, { limit: IN_TIME });
+  const wordpress = await look(services, signIn, place, { signal });
   if ('problem' in wordpress) return wordpress;
   if (hostOf(wordpress.home) !== hostOf(`https://${host}`))
     return { problem: `The WordPress in this folder belongs to ${hostOf(wordpress.home)}.` };

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { websiteRequests } from '../../shared/cloud/index.ts';
+import { SITEGROUND_PORT, siteGroundRequests, websiteRequests } from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { saveServerSecret } from '../website-server/index.ts';
+import { newKey } from './own-key.ts';
 import { verifyWordPress } from './verify-wordpress.ts';
 import { endCheck, websiteToCheck } from './website-check.ts';
 import { installed } from './wordpress.ts';
@@ -64,4 +66,43 @@ test('a disabled website stays so, whatever a check finds and wherever it moves'
   const restored = { expectedRevision: expectedRevision + 1 };
   await person.ask(websiteRequests.restore, { ...place, body: restored });
   expect(await state()).toBe('not-connected');
+});
+
+test('a SiteGround server that does not answer is told as that', async () => {
+  const { database } = cloud;
+  const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = await database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id', 'hosting_id', 'url'])
+    .where('name', '=', 'Pinewood Dental')
+    .executeTakeFirstOrThrow();
+  const hostname = `ssh.${new URL(site.url).hostname}`;
+  const { id: serverId } = await database
+    .insertInto('hosting_servers')
+    .values({ hosting_id: site.hosting_id, name: hostname, status: 'verified' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const key = newKey();
+  await saveServerSecret(cloud, site.hosting_id, { privateKey: key.private }, serverId);
+  const access = {
+    hostname,
+    port: SITEGROUND_PORT,
+    username: 'u1',
+    publicKey: key.public,
+    fingerprint: 'SHA256:one',
+    verifiedAt: new Date().toISOString(),
+  };
+  const connection = JSON.stringify({ sitegroundAccess: { servers: { [serverId]: access } } });
+  await database
+    .updateTable('hostings')
+    .set({ connection })
+    .where('id', '=', site.hosting_id)
+    .execute();
+  expect(
+    await person.send(siteGroundRequests.connectWebsite, {
+      org: site.workspace_id,
+      hosting: site.hosting_id,
+      body: { siteId: site.id },
+    }),
+  ).toMatchObject({ ok: false, error: expect.stringContaining('server does not answer') });
 });

@@ -3,7 +3,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { wpCommand } from './wordpress.ts';
+import { look, wpCommand } from './wordpress.ts';
 
 test('an answer of WP-CLI is its last line, also where the server shows what PHP says before it', () => {
   const folder = mkdtempSync(join(tmpdir(), 'wp-'));
@@ -21,4 +21,12 @@ test('an answer of WP-CLI is its last line, also where the server shows what PHP
     status: 0,
   });
   expect(ask('none')).toEqual({ stdout: '', status: 1 });
+});
+
+test('a server that was too slow is not one without WordPress', async () => {
+  const servers = { run: async () => ({ exitCode: null, stdout: '', stderr: '' }) };
+  const place = { sitePath: '/srv/site', phpBinary: 'php' };
+  expect(await look({ servers } as never, {} as never, place)).toEqual({
+    problem: expect.stringContaining('takes too long to answer'),
+  });
 });

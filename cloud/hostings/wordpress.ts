@@ -5,6 +5,7 @@ import {
   type ServerPlace,
   type ServerSignIn,
   type ShortCommand,
+  TOO_SLOW,
 } from '../website-server/index.ts';
 
 export interface Installation {
@@ -76,6 +77,8 @@ ask core version && ask cli version && ask option get home`;
     const [wordpress = '', cli = '', home = ''] = stdout.trim().split(/\r?\n/).slice(-3);
     if (exitCode === 0 && /^\d/.test(wordpress))
       return { wordpress, wpCli: cli.replace(/^WP-CLI /, ''), home };
+    // It was ended before it had an answer.
+    if (exitCode === null) return { problem: TOO_SLOW };
     if (exitCode === NO_PHP)
       return { problem: `The server has no working PHP at ${phpBinary}. Check the PHP command.` };
     if (exitCode === NO_WP_CLI)

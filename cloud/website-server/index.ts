@@ -34,4 +34,4 @@ export {
   runningCommands,
   touching,
 } from './record.ts';
-export type { ShortCommand } from './short-command.ts';
+export { type ShortCommand, TOO_SLOW } from './short-command.ts';

@@ -4,6 +4,8 @@ import { commandOf, graceOf, putsBack, signalCommand } from './commands.ts';
 import { NothingStarted, type ServerConnections } from './connections.ts';
 import type { ServerPlace } from './place.ts';
 
+export const TOO_SLOW = 'The website’s server takes too long to answer. Try again later.';
+
 export interface ShortCommand {
   /** Runs in the website's folder. */
   command: string;
@@ -73,7 +75,7 @@ export async function runShort(
 function unlessAborted(opened: Promise<ClientChannel>, signal: AbortSignal) {
   return new Promise<ClientChannel>((resolve, reject) => {
     const giveUp = () => {
-      reject(new NothingStarted('The website’s server takes too long to answer. Try again later.'));
+      reject(new NothingStarted(TOO_SLOW));
       opened.then(
         (channel) => channel.close(),
         () => {},
