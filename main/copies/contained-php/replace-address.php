@@ -48,10 +48,13 @@ function trellane_move_all($host, $pairs) {
       $name = $column['Field'];
       if ($name === 'guid' || !preg_match('/char|text|json/i', $column['Type'])) continue;
       if (preg_match('/VIRTUAL|STORED|PERSISTENT/', $column['Extra'])) continue;
-      $known = '`' . implode('`,`', $keys ?: [$name]) . '`';
-      $holds = 'LOCATE(' . $quoted($host) . ", CONVERT(`$name` USING utf8mb4))";
+      $text = "CONVERT(`$name` USING utf8mb4)";
+      // Without a key the text itself tells the rows apart, letter by letter.
+      $exact = "$text COLLATE utf8mb4_bin";
+      $known = $keys ? '`' . implode('`,`', $keys) . '`' : "$exact AS `$name`";
+      $holds = 'LOCATE(' . $quoted($host) . ", $text)";
       foreach ($ask("SELECT DISTINCT $known FROM `$table` WHERE $holds") as $row) {
-        $are = fn($key, $value) => "`$key` = " . $quoted($value);
+        $are = fn($key, $value) => ($keys ? "`$key`" : $exact) . ' = ' . $quoted($value);
         $where = implode(' AND ', array_map($are, array_keys($row), $row));
         $old = $ask("SELECT `$name` FROM `$table` WHERE $where LIMIT 1")[0][$name] ?? '';
         $new = trellane_moved($old, $pairs);

@@ -84,6 +84,8 @@ CREATE TABLE links (id INT PRIMARY KEY, url VARCHAR(99) UNIQUE) CHARSET utf8mb4;
 INSERT INTO links VALUES (1, '${bakery}/'), (2, 'http://пекарня.укр/'), (3, '${bakery}/menu');
 CREATE TABLE events (id CHAR(9) CHARACTER SET ascii PRIMARY KEY, text TEXT) CHARSET utf8mb4;
 INSERT INTO events VALUES ('a', 'Меню: ${bakery}/menu');
+CREATE TABLE pictures (url TEXT) CHARSET utf8mb4;
+INSERT INTO pictures VALUES ('${bakery}/Rye.jpg'), ('${bakery}/rye.jpg');
 CREATE VIEW all_texts AS SELECT DISTINCT text FROM posts;
 `,
     );
@@ -99,7 +101,7 @@ CREATE VIEW all_texts AS SELECT DISTINCT text FROM posts;
         },
       );
       found.push(status, stdout + stderr, await query('SELECT text, start FROM posts'));
-      found.push(await query('SELECT text FROM events'));
+      found.push(await query('SELECT text FROM events'), await query('SELECT url FROM pictures'));
       found.push(await query(`SELECT url FROM links WHERE url LIKE '${local}%' ORDER BY url`));
     });
     expect(found).toEqual([
@@ -107,6 +109,7 @@ CREATE VIEW all_texts AS SELECT DISTINCT text FROM posts;
       '',
       `${local}/menu\t${local}/menu\n`,
       `Меню: ${local}/menu\n`,
+      `${local}/Rye.jpg\n${local}/rye.jpg\n`,
       `${local}/\n${local}/menu\n`,
     ]);
   },
