@@ -27,7 +27,9 @@ const ssh = (tab: ProviderTab, name: string, fields: Record<string, string>) =>
   });
 
 /** The account in which exactly this website lies, and its folder there. */
-async function inspect(tab: ProviderTab, domain: string) {
+async function inspect(tab: ProviderTab, target: string) {
+  // cPanel lists no "www." of its own.
+  const domain = target.replace(/^www\./, '');
   const { data } = await uapi(tab, 'DomainInfo/single_domain_data', { domain });
   const { documentroot: sitePath, user: username, domain: found } = Object(data);
   if (found !== domain || !sitePath || !username) throw new Error('There is no such website.');
