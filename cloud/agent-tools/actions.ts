@@ -6,6 +6,7 @@ import {
   actionFields,
   id,
 } from '../../shared/cloud/index.ts';
+import { beginningOf } from '../../shared/excerpt.ts';
 import { selection } from '../../shared/runs/index.ts';
 import {
   CONVERSATION_SOURCE,
@@ -29,6 +30,8 @@ import { demandWork, siteInUse, type Touched, touchesNothing } from '../rights/i
 import { type AgentProject, operation, projectSite, projectSites } from './operation.ts';
 
 const MOST_LISTED = 200;
+/** In a list, whose reader has to keep all of it in mind. */
+const LONGEST_RESULT = 200;
 const revision = z.int().min(1);
 /** Nothing of the work is missing on its website any more. */
 const DONE: readonly ActionStatus[] = ['review_staging', 'ready_for_review', 'complete'];
@@ -54,7 +57,11 @@ export const ACTION_OPERATIONS = {
         .execute();
       const known = await withProgress(database, tasks);
       return {
-        tasks: known.map(({ details, acceptance, risks, source, ...task }) => task),
+        tasks: known.map(({ details, acceptance, risks, source, result, ...task }) => ({
+          ...task,
+          result:
+            result.length > LONGEST_RESULT ? `${beginningOf(result, LONGEST_RESULT)}…` : result,
+        })),
       };
     },
   }),

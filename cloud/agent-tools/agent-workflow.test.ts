@@ -91,7 +91,8 @@ test('an Action is made once, keeps its last progress, and waits for the person 
   const claim = { deviceId: run.deviceId, deviceName: 'Laptop', capabilities: [] };
   expect((await owner.ask(attemptRequests.claim, { org, body: claim })).task).toBeNull();
 
-  const progress = { id, revision: 1, status: 'in_progress', note: 'Half of it' };
+  const note = 'Half of it. '.repeat(1000);
+  const progress = { id, revision: 1, status: 'in_progress', note };
   expect(await use(chat, 'progress', progress)).toMatchObject({ task: { revision: 2 } });
   expect(await use(chat, 'progress', progress)).toEqual({
     error: 'This Action was changed elsewhere. Reload it and try again.',
@@ -105,9 +106,12 @@ test('an Action is made once, keeps its last progress, and waits for the person 
   await owner.ask(replyRequests.settle, { org, chat, body: { canceled: true } });
   expect(await use(chat, 'task', { id })).toMatchObject({
     status: 'waiting_for_user',
-    result: 'Half of it',
+    result: note,
     workerActive: false,
   });
+  const listed = JSON.stringify(await use(chat, 'tasks'));
+  expect(listed).toContain('Half of it. Half');
+  expect(listed.length).toBeLessThan(note.length);
   // Whoever reads only the Action knows what has happened to the website.
   await commands.left(command, true);
   const page = async () => (await owner.ask(actionRequests.read, { org, task: id })).task;
