@@ -121,6 +121,13 @@ export async function disconnect(open: Database, place: AccessPlace, reason: str
     .where('status', '=', 'verified')
     .where('id', 'in', websitesBy(open, place))
     .execute();
+  // Nor does one that is disabled, once it is restored.
+  await open
+    .updateTable('websites')
+    .set({ former_status: LOST.status })
+    .where('former_status', '=', 'verified')
+    .where('id', 'in', websitesBy(open, place))
+    .execute();
 }
 
 /** A server's own access comes before its hosting's. */

@@ -1,38 +1,43 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { SITEGROUND_PORT, siteGroundRequests, websiteRequests } from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
-import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import {
+  type Caller,
+  PASSWORD,
+  signInCookie,
+  startTestCloud,
+  type TestCloud,
+} from '../test-cloud.ts';
 import { saveServerSecret } from '../website-server/index.ts';
 import { newKey } from './own-key.ts';
+import { disconnect } from './saved-access.ts';
 import { verifyWordPress } from './verify-wordpress.ts';
 import { endCheck, websiteToCheck } from './website-check.ts';
 import { installed } from './wordpress.ts';
 
 let cloud: TestCloud;
+let person: Caller;
 beforeAll(async () => {
   cloud = await startTestCloud();
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
 }, 60_000);
 afterAll(() => cloud?.close());
 
-test('a disabled website stays so, whatever a check finds and wherever it moves', async () => {
-  const { database } = cloud;
-  const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
-  const site = await database
+const websiteNamed = (name: string) =>
+  cloud.database
     .selectFrom('websites')
     .innerJoin('site_environments', 'site_id', 'websites.id')
-    .select(['websites.id', 'workspace_id', 'hosting_id', 'lifecycle_revision', 'revision'])
-    .where('name', '=', 'Harbor Bakery')
+    .select(['websites.id', 'workspace_id', 'hosting_id', 'url', 'status'])
+    .select(['lifecycle_revision', 'revision'])
+    .where('name', '=', name)
     .executeTakeFirstOrThrow();
+
+test('a disabled website stays so, whatever a check finds and wherever it moves', async () => {
+  const { database } = cloud;
+  const site = await websiteNamed('Harbor Bakery');
   const place = { org: site.workspace_id, site: site.id };
-  const state = async () =>
-    (
-      await database
-        .selectFrom('websites')
-        .select('status')
-        .where('id', '=', site.id)
-        .executeTakeFirstOrThrow()
-    ).status;
+  const state = async () => (await websiteNamed('Harbor Bakery')).status;
 
   const checked = await websiteToCheck(database, site.hosting_id, site.id);
   const expectedRevision = site.lifecycle_revision;
@@ -68,14 +73,28 @@ test('a disabled website stays so, whatever a check finds and wherever it moves'
   expect(await state()).toBe('not-connected');
 });
 
+test('a disabled website is restored as connected only if its server still lets the service in', async () => {
+  const { database } = cloud;
+  const site = await websiteNamed('Pinewood Dental');
+  const change = (changes: number) => ({
+    org: site.workspace_id,
+    site: site.id,
+    body: { expectedRevision: site.lifecycle_revision + changes },
+  });
+  const restored = async () => (await websiteNamed('Pinewood Dental')).status;
+  await person.ask(websiteRequests.disable, change(0));
+  await person.ask(websiteRequests.restore, change(1));
+  expect(await restored()).toBe('verified');
+  await person.ask(websiteRequests.disable, change(2));
+  const place = { hostingId: site.hosting_id, serverId: null };
+  await disconnect(database, place, 'The server refuses the key.');
+  await person.ask(websiteRequests.restore, change(3));
+  expect(await restored()).toBe('not-connected');
+});
+
 test('a SiteGround server that does not answer is told as that', async () => {
   const { database } = cloud;
-  const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
-  const site = await database
-    .selectFrom('websites')
-    .select(['id', 'workspace_id', 'hosting_id', 'url'])
-    .where('name', '=', 'Pinewood Dental')
-    .executeTakeFirstOrThrow();
+  const site = await websiteNamed('Pinewood Dental');
   const hostname = `ssh.${new URL(site.url).hostname}`;
   const { id: serverId } = await database
     .insertInto('hosting_servers')
