@@ -30,7 +30,7 @@ function exportOf(text: string) {
 
 const TABLES = `CREATE TABLE \`odd \`\` ї\` (id INT PRIMARY KEY);
 INSERT INTO \`odd \`\` ї\` VALUES (1), (2);
-CREATE TABLE wp_options (name TEXT);
+CREATE TABLE wp_options (name LONGTEXT);
 `;
 
 describe.runIf(runtime)('an export', () => {
@@ -125,6 +125,11 @@ CREATE TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW SET NEW.value = NE
       expect(await query(modes)).toBe('ANSI_QUOTES,NO_ENGINE_SUBSTITUTION\n');
       expect(await query('SELECT name FROM wp_options')).toBe('utf8mb4_uca1400_ai_ci\n');
     });
+  });
+
+  test('may hold a text as long as the export programs take', async () => {
+    const text = `${TABLES}INSERT INTO wp_options VALUES ('${'-'.repeat(20 * 1024 ** 2)}');\n`;
+    await expect(verify(exportOf(text), runtime)).resolves.toContain('2 tables readable');
   });
 
   test('holds no command that only the client of MariaDB knows', async () => {

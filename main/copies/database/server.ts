@@ -6,6 +6,9 @@ import type { CopyDatabaseRuntime } from '../jobs/index.ts';
 import { DatabaseToolError, runClient } from './client.ts';
 import type { Stages } from './stages.ts';
 
+/** A server takes no larger statement, and the export programs write larger ones than it takes by itself. */
+export const LARGE_STATEMENTS = '--max-allowed-packet=1G';
+
 /** An empty database server that nothing reaches but its own client. */
 export function createServer(
   { folder, start }: Keeper,
@@ -40,6 +43,7 @@ export function createServer(
         '--binary-mode',
         '--local-infile=0',
         '--skip-reconnect',
+        LARGE_STATEMENTS,
         ...(database ? [`--database=${database}`] : []),
       ],
       folder,
@@ -67,6 +71,7 @@ export function createServer(
         `--tmpdir=${folder}`,
         `--pid-file=${join(folder, 'pid')}`,
         '--log-error-verbosity=1',
+        LARGE_STATEMENTS,
       ],
       environment,
     );

@@ -1,6 +1,6 @@
 import { dirname } from 'node:path';
 import { withSignals } from '../../base/time-limit/index.ts';
-import { DatabaseToolError, runClient } from '../../copies/database/index.ts';
+import { DatabaseToolError, LARGE_STATEMENTS, runClient } from '../../copies/database/index.ts';
 import { LocalPreparationError, type LocalRuntimeEnvironment } from '../app/index.ts';
 import { whileAdmitted } from '../runtime/index.ts';
 import { checkLeave, type Leave } from './leave.ts';
@@ -57,6 +57,7 @@ export async function databaseCommand(command: DatabaseCommand, leave: Leave): P
             ...runtime.mysqlArgs.slice(1),
             '--binary-mode',
             '--skip-reconnect',
+            LARGE_STATEMENTS,
             '--default-character-set=utf8mb4',
             '--batch',
             '--skip-column-names',

@@ -50,8 +50,7 @@ export async function importDatabase(
       `GRANT ${RIGHTS} ON \`${database}\`.* TO '${database}'@'localhost';\n`,
     ].join('\n');
     await databaseCommand({ runtime, optionFile: places.admin, input: create }, step);
-
-    await allowTriggers(step, places);
+    await allowImport(step, places);
 
     stage = 'import';
     const input = exportOf(join(copy.backupDirectory, copy.database.path));
@@ -87,13 +86,15 @@ export async function importDatabase(
 }
 
 /**
- * A server that keeps a log of all changes, as MySQL does by itself, lets only administrators make triggers until it is
- * told to trust others. It serves this one website.
+ * What a server has to be told before it takes every export. One that keeps a log of all changes, as MySQL does by itself,
+ * lets only administrators make triggers until it trusts others. It serves this one website.
  */
-async function allowTriggers({ runtime, ...leave }: RuntimeStep, { admin }: DatabasePlaces) {
-  const input = 'SET GLOBAL log_bin_trust_function_creators = 1;\n';
+const SETTINGS = ['max_allowed_packet = 1073741824', 'log_bin_trust_function_creators = 1'];
+
+async function allowImport({ runtime, ...leave }: RuntimeStep, { admin }: DatabasePlaces) {
+  const input = SETTINGS.map((setting) => `SET GLOBAL ${setting};\n`).join('');
   await databaseCommand({ runtime, optionFile: admin, input }, leave).catch((error) => {
-    // Then a trigger fails with the server's own reason.
+    // Then the import fails with the server's own reason.
     if (!(error instanceof DatabaseCommandError)) throw error;
   });
 }

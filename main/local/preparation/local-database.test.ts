@@ -81,6 +81,13 @@ CREATE ${maker} SQL SECURITY DEFINER VIEW ids AS SELECT \`live-bakery\`.\`twice\
     expect(await server.query(`SHOW EVENTS FROM ${made}`)).toContain('DISABLED');
   });
 
+  test('may hold longer texts than its server takes by itself', async () => {
+    await server.query('SET GLOBAL max_allowed_packet = 16777216');
+    const long = `INSERT INTO wp_options VALUES (1, '${'-'.repeat(20 * 1024 ** 2)}');`;
+    const { run } = await started(`${WORDPRESS_TABLES.replaceAll('TEXT', 'LONGTEXT')}${long}`);
+    expect((await run()).database.state).toBe('imported');
+  });
+
   test('is imported anew after a wrong password, and after a crash that left the administrator’s', async () => {
     const { run, records } = await started(WORDPRESS_TABLES);
     const wrong = async () => ({
