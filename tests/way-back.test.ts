@@ -37,6 +37,43 @@ type Run = (command: string) => Promise<Ran>;
 
 const hasRsync = !spawnSync('rsync', ['--version']).error;
 
+test('two websites of one account that come back at once get no files of each other', () => {
+  const home = mkdtempSync(join(tmpdir(), 'account-'));
+  const [, bring = ''] = commandsOf('system-skills/brightfen-project/way-back.md');
+  const website = (name: string, server: string) => {
+    const [backup, to] = [join(home, 'backups', name), join(home, name)];
+    for (const folder of [join(backup, 'website'), to]) mkdirSync(folder, { recursive: true });
+    writeFileSync(join(backup, 'website/index.php'), name);
+    writeFileSync(join(to, 'index.php'), 'broken');
+    const files = [{ path: 'website/index.php', sha256: hashOf(name) }];
+    writeFileSync(join(backup, '.trellane-copy-receipt.json'), JSON.stringify({ files }));
+    const values = { backup, server: `"${server}"`, to, only: 'index.php' };
+    writeFileSync(join(home, `${name}.sh`), withValues(bring, values));
+    return {
+      comesBack: () =>
+        spawnSync('bash', [`${name}.sh`], { cwd: home, env: { ...process.env, HOME: home } })
+          .status,
+      page: () => readFileSync(join(to, 'index.php'), 'utf8'),
+    };
+  };
+  // The shop's files arrive right after the bakery's, before either has taken its own.
+  const [lost, between] = [
+    `[ ! "$LOST" ] || [ ! -f sent ] || exit 255; touch sent; exec sh -c "$1"`,
+    `[ ! -f arrived ] || LOST=1 bash shop.sh </dev/null >shop.log 2>&1; touch arrived; exec sh -c "$1"`,
+  ];
+  writeFileSync(join(home, 'lost'), lost);
+  writeFileSync(join(home, 'between'), between);
+  const shop = website('shop', `sh ${home}/lost`);
+  const bakery = website('bakery', `sh ${home}/between`);
+
+  expect(bakery.comesBack()).toBe(0);
+  expect(bakery.page()).toBe('bakery');
+  expect(readFileSync(join(home, 'shop.log'), 'utf8')).toContain(`${home}/bakery is being brought`);
+  expect(shop.page()).toBe('broken');
+  expect(shop.comesBack()).toBe(0);
+  expect(shop.page()).toBe('shop');
+});
+
 /** A WordPress that has its settings and contents outside of its folder, and more than tables in its database. */
 describe.skipIf(!hasRealWebsite || !hasRsync)('a website with all that it has', () => {
   let website: RealWebsite;
