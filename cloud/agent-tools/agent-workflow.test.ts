@@ -494,8 +494,9 @@ test('what takes long is done once, and told when the same request comes again',
   const again = ask();
   await vi.waitFor(() => expect(work).toHaveBeenCalled());
   finish('Done');
-  expect(await again).toEqual({ state: 'succeeded', result: 'Done' });
-  expect(await ask()).toEqual({ state: 'succeeded', result: 'Done' });
+  const note = expect.stringContaining('Nothing was done again');
+  expect(await again).toEqual({ state: 'succeeded', result: 'Done', note });
+  expect(await ask()).toEqual({ state: 'succeeded', result: 'Done', note });
   expect(work).toHaveBeenCalledOnce();
   // The service was ended in the middle of it.
   await cloud.database.updateTable('app_operations').set({ sealed_outcome: null }).execute();

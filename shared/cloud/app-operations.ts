@@ -49,6 +49,8 @@ export const appOperationRequests = {
       state: z.enum(['succeeded', 'running', 'failed', 'unknown']),
       result: z.unknown(),
       error: z.string().optional(),
+      /** Read by the agent, which may have meant to do it once more. */
+      note: z.string().optional(),
     }),
   }),
   /** For what an agent does by other requests, which don't know of its conversation. */

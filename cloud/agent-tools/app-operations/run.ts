@@ -81,7 +81,8 @@ async function once(store: Store, request: Request, work: () => Promise<unknown>
     .executeTakeFirst();
   if (first) return perform(store, request, work);
   // Without an outcome the service was ended in the middle of it.
-  return (await known(store, request)) ?? UNKNOWN;
+  const earlier = await known(store, request);
+  return earlier ? { ...earlier, note: DONE_BEFORE } : UNKNOWN;
 }
 
 async function known({ database, secrets }: Store, request: Request): Promise<Outcome | null> {
@@ -118,6 +119,9 @@ async function perform(
     .execute();
   return outcome;
 }
+
+const DONE_BEFORE =
+  'This is what came of the earlier request with this requestId. Nothing was done again: that takes a new one.';
 
 const UNKNOWN: Outcome = {
   state: 'unknown',
