@@ -127,6 +127,18 @@ test('an approved Action is carried out, verified by a second run, and completed
   expect(await claim()).toBeNull();
 });
 
+test('a report that is too long is taken, also where its end falls into a sign', async () => {
+  await decide('approve');
+  const long = `${'a'.repeat(3_999)}🟢`.repeat(3);
+  const evidence = long.slice(0, 4_001);
+  expect(await report(await claimed(), { summary: long })).toMatchObject({ status: 200 });
+  const checks = [{ name: 'Version', passed: true, evidence }];
+  expect(await report(await claimed(), { summary: 'It is', checks })).toMatchObject({
+    status: 200,
+  });
+  expect(await read()).toMatchObject({ status: 'ready_for_review' });
+});
+
 test('work is tried on staging first, and published when a person has seen it', async () => {
   const delivery = JSON.stringify({ mode: 'staging', stagingSiteId: staging, instructions: '' });
   const setting = { site_id: site, revision: 1, delivery };

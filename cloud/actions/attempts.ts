@@ -7,6 +7,7 @@ import {
   stagingRoute,
   UNCHANGED_SOURCE,
 } from '../../shared/cloud/index.ts';
+import { beginningOf } from '../../shared/excerpt.ts';
 import type { Secrets } from '../base/secrets.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
@@ -284,7 +285,7 @@ async function propose(
         workspace_id: assessment.workspace_id,
         site_id: assessment.site_id,
         ...fields,
-        details: `${details}${seen}`.slice(0, 12_000),
+        details: beginningOf(`${details}${seen}`, 12_000),
         status: 'needs_approval',
         origin: 'agent',
         source: JSON.stringify(source),

@@ -1,18 +1,14 @@
 import { z } from 'zod';
 import { ACTION_PRIORITIES, UNFINISHED, type WorkflowTask } from '../../shared/cloud/index.ts';
+import { beginningOf } from '../../shared/excerpt.ts';
 import { Refusal } from '../http/refusal.ts';
 
 /** Agents fill in what they have nothing for as well, with null or an empty text. */
 const orNothing = <Schema extends z.ZodType>(schema: Schema) =>
   z.preprocess((value) => (value === null || value === '' ? undefined : value), schema);
 
-const text = (longest: number) =>
-  orNothing(
-    z
-      .string()
-      .default('')
-      .transform((value) => value.slice(0, longest)),
-  );
+const shortened = (longest: number) => (value: string) => beginningOf(value, longest);
+const text = (longest: number) => orNothing(z.string().default('').transform(shortened(longest)));
 const list = <Item extends z.ZodType>(item: Item, most: number) =>
   orNothing(z.array(item).max(most).default([]));
 
@@ -28,7 +24,7 @@ const finding = z.object({
 /** What was not clearly seen to be so does not count as passed. */
 const check = z.object({ name: text(500), passed: z.boolean().catch(false), evidence: text(4000) });
 const taskReport = z.object({
-  summary: z.string().transform((value) => value.slice(0, 12_000)),
+  summary: z.string().transform(shortened(12_000)),
   findings: list(finding, 100).transform((all) => all.filter(({ title }) => title.trim())),
   checks: list(check, 200),
   disposition: z.enum(UNFINISHED).optional().catch(undefined),
