@@ -15,6 +15,7 @@ import {
   hostingRequests,
   invitationRequests,
   SITEGROUND_PORT,
+  siteGroundRequests,
   teamRequests,
   websiteAccessRequests,
   websiteRequests,
@@ -360,6 +361,8 @@ test.skipIf(!hasSshServer)(
     expect((await connection()).ssh?.fingerprint).toBe(fingerprint);
     // A trusted server needs no second consent, and the same folder no second website.
     expect(await addWebsite(false)).toMatchObject({ id: added.ok && added.id });
+    const check = { ...place, body: { siteId: added.ok ? added.id : '' } };
+    expect(await person.ask(siteGroundRequests.connectWebsite, check)).toEqual({ ok: true });
 
     // Somebody has removed the key there, while a connection of before is still open.
     rmSync(join(home, '.ssh/authorized_keys'));

@@ -2,7 +2,13 @@ import type { StepOutcome } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { NothingStarted, quoted, serverSecretOf, TOO_SLOW } from '../website-server/index.ts';
+import {
+  NothingStarted,
+  quoted,
+  serverSecretOf,
+  sharedServerOf,
+  TOO_SLOW,
+} from '../website-server/index.ts';
 import { DISABLED } from './known-website.ts';
 import { changeConnection } from './saved-connection.ts';
 import { endCheck } from './website-check.ts';
@@ -24,7 +30,10 @@ export const saveInventory = (
     })),
   );
 
-/** Proves a website's WordPress over the server account that SiteGround has made for it. */
+/**
+ * Proves a website's WordPress over the server account that SiteGround has made for it, or else by the access and in the
+ * folder that a person has named.
+ */
 export async function connectSiteGroundWebsite(
   services: Services,
   hostingId: string,
@@ -42,7 +51,7 @@ export async function connectSiteGroundWebsite(
     .executeTakeFirst();
   if (!site) throw notFound('website');
   if (site.status === 'disabled') return { ok: false, error: DISABLED };
-  const host = new URL(site.url).hostname;
+  const host = nameOf(site.url);
   // It keeps its name where a person has followed it to another address.
   const record = await database
     .selectFrom('hosting_servers')
@@ -55,8 +64,18 @@ export async function connectSiteGroundWebsite(
   );
   const secret = found && (await serverSecretOf(services, hostingId, found[0]));
   const [serverId, access] = found ?? [];
-  if (!serverId || !access?.fingerprint || !secret)
-    return { ok: false, error: 'Set up this website’s server access first.' };
+  if (!serverId || !access?.fingerprint || !secret) {
+    const server = await sharedServerOf(services, siteId);
+    if (!server) return { ok: false, error: 'Set up this website’s server access first.' };
+    const place = { sitePath: server.folder, phpBinary: server.php || 'php' };
+    const signal = AbortSignal.timeout(IN_TIME);
+    const found = await look(services, server.signIn, place, { signal });
+    return endCheck(
+      database,
+      site,
+      'problem' in found ? found : { verified: installed(found, place, site) },
+    );
+  }
   const savedAt = { hostingId, serverId };
   const signIn = { ...access, fingerprint: access.fingerprint, secret, savedAt };
   const wordpress = await proved(services, signIn, host).catch((error) => {
@@ -86,9 +105,11 @@ export async function adoptWebsites(services: Services, hostingId: string, serve
     .where('websites.status', '=', 'not-connected')
     .execute();
   for (const { id, url, name } of sites)
-    if (name === `ssh.${new URL(url).hostname}`)
-      await connectSiteGroundWebsite(services, hostingId, id);
+    if (name === `ssh.${nameOf(url)}`) await connectSiteGroundWebsite(services, hostingId, id);
 }
+
+/** By which SiteGround knows a website. */
+const nameOf = (url: string) => new URL(url).hostname.replace(/^www\./, '');
 
 /** SiteGround keeps every website in a folder of its name. */
 async function proved(services: Services, signIn: Parameters<typeof look>[1], host: string) {

@@ -15,17 +15,44 @@ interface Scene {
   connection?: HostingConnection;
   /** The cloud does not answer any more. */
   isSilent?: () => boolean;
-  sites?: Partial<Website>[];
+  /** The addresses of the hosting's websites. */
+  urls?: string[];
   input?: Partial<ConnectorInput>;
   choose?: (choices: readonly string[]) => string;
 }
+
+const WEBSITE: Omit<Website, 'id' | 'url'> = {
+  hosting_id: randomUUID(),
+  name: 'Website',
+  status: 'verified',
+  platform: null,
+  platform_version: null,
+  identified_by: null,
+  identification_confidence: null,
+  address_proof: null,
+  runtime: null,
+  architecture: null,
+  capabilities: [],
+  verified_at: null,
+  last_check_at: null,
+  last_check_error: null,
+  verification: {},
+  connection: {},
+  study_status: 'none',
+  study_revision: null,
+  studied_at: null,
+  trellane_site_id: null,
+  staging_detached_at: null,
+  lifecycle_revision: 1,
+};
 
 export const refused = (retryable: boolean) =>
   new BrowserBridgeError('refused', 'x', { retryable });
 
 /** Carries out one guided connection, and answers all that was told and asked on the way. */
 export function runConnector(connector: Connector, scene: Scene) {
-  const { provider, connection = {}, sites = [] } = scene;
+  const { provider, connection = {}, urls = [] } = scene;
+  const sites = urls.map((url): Website => ({ ...WEBSITE, id: randomUUID(), url }));
   const told: HostingConnectorState[] = [];
   const asked: string[] = [];
   const stopping = new AbortController();

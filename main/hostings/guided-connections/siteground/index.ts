@@ -78,15 +78,16 @@ interface Parts {
 }
 type Limited = Parts & { signal: AbortSignal; lost: () => void };
 
-/** The saved inventory, as long as the hosting is the person's and SiteGround's. */
-async function checkpoint({ run, place }: Parts): Promise<string[]> {
+/** The saved inventory, if there is one, as long as the hosting is the person's and SiteGround's. */
+async function checkpoint({ run, place }: Parts): Promise<string[] | undefined> {
   const { host, connection } = await ask(run.api, hostingRequests.connectionContext, place);
   if (host.provider !== 'siteground') throw new Error('This hosting belongs to another provider.');
-  return connection.sitegroundInventory?.websites ?? [];
+  return connection.sitegroundInventory?.websites;
 }
 
-function assertDiscoveredTarget(target: string, websites: readonly string[]) {
-  if (!websites.includes(target))
+/** SiteGround lists a website without its "www.", and a server that was set up by hand has no list at all. */
+function assertDiscoveredTarget(target: string, websites: readonly string[] = [target]) {
+  if (!websites.includes(target) && !websites.includes(target.replace(/^www\./, '')))
     throw new Error(
       'This website is no longer in the hosting inventory. Refresh websites and try again.',
     );
@@ -194,7 +195,7 @@ async function discovered(parts: Limited, browser: BrowserBridgeSession): Promis
   const { run, ai, place, signal, tell, reach } = parts;
   const { selection } = run.input;
   if (!selection) throw new Error('Choose an AI for hosting setup.');
-  const known = await checkpoint(parts);
+  const known = (await checkpoint(parts)) ?? [];
   const found = await discoverWebsites({
     browser,
     signal,
