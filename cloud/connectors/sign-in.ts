@@ -129,7 +129,7 @@ export async function readAttempt(
   // It may have ended since it was read.
   if (!isUndisturbed) attempt = await read();
   const { status, code, label, expires_at, isFinishing } = attempt;
-  const isOver = status === 'pending' && expires_at < new Date();
+  const isOver = status === 'pending' && !isFinishing && expires_at < new Date();
   // Whoever had just come back when the service ended cannot come back again.
   const isCutOff = isFinishing && !isUndisturbed;
   return {
