@@ -303,12 +303,15 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
       errors: expect.stringContaining('Unknown command'),
     });
     await done(first.run('rm ~/.bashrc'));
+    // Another of its websites moves elsewhere at the same time.
+    await done(first.run('echo neighbour > ~/trellane-move/data.sql'));
     // What it sends without being asked stays outside the website.
     await done(second.run('touch trellane-move/received/unasked.php'));
     expect(await second.run(withValues(fetchData, values))).toMatchObject({
       code: 0,
       output: expect.stringContaining('6 files'),
     });
+    expect(await done(first.run('cat ~/trellane-move/data.sql'))).toBe('neighbour');
     // Another website of that hosting gets none of these files.
     const neighbour = { ...values, to: '~/neighbour/public_html' };
     expect(await second.run(withValues(fetchData, neighbour))).toMatchObject({
