@@ -35,6 +35,7 @@ const application = z.strictObject({
   hostname: z.string().max(253).optional(),
 });
 export type CloudwaysApplication = z.infer<typeof application>;
+export const MOST_APPLICATIONS = 1000;
 
 /** How a Cloudways account is authorized for one run, and one of its applications proved. */
 export const cloudwaysRequests = {
@@ -55,7 +56,7 @@ export const cloudwaysRequests = {
   }),
   applications: request('POST', `${handoff}/applications`, {
     body: ofRun,
-    answer: z.strictObject({ applications: z.array(application).max(1000) }),
+    answer: z.strictObject({ applications: z.array(application).max(MOST_APPLICATIONS) }),
   }),
   select: request('POST', `${handoff}/select`, {
     body: ofRun.extend({ applicationId: number }),

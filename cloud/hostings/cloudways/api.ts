@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { CloudwaysApplication } from '../../../shared/cloud/index.ts';
+import { type CloudwaysApplication, MOST_APPLICATIONS } from '../../../shared/cloud/index.ts';
 
 // All that the service knows of Cloudways' own interface. It reads, and changes nothing.
 
@@ -48,7 +48,7 @@ async function read<Answer extends z.ZodType>(
 export const cloudwaysApi = (token: string) => ({
   async applications(): Promise<CloudwaysApplication[]> {
     const { apps } = await read(token, 'apps/flexible', z.object({ apps: z.array(application) }));
-    return apps.filter(isWordPress).map(recordOf);
+    return apps.filter(isWordPress).slice(0, MOST_APPLICATIONS).map(recordOf);
   },
   async application({ id, serverId }: CloudwaysApplication) {
     const { app } = await read(
