@@ -139,7 +139,12 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
       const next = entries[index];
       const place = next && former.placeOf(next);
       if (place) {
-        yield { path: next.path, bytes: inChunks(next, index), former: { ...next, place } };
+        yield {
+          path: next.path,
+          bytes: inChunks(next, index),
+          sha256: next.sha256,
+          former: { ...next, place },
+        };
         index++;
         continue;
       }
@@ -149,7 +154,7 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
       if (!items.length) {
         const entry = entries[index];
         demand(entry !== undefined && entry.bytes > COPY_CHUNK);
-        yield { path: entry.path, bytes: inChunks(entry, index) };
+        yield { path: entry.path, bytes: inChunks(entry, index), sha256: entry.sha256 };
         index++;
         continue;
       }
@@ -161,7 +166,7 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
         demand(together <= COPY_CHUNK);
         const data = decoded(item.data);
         demand(data.length === entry.bytes && digestOf(data) === entry.sha256);
-        yield { path: entry.path, bytes: data };
+        yield { path: entry.path, bytes: data, sha256: entry.sha256 };
         index++;
       }
     }

@@ -118,8 +118,8 @@ export interface CopySnapshotSource {
   directories?: AsyncIterable<string>;
   /** What else is known of the website; the receipt keeps it. */
   notes?: CopyNotes;
-  /** The bytes of a file that is here already are never asked for. */
-  files: AsyncIterable<{ path: string; bytes: CopyBytes; former?: FormerFile }>;
+  /** The bytes of a file that is here already are never asked for. Its digest, where it is known, has to be the same. */
+  files: AsyncIterable<{ path: string; bytes: CopyBytes; sha256?: string; former?: FormerFile }>;
   database(signal: AbortSignal): CopyBytes | Promise<CopyBytes>;
   /** What the database has to hold, where the website's server was asked. */
   tables?: readonly string[] | undefined;

@@ -7,6 +7,9 @@ import { folded, plainLevel, prefixes, safePath } from './paths.ts';
 import type { Progress } from './progress.ts';
 import { copyFormerFile, forAll, verifyFile, writeAndHash } from './tree.ts';
 
+export const SOURCE_CHANGED =
+  'The source changed before copying. Refresh its connection and retry.';
+
 interface Pull {
   source: CopySnapshotSource;
   staging: string;
@@ -80,6 +83,7 @@ async function pullFolders(
 interface ListedFile {
   path: string;
   bytes: CopyBytes;
+  sha256: string | undefined;
   former: FormerFile | undefined;
   /** What an earlier run has copied already. */
   known?: CopyEntry;
@@ -99,14 +103,14 @@ async function pullFiles(pull: Pull, enterFolder: EnterFolder) {
     [group, bytesInGroup] = [[], 0];
     await pullGroup(pull, files);
   }
-  for await (const { path, bytes, former } of source.files) {
+  for await (const { path, bytes, sha256, former } of source.files) {
     signal.throwIfAborted();
     const name = `website/${safePath(path)}`;
     const key = folded(name);
     if (seen.has(key)) throw new Error('The source has duplicate file paths.');
     seen.add(key);
     await enterFolder(name.slice(0, name.lastIndexOf('/')));
-    group.push({ path: name, bytes, former, known: held.get(key) });
+    group.push({ path: name, bytes, sha256, former, known: held.get(key) });
     // The source reads a large file only now, and can't go on before it is taken.
     if (!former) bytesInGroup += bytes instanceof Uint8Array ? bytes.length : GROUP.bytes;
     if (group.length >= GROUP.files || bytesInGroup >= GROUP.bytes) await write();
@@ -121,8 +125,10 @@ async function pullFiles(pull: Pull, enterFolder: EnterFolder) {
 
 async function pullGroup(pull: Pull, files: ListedFile[]) {
   const { staging, writer, progress, signal } = pull;
-  const entries = await forAll(files, async ({ path, bytes, former, known }) => {
+  const entries = await forAll(files, async ({ path, bytes, sha256, former, known }) => {
     if (known) {
+      // A source that was made anew may be another state of the website.
+      if (sha256 && sha256 !== known.sha256) throw new Error(SOURCE_CHANGED);
       await verifyFile(staging, known, signal);
       progress.addBytes(known.bytes);
       return;

@@ -15,7 +15,7 @@ import { lockJob } from './lock.ts';
 import { plainDirectory } from './paths.ts';
 import { createProgress } from './progress.ts';
 import { proveCopy, removeUnproven } from './proof.ts';
-import { pullSnapshot } from './pull.ts';
+import { pullSnapshot, SOURCE_CHANGED } from './pull.ts';
 import { checkJobId, placesOf, readCompletedSiteCopy } from './receipt.ts';
 
 export interface SnapshotCopyRequest extends CopyOrder {
@@ -84,8 +84,7 @@ async function copySiteSnapshotUnlocked(
     source = opened;
     const { snapshotId, revision } = opened;
     const isExpected = snapshotId && snapshotId === (journal.snapshotId ?? snapshotId);
-    if (!isExpected || revision !== scope.sourceRevision)
-      throw new Error('The source changed before copying. Refresh its connection and retry.');
+    if (!isExpected || revision !== scope.sourceRevision) throw new Error(SOURCE_CHANGED);
     await writer.save({ snapshotId });
     await request.preflight(opened, signal);
     await pullSnapshot({ source: opened, staging, writer, progress, signal });

@@ -15,6 +15,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { hashOf } from '../../../shared/hash.ts';
 import {
   CopyDatabaseError,
   type CopyOrder,
@@ -208,6 +209,15 @@ describe('an interrupted copy', () => {
     );
     await expect(copy(websiteOf({ files: { a: 'one', b: 'two' } }).order)).rejects.toThrow(
       'The resumed snapshot no longer lists the same website files.',
+    );
+    const changed = { ...files, b: 'TWO' };
+    const known = async function* () {
+      for (const [path, text] of Object.entries(changed))
+        yield { path, bytes: Buffer.from(text), sha256: hashOf(text) };
+    };
+    const anew = { ...source(), files: known() };
+    await expect(copy({ ...order, openSnapshot: async () => anew })).rejects.toThrow(
+      'The source changed before copying. Refresh its connection and retry.',
     );
     writeFileSync(join(root, `.partial-${JOB}/website/b`), 'TWO');
     await expect(copy(order)).rejects.toThrow('Copied file changed: website/b');
