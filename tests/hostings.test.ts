@@ -405,6 +405,10 @@ test.skipIf(!hasSshServer)(
     renameSync(version, `${version}.old`);
     await expect(check(alone)).rejects.toThrow('There is no WordPress');
     renameSync(`${version}.old`, version);
+    const settings = join(exampleSitePath(home, 'orchardlane.example'), 'wp-config.php');
+    renameSync(settings, `${settings}.old`);
+    expect(await check(alone)).toMatchObject({ state: 'failed' });
+    renameSync(`${settings}.old`, settings);
     expect(readFileSync(keys, 'utf8')).toContain('trellane-site');
     expect(await serverOf(cloud, alone.site)).toMatchObject({ isOwn: true });
 

@@ -8,6 +8,7 @@ import type { Services } from '../../http/route.ts';
 import { commandsOn, NothingStarted, sharedServerOf } from '../../website-server/index.ts';
 import {
   failed,
+  isDown,
   keep,
   letIn,
   lookAround,
@@ -51,6 +52,9 @@ async function checked(services: Services, siteId: string): Promise<KeyOutcome> 
   try {
     const isGood = state === 'verified' && !(await problemOf(services, place, login));
     const problem = isGood ? undefined : await letInAndProve(services, place, login);
+    // A login that has proved itself is not to blame for a website that is down.
+    if (problem?.state === 'failed' && state === 'verified' && (await isDown(services, place)))
+      return problem;
     if (problem) return await undo(services, siteId, place, login, problem);
     await saveKey(services, siteId, place, { state: 'verified', login });
     return { state: 'verified' };

@@ -77,10 +77,16 @@ export async function problemOf(
     if (error instanceof NothingStarted) return failed(NOT_LET_IN);
     throw error;
   }
-  const installation = { sitePath: place.folder, phpBinary: place.php || 'php' };
-  const found = await look(services, signIn, installation);
+  const found = await lookAs(services, place, signIn);
   return 'problem' in found ? failed(found.problem) : undefined;
 }
+
+/** Whether the hosting's own access finds no working WordPress either. */
+export const isDown = async (services: Services, place: SitePlace) =>
+  'problem' in (await lookAs(services, place, place.signIn));
+
+const lookAs = (services: Services, { folder, php }: SitePlace, signIn: ServerSignIn) =>
+  look(services, signIn, { sitePath: folder, phpBinary: php || 'php' });
 
 const signInWith = (signIn: ServerSignIn, { username, privateKey }: SiteLogin): ServerSignIn => ({
   ...signIn,
