@@ -53,13 +53,16 @@ export function Subject({ parts, onSight }: SubjectProps) {
   const turn = useEffectEvent((event: KeyboardEvent) => {
     const place = whole.current;
     if (!place || event.target !== place) return;
-    const isJump = event.key === 'End' || (event.key === 'ArrowDown' && event.metaKey);
-    const isPage = event.key === 'PageDown' || (event.key === ' ' && !event.shiftKey);
-    if (!isJump && !isPage) return;
+    const { key, metaKey, shiftKey } = event;
+    const isToBeginning = key === 'Home' || (key === 'ArrowUp' && metaKey);
+    const isToEnd = key === 'End' || (key === 'ArrowDown' && metaKey);
+    const isPage = key === 'PageDown' || (key === ' ' && !shiftKey);
+    if (!isToBeginning && !isToEnd && !isPage) return;
     event.preventDefault();
     look();
     const { from, to } = partOnScreen(place);
-    const top = isJump ? place.scrollHeight : place.scrollTop + (to - from) * PAGE;
+    const nextPage = place.scrollTop + (to - from) * PAGE;
+    const top = isToBeginning ? 0 : isToEnd ? place.scrollHeight : nextPage;
     place.scrollTo({ top, behavior: 'instant' });
   });
   useEffect(() => {
