@@ -191,8 +191,12 @@ test('what was written elsewhere appears, and a message that is refused for good
     .insertInto('messages')
     .values({ ...elsewhere, content: 'Written elsewhere' })
     .execute();
-  await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
-  await conversation(page).getByText('Written elsewhere').waitFor();
+  const returned = async () => {
+    await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+    return conversation(page).getByText('Written elsewhere').isVisible();
+  };
+  // The first time, the conversation may still be read as it was when the reply ended.
+  await expect.poll(returned).toBe(true);
   expect(await conversation(page).getByText('Answered here.').count()).toBe(1);
 
   // Removed elsewhere, which this window does not know yet.
