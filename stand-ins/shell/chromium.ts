@@ -12,7 +12,8 @@ const MAC_PROGRAMS = ['Chromium', 'Google Chrome'].map(
   (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
 );
 
-const CLOSE_TIME = 5000;
+/** A browser that is ended earlier, on a busy computer, has not saved all yet. */
+const CLOSE_TIME = 20_000;
 
 const NOT_OURS = [
   // It would keep the start page in view until there is something to read. Real windows have no page before the app's.
