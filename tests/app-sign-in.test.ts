@@ -35,7 +35,8 @@ beforeAll(async () => {
   });
   browser = await launchBrowser();
   production = await playProduction(cloud.origin);
-  app = await startApp({ apiOrigin: cloud.origin, environment: production.environment });
+  const { environment } = production;
+  app = await startApp({ apiOrigin: cloud.origin, environment, isCounted: true });
 });
 afterAll(async () => {
   await app?.stop();

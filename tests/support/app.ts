@@ -1,5 +1,5 @@
 import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -17,6 +17,8 @@ interface AppOptions {
   switches?: string[];
   /** A packaged app in place of the build for development. */
   program?: string;
+  /** The window counts what is used of it, in a frame that takes a process of its own. */
+  isCounted?: boolean;
 }
 
 /** The built app as a person has it, in a headless Chromium, with the test as its mouse and keyboard. */
@@ -38,7 +40,7 @@ export interface RunningApp {
 }
 
 export async function startApp(options: AppOptions): Promise<RunningApp> {
-  const profile = options.profile ?? mkdtempSync(join(tmpdir(), 'app-'));
+  const profile = options.profile ?? newProfile(options);
   const openedFile = join(profile, 'opened.txt');
   const opener = join(profile, 'open.sh');
   writeFileSync(opener, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${openedFile}'\n`, { mode: 0o755 });
@@ -93,6 +95,14 @@ export async function startApp(options: AppOptions): Promise<RunningApp> {
     },
   };
   return running;
+}
+
+function newProfile({ isCounted = false }: AppOptions) {
+  const profile = mkdtempSync(join(tmpdir(), 'app-'));
+  const browser = join(profile, 'browser/Default');
+  mkdirSync(browser, { recursive: true });
+  writeFileSync(join(browser, 'Preferences'), JSON.stringify({ enable_do_not_track: !isCounted }));
+  return profile;
 }
 
 function withDescendants(id: number): number[] {

@@ -14,6 +14,7 @@ export async function openWindow(
   { size = { width: 1240, height: 840 }, account, prepare, isWeb }: WindowOptions = {},
 ): Promise<{ context: BrowserContext; page: Page }> {
   const context = await browser.newContext({ viewport: size });
+  await context.addInitScript(asksNotToBeCounted);
   if (!isWeb) await context.addInitScript(installBridge);
   if (account) await addSession(context, cloud, account);
   const page = await context.newPage();
@@ -21,6 +22,9 @@ export async function openWindow(
   await page.goto(cloud.origin);
   return { context, page };
 }
+
+/** The frame that counts what is used would take a process of its own in each window. */
+const asksNotToBeCounted = () => Object.defineProperty(navigator, 'doNotTrack', { value: '1' });
 
 interface WindowOptions {
   size?: { width: number; height: number };
