@@ -15,6 +15,14 @@ const server = {
   },
 };
 
+/** They put something else in the place of a module, or meet modules that know what was before. */
+const alone = [
+  'renderer/**/*.test.{ts,tsx}',
+  'main/app/window/own-page.test.ts',
+  'main/context/runtime-content/start.test.ts',
+  'shared/move.test.ts',
+];
+
 /** Where there is a PostgreSQL server, journeys take a fraction of the embedded database's time on it. */
 const onServer = postgresPrograms() && {
   globalSetup: server.test.globalSetup,
@@ -35,7 +43,9 @@ export default defineConfig({
   test: {
     experimental: { fsModuleCache: true },
     globalSetup: './scripts/test-folder.mjs',
-    setupFiles: './scripts/patient-tests.mjs',
+    setupFiles: ['./scripts/one-after-another.mjs', './scripts/patient-tests.mjs'],
+    // One process tries many files: in its own, each would take seconds to load the program once more.
+    isolate: false,
     // Read as text; styles of pages are left out.
     css: { include: /example-theme/ },
     // These end only what has failed: a busy computer takes its time.
@@ -48,8 +58,12 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['**/*.test.{ts,tsx}'],
-          exclude: ['tests/**', 'node_modules/**', 'dist/**'],
+          exclude: ['tests/**', 'node_modules/**', 'dist/**', ...alone],
         },
+      },
+      {
+        extends: true,
+        test: { name: 'alone', include: alone, isolate: true, provide: { isAlone: true } },
       },
       ...(postgresPrograms() ? [server] : []),
       {
@@ -59,9 +73,6 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           ...onServer,
           testTimeout: 120_000,
-          maxWorkers: 6,
-          // After the unit tests: projects that run together must share one number of workers.
-          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -132,8 +132,8 @@ export const beginSetup = (
         .selectAll()
         .where('id', '=', operationId)
         .executeTakeFirst();
-      if (setup && (setup.site_id !== siteId || !isOwn(setup, asking)))
-        throw new Refusal(409, USED);
+      const isSame = setup?.site_id === siteId && isOwn(setup, asking);
+      if (setup && (!isSame || setup.state === 'canceled')) throw new Refusal(409, USED);
       return setup;
     };
     const earlier = await begun();

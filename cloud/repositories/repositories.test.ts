@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readdirSync, renameSync, utimesSync } from 'node:fs';
+import fs, { mkdtempSync, readdirSync, renameSync, utimesSync } from 'node:fs';
 import { link, mkdir, rm, writeFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import {
   contextTemplateRequests,
   documentRequests,
@@ -15,16 +16,6 @@ import {
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
-
-const files = vi.hoisted(() => ({ read: 0 }));
-vi.mock(import('node:fs'), async (original) => {
-  const fs = await original();
-  const readFileSync = ((...read) => {
-    files.read++;
-    return fs.readFileSync(...read);
-  }) as typeof fs.readFileSync;
-  return { ...fs, readFileSync };
-});
 
 const gitFolder = mkdtempSync(join(tmpdir(), 'git-'));
 let cloud: TestCloud;
@@ -240,13 +231,18 @@ test('reading or saving one file leaves all others unread, in older versions too
   const snapshot = () => owner.ask(website.snapshot, { ...place, kind, query: {} });
   const { head: commit } = await snapshot();
   const body = save(commit, [{ path: 'notes/new.md', text: 'newer' }]);
-  files.read = 0;
+  const reading = vi.spyOn(fs, 'readFileSync');
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    reading.mockRestore();
+    syncBuiltinESMExports();
+  });
   await owner.ask(website.save, { ...place, kind, body });
   const query = { path: 'notes/new.md', commit: `${commit}` };
   const { data, bytes } = await owner.ask(website.file, { ...place, kind, query });
   expect([`${Buffer.from(data, 'base64')}`, bytes]).toEqual(['# N', 3]);
   // The commit, two folders and the file.
-  expect(files.read).toBe(4);
+  expect(reading.mock.calls.filter(([file]) => `${file}`.startsWith(gitFolder))).toHaveLength(4);
 });
 
 test('the revision of a studied website follows its context', async () => {

@@ -1,0 +1,14 @@
+// Runs before each file of tests, of which one process tries many.
+import { inject, vi } from 'vitest';
+
+/** All begin with the environment that the process was started with. */
+const kept = Symbol.for('trellane.environment');
+globalThis[kept] ??= { ...process.env };
+for (const name of Object.keys(process.env))
+  if (!Object.hasOwn(globalThis[kept], name)) delete process.env[name];
+Object.assign(process.env, globalThis[kept]);
+
+if (!inject('isAlone'))
+  vi.mock = vi.doMock = () => {
+    throw new Error('Other files may have loaded this module: name this one in vitest.config.ts.');
+  };
