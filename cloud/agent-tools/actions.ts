@@ -91,7 +91,7 @@ export const ACTION_OPERATIONS = {
       const site_id = projectSite(place, siteId);
       if (!site_id) throw new Refusal(400, 'Name the Action’s website with its siteId.');
       await mayWorkOn(place, site_id);
-      const ownId = agentsRequestId(chat.id, requestId, 'Action');
+      const ownId = agentsRequestId(chat.id, requestId, ['Action', site_id]);
       const made = await transaction(services.database, (open) =>
         answeredOnce(open, { userId: user.id, requestId: ownId }, async () => {
           const task = await open

@@ -331,6 +331,20 @@ test('a requestId that agents make up again and again names something else in ea
     });
   }
   expect(new Set(made).size).toBe(2);
+
+  // Nor does the same work on one website stand for that on the next.
+  const general = await newChat(null);
+  const place = { sourceChatId: general, incidentId: await said(general) };
+  const hostings = await cloud.database.selectFrom('hostings').select('id').execute();
+  const permitted = hostings.map(({ id }) => id);
+  for (const siteId of [bakery, dental]) {
+    const asked = { requestId, siteId, fields, permitted, ...run };
+    expect(await use(general, 'create', asked)).toMatchObject({ task: { site_id: siteId } });
+    const body = { ...place, requestId, siteId, title: 'Menu', context: '' };
+    expect(await owner.ask(chatRequests.createFromChat, { org, body })).toMatchObject({
+      site_id: siteId,
+    });
+  }
 });
 
 test('an agent schedules an Action and sets up a website agent, keeping what it does not name', async () => {

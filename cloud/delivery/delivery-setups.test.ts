@@ -171,7 +171,7 @@ test('a start that is repeated answers the same setup, which nobody else can go 
   expect(seen.setup?.owned).toBe(false);
 });
 
-test('an id that an agent makes up again begins no other setup, and stands for none that has ended', async () => {
+test('an id that was used before begins no other setup, and tells its own person how that has ended', async () => {
   const body = await start();
   const begin = (person = owner) => person.send(deliverySetupRequests.start, { ...place, body });
   await begin();
@@ -179,7 +179,7 @@ test('an id that an agent makes up again begins no other setup, and stands for n
   expect(await begin(colleague)).toMatchObject(used);
   const cancel = { action: 'cancel', id: body.operationId, deviceId, revision: 1 } as const;
   await owner.ask(deliverySetupRequests.change, { ...place, body: cancel });
-  expect(await begin()).toMatchObject(used);
+  expect(await begin()).toMatchObject({ setup: { id: body.operationId, state: 'canceled' } });
 });
 
 test('a website of which nobody has said what it is becomes a live one with its first setup', async () => {

@@ -132,8 +132,8 @@ export const beginSetup = (
         .selectAll()
         .where('id', '=', operationId)
         .executeTakeFirst();
-      const isSame = setup?.site_id === siteId && isOwn(setup, asking);
-      if (setup && (!isSame || setup.state === 'canceled')) throw new Refusal(409, USED);
+      if (setup && (setup.site_id !== siteId || !isOwn(setup, asking)))
+        throw new Refusal(409, USED);
       return setup;
     };
     const earlier = await begun();

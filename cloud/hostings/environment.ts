@@ -5,6 +5,7 @@ import type { Services } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
 import { forgettingStudy } from '../study/index.ts';
 import { sharedServerOf } from '../website-server/index.ts';
+import { DISABLED } from './known-website.ts';
 import { takenBy, websitesIn } from './taken-folder.ts';
 import { keyToWithdraw } from './website-key/index.ts';
 import { installed, look } from './wordpress.ts';
@@ -103,9 +104,10 @@ export async function setFolder(services: Services, siteId: string, sitePath: st
   const { database } = services;
   const site = await database
     .selectFrom('websites')
-    .select(['workspace_id', 'hosting_id', 'url', 'connection', 'verification'])
+    .select(['workspace_id', 'hosting_id', 'url', 'connection', 'verification', 'status'])
     .where('id', '=', siteId)
     .executeTakeFirstOrThrow();
+  if (site.status === 'disabled') return { ok: false, error: DISABLED };
   const server = await sharedServerOf(services, siteId);
   if (!server) return { ok: false, error: 'Verify this hosting’s server access first.' };
   const folder = { workspaceId: site.workspace_id, sitePath };

@@ -7,18 +7,19 @@ import { NothingStarted } from '../website-server/index.ts';
 import { placeKey } from './own-key.ts';
 
 /** The lines of the account's keys file, where the last one had no end before. */
-async function keysAfter(takesKeys: boolean, room = 'unlimited') {
+async function keysAfter(takesKeys: boolean, { room = 'unlimited', isHeldUp = false } = {}) {
   const home = mkdtempSync(join(tmpdir(), 'account-'));
   const file = join(home, '.ssh/authorized_keys');
   mkdirSync(join(home, '.ssh'));
   writeFileSync(file, 'ssh-rsa AAAA\nssh-rsa AAAB');
+  if (isHeldUp) mkdirSync(`${file}.trellane`);
   const run = async (_: unknown, { command }: { command: string }) => {
     if (command === 'echo trellane') {
       if (!takesKeys) throw new NothingStarted('The server refused the key.');
       return { exitCode: 0, stdout: 'trellane' };
     }
     const limit = command.includes('grep') ? room : 'unlimited';
-    const { status } = spawnSync('sh', ['-c', `ulimit -f ${limit}; ${command}`], {
+    const { status } = spawnSync('bash', ['-c', `ulimit -f ${limit}; ${command}`], {
       env: { ...process.env, HOME: home },
     });
     return { exitCode: status, stdout: '' };
@@ -35,5 +36,7 @@ test('the service’s key costs the owner none of theirs, whether the server tak
   expect(await keysAfter(true)).toEqual([...owners, ours]);
   expect(await keysAfter(false)).toEqual(owners);
   // The disk is full, so its line can't be taken out again.
-  expect(await keysAfter(false, '0')).toEqual([...owners, ours]);
+  expect(await keysAfter(false, { room: '0' })).toEqual([...owners, ours]);
+  // Nor where the account may make no further file.
+  expect(await keysAfter(false, { isHeldUp: true })).toEqual([...owners, ours]);
 });

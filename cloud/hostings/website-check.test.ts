@@ -54,6 +54,9 @@ test('a disabled website stays so, whatever a check finds and wherever it moves'
     await verifyWordPress({ database } as never, site.hosting_id, { ...folder, ...seen }),
   ).toEqual(refused);
 
+  const body = { sitePath: '/srv/other' };
+  expect(await person.ask(websiteRequests.setFolder, { ...place, body })).toEqual(refused);
+
   const other = await database
     .selectFrom('hosting_servers')
     .innerJoin('hostings', 'hostings.id', 'hosting_id')

@@ -49,7 +49,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     });
     if (!isValidTitle(title)) throw new Refusal(400, TITLE_RULE);
     if (siteId) await siteInUse(database, access, siteId);
-    const ownId = agentsRequestId(sourceChatId, requestId, 'conversation');
+    const ownId = agentsRequestId(sourceChatId, requestId, ['conversation', siteId]);
     const made = await transaction(database, (open) =>
       answeredOnce(open, { userId: user.id, requestId: ownId }, async () => {
         const { id } = await open

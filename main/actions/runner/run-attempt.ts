@@ -7,6 +7,7 @@ import {
   UNCHANGED_SOURCE,
 } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
+import { beginningOf } from '../../../shared/excerpt.ts';
 import { boundTo, tell } from '../../cloud/call/index.ts';
 import { createWebsiteCommands } from '../../website-access/commands/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
@@ -124,7 +125,7 @@ export async function runAttempt(
       ? view.end(NO_SOURCE_NEEDED, 'complete')
       : view.end([withNote(reason), attempt.backupNote].filter(Boolean).join('\n\n'), 'failed');
     await lastly(attemptRequests.tell, { ...place, body: { ...body, ...shown } });
-    const error = withNote(failure).slice(0, 1000);
+    const error = beginningOf(withNote(failure), 1000);
     const { sourcePlace } = attempt;
     await lastly(attemptRequests.fail, {
       ...place,

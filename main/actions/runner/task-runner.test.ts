@@ -422,6 +422,12 @@ test('a sign of life waits for a long request, and follows it', async () => {
   expect(names).not.toContain('prepared');
 });
 
+test('a long reason ends with a whole sign', async () => {
+  const says = [() => Promise.reject(new Error(`${'a'.repeat(999)}🟢`))];
+  const { sent } = await attempt({ says });
+  expect(sent('failure')).toMatchObject([{ error: 'a'.repeat(999) }]);
+});
+
 test('a lost lease ends the work, and is told once', async () => {
   let isLost = false;
   const { result, sent, turns } = await attempt({

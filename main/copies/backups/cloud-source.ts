@@ -215,6 +215,7 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
       notes: manifest,
       tables: manifest.tables,
       files: files(manifest, former, signal),
+      databaseSha256: manifest.database.sha256,
       database: () => chunks(manifest.database, { page: 0, index: 0, database: true }, signal),
       async currentRevision(signal) {
         const now = await transport.current(signal);

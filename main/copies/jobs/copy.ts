@@ -121,6 +121,8 @@ export interface CopySnapshotSource {
   /** The bytes of a file that is here already are never asked for. Its digest, where it is known, has to be the same. */
   files: AsyncIterable<{ path: string; bytes: CopyBytes; sha256?: string; former?: FormerFile }>;
   database(signal: AbortSignal): CopyBytes | Promise<CopyBytes>;
+  /** Of the database, where it is known. One that is here already and has another is asked for again. */
+  databaseSha256?: string;
   /** What the database has to hold, where the website's server was asked. */
   tables?: readonly string[] | undefined;
   /** Asked once, after the last byte. */

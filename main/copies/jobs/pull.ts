@@ -151,7 +151,7 @@ async function pullGroup(pull: Pull, files: ListedFile[]) {
 async function pullDatabase(pull: Pull): Promise<CopyEntry> {
   const { source, staging, writer, progress, signal } = pull;
   const known = writer.journal.database;
-  if (known) {
+  if (known && (source.databaseSha256 ?? known.sha256) === known.sha256) {
     await verifyFile(staging, known, signal);
     progress.addBytes(known.bytes);
     return known;

@@ -223,6 +223,18 @@ describe('an interrupted copy', () => {
     await expect(copy(order)).rejects.toThrow('Copied file changed: website/b');
   });
 
+  test('takes the database anew when the website was read again since', async () => {
+    const first = websiteOf({ files });
+    const verifyDatabase = async () => {
+      throw new Error('The restore was interrupted.');
+    };
+    await expect(copy({ ...first.order, verifyDatabase })).rejects.toThrow('interrupted');
+    const { order, source } = websiteOf({ files, database: 'DUMP' });
+    const anew = { ...source(), databaseSha256: hashOf('DUMP') };
+    const { database } = await copy({ ...order, openSnapshot: async () => anew });
+    expect(database.sha256).toBe(hashOf('DUMP'));
+  });
+
   test('is not held up by the lock of a killed one', async () => {
     const { order } = await interrupted();
     const lock = (pid: number, seconds?: number) => {

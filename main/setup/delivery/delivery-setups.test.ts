@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import type { WorkflowSetupRequest } from '../../../shared/bridge/index.ts';
 import type { Delivery, DeliverySetup } from '../../../shared/cloud/index.ts';
 import type { RunInput } from '../../../shared/runs/index.ts';
-import { CloudRequestError } from '../../base/errors/index.ts';
+import { CloudRequestError, WorkflowSetupEnded } from '../../base/errors/index.ts';
 import {
   LocalRuntimeAccessLost,
   type LocalWordPress,
@@ -49,7 +49,7 @@ async function computer(refusals: Record<string, Error> = {}) {
       if (method === 'POST') chat?.messages.push(fields);
       return method === 'POST' ? { id: fields.id } : { messages: chat?.messages };
     }
-    if (method === 'POST' && name === 'setup')
+    if (method === 'POST' && name === 'setup' && setup?.id !== fields.operationId)
       setup = {
         id: fields.operationId,
         revision: 1,
@@ -168,6 +168,18 @@ const readyAssessment = () => ({
   previousAssessmentId: null,
   outcome: 'ready',
   criteria: [{ id: 'access', status: 'pass', observedAt: now(), observation: 'Fine.' }],
+});
+
+test('a setup that was canceled is not begun again by its id', async () => {
+  const { ask, start, live } = await computer();
+  const operationId = randomUUID();
+  await start(direct, { operationId });
+  live.clear();
+  await ask({ action: 'cancel', operationId, revision: 1 });
+  const failure = await start(direct, { operationId }).catch((error) => error);
+  // Whoever has a saved id begins another setup then.
+  expect(failure).toBeInstanceOf(WorkflowSetupEnded);
+  expect(failure.message).toContain('Make a new one');
 });
 
 test('a recommendation is asked for once, and its conversation goes on as the setup', async () => {

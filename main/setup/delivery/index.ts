@@ -142,7 +142,9 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     const { orgId, siteId, operationId, selection } = request;
     if (!setup?.owned || setup.id !== operationId || !isPending(setup))
       throw new WorkflowSetupEnded(
-        'Continue the pending setup from the account and computer that started it.',
+        request.action === 'start'
+          ? 'This operationId was used for another setup. Make a new one.'
+          : 'Continue the pending setup from the account and computer that started it.',
       );
     const { mode } = setup.target;
     const overStaging = stagingRoute(mode);
