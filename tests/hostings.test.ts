@@ -161,6 +161,21 @@ test.skipIf(!hasSshServer)(
     writeFileSync(keys, letsIn);
     expect(await verify()).toMatchObject({ ok: true });
     await expect.poll(state, { timeout: 30_000 }).toEqual(connected);
+
+    // So does one that was disabled meanwhile.
+    const { sites } = await person.ask(workspaceRequests.snapshot, { org: place.org });
+    const known = sites.find(({ id }) => id === site.id)?.lifecycle_revision ?? 0;
+    const change = (changes: number) => ({
+      ...folder,
+      body: { expectedRevision: known + changes },
+    });
+    await person.ask(websiteRequests.disable, change(0));
+    writeFileSync(keys, '');
+    expect(await verify()).toMatchObject({ ok: false });
+    writeFileSync(keys, letsIn);
+    expect(await verify()).toMatchObject({ ok: true });
+    await person.ask(websiteRequests.restore, change(1));
+    expect(await state()).toEqual(connected);
   },
 );
 

@@ -154,6 +154,14 @@ export function reconnect(services: Services, place: AccessPlace, signIn: Server
 
 async function reconnected(services: Services, place: AccessPlace, signIn: ServerSignIn) {
   const { database } = services;
+  // A disabled one is not looked at. It is restored as it was before.
+  await database
+    .updateTable('websites')
+    .set({ former_status: 'verified' })
+    .where('former_status', '=', LOST.status)
+    .where(({ eb, ref }) => eb(ref('verification', '->>').key('sitePath'), 'is not', null))
+    .where('id', 'in', websitesBy(database, place))
+    .execute();
   const sites = await database
     .selectFrom('websites')
     .leftJoin('site_environments', 'site_id', 'websites.id')
