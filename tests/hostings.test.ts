@@ -422,9 +422,12 @@ test.skipIf(!hasSshServer)(
     renameSync(`${version}.old`, version);
     const settings = join(exampleSitePath(home, 'orchardlane.example'), 'wp-config.php');
     renameSync(settings, `${settings}.old`);
+    // Somebody has taken it out besides.
+    writeFileSync(keys, before);
     expect(await check(alone)).toMatchObject({ state: 'failed' });
     renameSync(`${settings}.old`, settings);
     expect(readFileSync(keys, 'utf8')).toContain('trellane-site');
+    expect(readdirSync(dirname(keys))).toEqual(['authorized_keys']);
     expect(await serverOf(cloud, alone.site)).toMatchObject({ isOwn: true });
 
     const letsIn = readFileSync(hostingKeys);

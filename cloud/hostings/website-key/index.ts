@@ -53,8 +53,10 @@ async function checked(services: Services, siteId: string): Promise<KeyOutcome> 
     const isGood = state === 'verified' && !(await problemOf(services, place, login));
     const problem = isGood ? undefined : await letInAndProve(services, place, login);
     // A login that has proved itself is not to blame for a website that is down.
-    if (problem?.state === 'failed' && state === 'verified' && (await isDown(services, place)))
+    if (problem?.state === 'failed' && state === 'verified' && (await isDown(services, place))) {
+      await keep(services, place, login);
       return problem;
+    }
     if (problem) return await undo(services, siteId, place, login, problem);
     await saveKey(services, siteId, place, { state: 'verified', login });
     return { state: 'verified' };
