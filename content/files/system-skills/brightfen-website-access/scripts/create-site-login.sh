@@ -3,7 +3,7 @@
 # files, with a home and a key of its own: no file changes its owner or its rights, and the website runs on as it did.
 # Usage, as root: sh -s -- plan|create|remove LOGIN FOLDER [KEY]
 #   LOGIN is "trellane-" and the website, KEY the whole public line. "plan" only says what "create" would do.
-#   With KEY, "remove" leaves a login that has another one: somebody else may look after the same website.
+#   With KEY, "remove" leaves a login that KEY doesn't open: somebody else may look after the same website.
 set -eu
 export LC_ALL=C
 
@@ -41,7 +41,7 @@ mark="Trellane by Brightfen"
 known=$(awk -F: -v login="$login" '$1 == login { print $5 ":" $6 }' /etc/passwd)
 [ -z "$known" ] || [ "$known" = "$mark:$home" ] || refuse "$login is somebody else's login."
 keys=$home/.ssh/authorized_keys
-has_other_key() { [ -n "$known" ] && [ -s "$keys" ] && ! printf '%s\n' "$key" | cmp -s - "$keys"; }
+has_other_key() { [ -n "$known" ] && [ -s "$keys" ] && ! grep -qxF -- "$key" "$keys"; }
 
 if [ "$form" = remove ]; then
   if [ -n "$key" ] && has_other_key; then
