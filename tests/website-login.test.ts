@@ -88,10 +88,16 @@ describe('the scripts for a website’s own login', () => {
     const change = (form: string, before?: string[]) =>
       run('place-key.sh', [form, 'me', site, KEY], before).status === 0;
     const full = ['sh', '-c', 'ulimit -f 0; exec "$@"', 'full'];
+    // BusyBox's grep says nothing of it.
+    const tools = mkdtempSync(join(tmpdir(), 'tools-'));
+    const grep = `#!/bin/sh\nPATH=\${PATH#*:}; grep "$@"; [ $? != 1 ]\n`;
+    writeFileSync(join(tools, 'grep'), grep, { mode: 0o755 });
+    const silent = ['sh', '-c', `ulimit -f 0; PATH=${tools}:$PATH; exec "$@"`, 'full'];
 
     expect([change('add', full), change('remove', full)]).toEqual([false, true]);
     expect(readFileSync(file, 'utf8')).toBe(others);
     expect([change('add'), change('remove', full)]).toEqual([true, false]);
+    expect(change('remove', silent)).toBe(false);
     expect(readFileSync(file, 'utf8')).toBe(`${others}${KEY}\n`);
     expect(change('remove')).toBe(true);
     expect(readFileSync(file, 'utf8')).toBe(others);
@@ -130,6 +136,7 @@ describe('the scripts for a website’s own login', () => {
       login create trellane-shop ${folder} '${renewed}'
       login remove trellane-shop ${folder} '${key}'
       cat /home/trellane-shop/.ssh/authorized_keys
+      echo 'ssh-rsa AAAA colleague' >>/home/trellane-shop/.ssh/authorized_keys
       login remove trellane-shop ${folder} '${renewed}'
       ls /home; grep -c trellane-shop /etc/passwd || true`;
       const { stdout, stderr } = onServer(steps);

@@ -7,19 +7,18 @@ import { NothingStarted } from '../website-server/index.ts';
 import { placeKey } from './own-key.ts';
 
 /** The lines of the account's keys file, where the last one had no end before. */
-async function keysAfter(takesKeys: boolean, { room = 'unlimited', isHeldUp = false } = {}) {
+async function keysAfter(takesKeys: boolean, trouble = '') {
   const home = mkdtempSync(join(tmpdir(), 'account-'));
   const file = join(home, '.ssh/authorized_keys');
   mkdirSync(join(home, '.ssh'));
   writeFileSync(file, 'ssh-rsa AAAA\nssh-rsa AAAB');
-  if (isHeldUp) mkdirSync(`${file}.trellane`);
   const run = async (_: unknown, { command }: { command: string }) => {
     if (command === 'echo trellane') {
       if (!takesKeys) throw new NothingStarted('The server refused the key.');
       return { exitCode: 0, stdout: 'trellane' };
     }
-    const limit = command.includes('grep') ? room : 'unlimited';
-    const { status } = spawnSync('bash', ['-c', `ulimit -f ${limit}; ${command}`], {
+    const before = command.includes('grep') ? trouble : '';
+    const { status } = spawnSync('bash', ['-c', `${before} ${command}`], {
       env: { ...process.env, HOME: home },
     });
     return { exitCode: status, stdout: '' };
@@ -35,8 +34,11 @@ test('the service’s key costs the owner none of theirs, whether the server tak
   const ours = expect.stringMatching(/^ssh-ed25519 \S+ Trellane/);
   expect(await keysAfter(true)).toEqual([...owners, ours]);
   expect(await keysAfter(false)).toEqual(owners);
-  // The disk is full, so its line can't be taken out again.
-  expect(await keysAfter(false, { room: '0' })).toEqual([...owners, ours]);
-  // Nor where the account may make no further file.
-  expect(await keysAfter(false, { isHeldUp: true })).toEqual([...owners, ours]);
+  // The disk is full, of which some servers' grep says nothing, or the account may make no further file.
+  for (const trouble of [
+    'ulimit -f 0;',
+    'ulimit -f 0; grep() { command grep "$@"; [ $? != 1 ]; };',
+    'mkdir ~/.ssh/authorized_keys.trellane;',
+  ])
+    expect(await keysAfter(false, trouble)).toEqual([...owners, ours]);
 });

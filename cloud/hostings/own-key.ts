@@ -55,10 +55,11 @@ export async function placeKey(
   if (!(await signInProblem(services, byKey, signal))) return key;
   // A server that takes no keys has no use for the line.
   const blob = quoted(key.public.split(' ')[1] ?? '');
-  // After 1 no line is left. Anything above is a failure, such as a full disk, and must not cost the owner's keys. Some
-  // shells say 1, too, where the new file can't be made.
-  const remove = `umask 077; f=~/.ssh/authorized_keys; true > "$f.trellane" &&
-    { grep -vF ${blob} "$f" > "$f.trellane"; [ $? -gt 1 ] || cat "$f.trellane" > "$f"; }; rm -f "$f.trellane"`;
+  // After 1 no line is left. Anything above is a failure, and must not cost the owner's keys. Nor may a full disk, of which
+  // the grep of some servers says nothing, or a new file that can't be made.
+  const remove = `umask 077; f=~/.ssh/authorized_keys; rest=$(grep -vF ${blob} "$f")
+    [ $? -gt 1 ] || if printf '%s\\n' "$rest" > "$f.trellane"; then cat "$f.trellane" > "$f" || exit; fi
+    rm -f "$f.trellane"`;
   await services.servers.run(place, { command: remove, limit: 3000 }).catch(nothingStarted);
 }
 

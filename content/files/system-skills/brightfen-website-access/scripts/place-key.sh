@@ -55,6 +55,8 @@ case $form in
     rest=$(mktemp "$HOME/.ssh/trellane.XXXXXX")
     # 1 says that no line is left. Anything else is a failure, such as a full disk, and must not cost the other keys.
     grep -vF -- "$blob" "$file" >"$rest" || [ $? = 1 ] || { rm -f "$rest" && exit 1; }
+    # The grep of some servers says nothing of a full disk.
+    grep -vF -- "$blob" "$file" | cmp -s - "$rest" || { rm -f "$rest" && exit 1; }
     # A last line without an end has got one from us.
     if [ -f "$copy" ] && { cat "$copy"; if [ -n "$(tail -c 1 "$copy")" ]; then echo; fi; } | cmp -s - "$rest"; then
       cat "$copy" >"$file"
