@@ -152,7 +152,9 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
   );
 
   test('restore the named copy, after a fresh one that removes nothing', () => {
-    keep([copyOf('20240101'), today], 'wanted');
+    // As MySQL notes it for the copies of a server.
+    const noted = `SET @@SESSION.SQL_LOG_BIN= 0;\nSET @@GLOBAL.GTID_PURGED=/*!80000 '+'*/ 'a:1-5,\nb:1-7';\n`;
+    keep([copyOf('20240101'), today], `${noted}wanted`);
     const fresh = run(backUp.replace('purpose=daily', 'purpose=before-restore'));
     expect(fresh).toMatchObject({ status: 0, stderr: '' });
     expect(copies()).toEqual([
@@ -161,6 +163,8 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
       today,
     ]);
     expect(run(restore)).toMatchObject({ status: 0, stderr: '' });
-    expect(readFileSync(join(home, 'imported.sql'), 'utf8')).toBe('wanted');
+    // An ordinary account may set nothing of the server.
+    const imported = readFileSync(join(home, 'imported.sql'), 'utf8');
+    expect([imported.includes('@@'), imported.endsWith('wanted')]).toEqual([false, true]);
   });
 });

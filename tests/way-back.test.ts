@@ -1,5 +1,6 @@
 import { execFile, execFileSync, spawnSync } from 'node:child_process';
 import {
+  appendFileSync,
   chmodSync,
   copyFileSync,
   existsSync,
@@ -8,6 +9,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
@@ -16,6 +18,7 @@ import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { verifyForTask } from '../main/copies/backups/index.ts';
 import { createRestoreCheck } from '../main/copies/database/index.ts';
+import { RECEIPT } from '../main/copies/jobs/tree.ts';
 import { localPrograms } from '../main/local/app/index.ts';
 import { stagedTree } from '../main/setup/clones/folders.ts';
 import { compareInventory } from '../main/setup/clones/inventory.ts';
@@ -39,20 +42,24 @@ const hasRsync = !spawnSync('rsync', ['--version']).error;
 
 test('two websites of one account that come back at once get no files of each other', () => {
   const home = mkdtempSync(join(tmpdir(), 'account-'));
-  const [, bring = ''] = commandsOf('system-skills/brightfen-project/way-back.md');
+  const [compare = '', bring = ''] = commandsOf('system-skills/brightfen-project/way-back.md');
   const website = (name: string, server: string) => {
     const [backup, to] = [join(home, 'backups', name), join(home, name)];
     for (const folder of [join(backup, 'website'), to]) mkdirSync(folder, { recursive: true });
     writeFileSync(join(backup, 'website/index.php'), name);
     writeFileSync(join(to, 'index.php'), 'broken');
     const files = [{ path: 'website/index.php', sha256: hashOf(name) }];
-    writeFileSync(join(backup, '.trellane-copy-receipt.json'), JSON.stringify({ files }));
-    const values = { backup, server: `"${server}"`, to, only: 'index.php' };
-    writeFileSync(join(home, `${name}.sh`), withValues(bring, values));
+    writeFileSync(join(backup, RECEIPT), JSON.stringify({ files }));
+    const values = { backup, server: `"${server}"`, to };
+    const set = (commands: string) =>
+      writeFileSync(join(home, `${name}.sh`), withValues(commands, values));
+    set(withValues(bring, { only: 'index.php' }));
+    const run = () =>
+      spawnSync('bash', [`${name}.sh`], { cwd: home, env: { ...process.env, HOME: home } });
     return {
-      comesBack: () =>
-        spawnSync('bash', [`${name}.sh`], { cwd: home, env: { ...process.env, HOME: home } })
-          .status,
+      set,
+      comesBack: () => run().status,
+      changes: () => run().stdout.toString(),
       page: () => readFileSync(join(to, 'index.php'), 'utf8'),
     };
   };
@@ -72,6 +79,11 @@ test('two websites of one account that come back at once get no files of each ot
   expect(shop.page()).toBe('broken');
   expect(shop.comesBack()).toBe(0);
   expect(shop.page()).toBe('shop');
+
+  // Nor is one compared with the other's backup.
+  for (const { set } of [shop, bakery]) set(compare);
+  for (const step of ['sent', 'arrived']) rmSync(join(home, step));
+  expect(bakery.changes()).toBe('0 files differ.\n');
 });
 
 /** A WordPress that has its settings and contents outside of its folder, and more than tables in its database. */
@@ -234,6 +246,13 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
 
   test('comes back on its server, in part and as a whole', async () => {
     const before = await facts();
+    // An ordinary account may not import what MySQL notes for the copies of a server.
+    const [exported, noted] = [join(backup, 'database.sql'), join(backup, RECEIPT)];
+    const state = `SET @@SESSION.SQL_LOG_BIN= 0;\nSET @@GLOBAL.GTID_PURGED=/*!80000 '+'*/ 'a:1-5,\nb:1-7';\n`;
+    appendFileSync(exported, state);
+    const receipt = JSON.parse(readFileSync(noted, 'utf8'));
+    receipt.database.sha256 = hashOf(readFileSync(exported));
+    writeFileSync(noted, JSON.stringify(receipt));
     const plugin = 'contents/plugins/simple-forms';
     await done(website.run(`rm -r ../${plugin}; echo new > sale.php; chmod 600 index.php`));
     await done(website.run('echo "<?php // half done" > wp-login.php; rm wp-cron.php'));
