@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   existsSync,
@@ -12,6 +13,8 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { serverOf } from '../cloud/website-server/index.ts';
 import {
+  appOperationRequests,
+  chatRequests,
   hostingRequests,
   invitationRequests,
   SITEGROUND_PORT,
@@ -406,6 +409,28 @@ test.skipIf(!hasSshServer)(
 
     const check = (place: typeof alone) =>
       person.ask(websiteRequests.checkKey, { ...place, body: {} });
+    const checkByAgent = async () => {
+      const { site: siteId } = alone;
+      const about = { title: 'Login', siteId };
+      const { id: chat } = await person.ask(chatRequests.create, { org, body: about });
+      const words = {
+        role: 'user',
+        content: 'Check it',
+        provider: null,
+        status: 'complete',
+      } as const;
+      const message = { id: randomUUID(), ...words };
+      await person.ask(chatRequests.saveMessage, { org, chat, body: message });
+      const { keyRevision, username } = await cloud.database
+        .selectFrom('website_keys')
+        .select(['revision as keyRevision', 'username'])
+        .where('site_id', '=', siteId)
+        .executeTakeFirstOrThrow();
+      const operation = 'site.websiteKey.verify';
+      const asked = { requestId: randomUUID(), operation, siteId, data: { keyRevision, username } };
+      const body = { ...asked, sourceChatId: chat, incidentId: message.id };
+      return person.ask(appOperationRequests.run, { org, body });
+    };
     expect(await check(alone)).toEqual({ state: 'verified' });
     expect(await check(alone)).toEqual({ state: 'verified' });
     expect(readFileSync(keys, 'utf8').split('\n')).toEqual([
@@ -425,6 +450,7 @@ test.skipIf(!hasSshServer)(
     // Somebody has taken it out besides.
     writeFileSync(keys, before);
     expect(await check(alone)).toMatchObject({ state: 'failed' });
+    expect(await checkByAgent()).toMatchObject({ result: { state: 'failed' } });
     renameSync(`${settings}.old`, settings);
     expect(readFileSync(keys, 'utf8')).toContain('trellane-site');
     expect(readdirSync(dirname(keys))).toEqual(['authorized_keys']);

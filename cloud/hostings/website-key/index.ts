@@ -52,8 +52,7 @@ async function checked(services: Services, siteId: string): Promise<KeyOutcome> 
   try {
     const isGood = state === 'verified' && !(await problemOf(services, place, login));
     const problem = isGood ? undefined : await letInAndProve(services, place, login);
-    // A login that has proved itself is not to blame for a website that is down.
-    if (problem?.state === 'failed' && state === 'verified' && (await isDown(services, place))) {
+    if (problem && state === 'verified' && (await isBlameless(services, place, problem))) {
       await keep(services, place, login);
       return problem;
     }
@@ -68,6 +67,10 @@ async function checked(services: Services, siteId: string): Promise<KeyOutcome> 
     return undo(services, siteId, place, login, failed('The check was interrupted. Try it again.'));
   }
 }
+
+/** A login that has proved itself is not to blame for a website that is down. */
+const isBlameless = async (services: Services, place: SitePlace, { state }: Problem) =>
+  state === 'failed' && (await isDown(services, place));
 
 async function letInAndProve(services: Services, place: SitePlace, login: SiteLogin) {
   const refused = await letIn(services, place, login);
@@ -145,6 +148,8 @@ export async function verifyKey(
   const login = { ...known.login, username: asked.username };
   if (asked.removeLine) return undo(services, siteId, place, login, failed(TAKEN_BACK));
   const problem = await problemOf(services, place, login);
+  const hasWorked = known.state === 'verified' && known.login.username === login.username;
+  if (problem && hasWorked && (await isBlameless(services, place, problem))) return problem;
   if (!problem) await keep(services, place, login);
   await saveKey(services, siteId, place, { state: 'verified', ...problem, login }).catch(
     async (error) => {
