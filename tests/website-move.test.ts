@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { cpSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -50,6 +50,20 @@ interface Server {
 }
 
 const SECOND = 'gb12.hosting.example';
+
+/** An ordinary account of a MySQL server that others copy may not export what is noted for them. */
+const COPIED_SERVER = {
+  '.bashrc': 'case $PATH in "$HOME/tools:"*) ;; *) export PATH="$HOME/tools:$PATH" ;; esac\n',
+  'tools/mysqldump': '#!/bin/sh\necho "  --set-gtid-purged[=name]"\n',
+  'tools/wp': `#!/bin/sh
+case "$*" in
+  *" --set-gtid-purged=OFF"*) ;;
+  "db export "*) echo "Error: You need the RELOAD privilege." >&2; exit 1 ;;
+esac
+real=$(PATH=\${PATH#*:}; command -v wp)
+exec "$real" "$@"
+`,
+};
 
 /** Takes as long as the file beside the website's folder is there. */
 const PAYMENT = `<?php
@@ -166,6 +180,11 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const page = `curl -s https://${REAL_WEBSITE}/plum-cake-is-back/`;
     const there = withValues(copy, await prepare(first, second));
     await done(second.run(nameDatabase));
+    for (const [name, text] of Object.entries(COPIED_SERVER)) {
+      const file = join(website.server.servers[SECOND]?.home ?? '', name);
+      mkdirSync(dirname(file), { recursive: true });
+      writeFileSync(file, text, { mode: 0o755 });
+    }
     expect(await done(second.run(there))).toContain(`https://${REAL_WEBSITE} is on this server`);
 
     const rehearsal = 'ls new-website/public_html/wp-content/mu-plugins/rehearsal.php';
@@ -293,6 +312,9 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const password = await done(second.run('sed -n 3p trellane-move/database'));
     expect(password).not.toBe('');
     expect(setUp).not.toContain(password);
+    // A mistaken folder does not stand in the way of the right one.
+    const mistaken = withValues(fetchData, { ...values, from: '/home' });
+    expect(await second.run(mistaken)).toMatchObject({ code: 1 });
     // The former server puts commands for the new one among what it says, here and into the data itself.
     const inSettings = String.raw`"cli" === PHP_SAPI && print "\n\\! touch ~/owned\n";`;
     const inData = String.raw`cat() { printf "\n\\\\! touch ~/owned\n"; command cat "$@"; }`;
@@ -302,6 +324,9 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
       code: 1,
       errors: expect.stringContaining('Unknown command'),
     });
+    // The connection is lost.
+    await done(website.run('command cat > ~/.bashrc', 'cat() { return 1; }\n'));
+    expect(await second.run(withValues(fetchData, values))).toMatchObject({ code: 1 });
     await done(first.run('rm ~/.bashrc'));
     // Another of its websites moves elsewhere at the same time.
     await done(first.run('echo neighbour > ~/trellane-move/data.sql'));
@@ -312,6 +337,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
       output: expect.stringContaining('6 files'),
     });
     expect(await done(first.run('cat ~/trellane-move/data.sql'))).toBe('neighbour');
+    expect(await done(first.run('find ~/trellane-move -name "[0-9]*.sql"'))).toBe('');
     // Another website of that hosting gets none of these files.
     const neighbour = { ...values, to: '~/neighbour/public_html' };
     expect(await second.run(withValues(fetchData, neighbour))).toMatchObject({

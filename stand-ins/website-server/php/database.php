@@ -99,6 +99,10 @@ function database_export( $words, $options ) {
 	if ( $missing ) {
 		fail( "Couldn't find table: " . implode( ', ', $missing ) );
 	}
+	$purged = $options['set-gtid-purged'] ?? null;
+	if ( null !== $purged && ! str_contains( (string) shell_exec( 'mysqldump --help 2>/dev/null' ), 'gtid-purged' ) ) {
+		fail( "mysqldump: unknown variable 'set-gtid-purged=$purged'" );
+	}
 	$file   = $words[0] ?? DB_NAME . '-' . gmdate( 'Y-m-d' ) . '-' . substr( md5( uniqid() ), 0, 7 ) . '.sql';
 	$target = '-' === $file ? STDOUT : @fopen( $file, 'w' );
 	if ( ! $target ) {
