@@ -167,8 +167,12 @@ test('two tabs of the console each keep their own words, also after one was clos
 
   await message(web).fill('');
   await other.close();
-  await web.reload();
-  await expect.poll(() => message(web).inputValue()).toBe('In the second');
+  const begunAnew = async () => {
+    await web.reload();
+    return message(web).inputValue();
+  };
+  // The browser takes a moment to let go of a closed tab.
+  await expect.poll(begunAnew).toBe('In the second');
 });
 
 test('whoever signs out takes no word of the next person at this computer along', async () => {
