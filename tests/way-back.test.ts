@@ -350,12 +350,12 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
           ended({ code: Number(error?.code ?? 0), output: output.trim(), errors: errors.trim() }),
         );
       });
-    await done(
-      there(
-        'mkdir -p ~/trellane-restore && sed -n "s/^[A-Z][a-z]*: //p" database.txt > ~/trellane-restore/database',
-      ),
-    );
     const to = 'new-website/public_html';
+    const writeLogin = (folder: string) =>
+      there(
+        `mkdir -p ~/trellane-restore && { sed -n "s/^[A-Z][a-z]*: //p" database.txt; echo ${folder}; } > ~/trellane-restore/database`,
+      );
+    await done(writeLogin(to));
     const values = { server: `"${login}"`, to };
     expect(await run(bring, values)).toMatchObject({
       code: 1,
@@ -366,6 +366,13 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
         'mkdir -p new-website/vendor/bakery; touch new-website/{.env,vendor/bakery/autoload.php}',
       ),
     );
+    // One that stayed when another website of the account could not come back.
+    await done(writeLogin('other-website'));
+    expect(await run(bring, values)).toMatchObject({
+      code: 1,
+      output: expect.stringMatching(/does not name .*public_html.*Nothing was changed/s),
+    });
+    await done(writeLogin(to));
     expect(await run(bring, values)).toMatchObject({
       code: 0,
       output: expect.stringContaining('is as it was.'),
