@@ -1,5 +1,6 @@
 // What both commands need before they can do anything. Only Node's own modules: nothing is installed yet.
-import { execFileSync, spawnSync } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import {
   accessSync,
   constants,
@@ -22,6 +23,7 @@ export const root = fileURLToPath(new URL('..', import.meta.url));
 export const browserFolder = join(root, '.trellane/browser');
 
 const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
+const HEADLESS_SHELL = '/usr/lib/chromium/chromium-headless-shell';
 const SSH_SERVER = '/usr/sbin/sshd';
 const VIRTUAL_DISPLAY = '/usr/bin/Xvfb';
 const MACOS_BROWSERS = [
@@ -40,15 +42,33 @@ export function whenEnded(stop) {
 
 /** Installs the packages of the lock file, unless they are there already. */
 export function installPackages() {
+  if (!hasPackages()) execFileSync(...packageInstaller());
+}
+
+/** All that the tests need. The system's packages are fetched while npm fetches ours. */
+export async function installForTests() {
+  const packages = hasPackages() ? undefined : once(spawn(...packageInstaller()), 'exit');
+  install('chromium', 'headlessShell', 'sshServer', 'keyring', 'signer', 'postgres', 'wordpress');
+  const [failed] = (await packages) ?? [];
+  if (failed) process.exit(failed);
+  // Among the packages, which npm has placed anew.
+  installWordPress();
+}
+
+function hasPackages() {
   const installed = join(root, 'node_modules/.package-lock.json');
   const wanted = join(root, 'package-lock.json');
-  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(wanted).mtimeMs) return;
+  return existsSync(installed) && statSync(installed).mtimeMs >= statSync(wanted).mtimeMs;
+}
+
+function packageInstaller() {
   console.log('Installing packages…');
-  execFileSync('npm', ['ci', '--loglevel=error'], {
+  const options = {
     cwd: root,
     stdio: ['ignore', 'ignore', 'inherit'],
     shell: process.platform === 'win32',
-  });
+  };
+  return ['npm', ['ci', '--loglevel=error'], options];
 }
 
 /** The desktop shell's own program, where it has been fetched. */
@@ -61,33 +81,26 @@ export function electronProgram() {
 }
 
 /** An installed Chromium; fetched from the system's packages where this account may do that. */
-export const chromium = () => findChromium() ?? installed('Chromium', 'chromium', findChromium);
+export function chromium() {
+  install('chromium');
+  return findChromium();
+}
 
-/** Fetches OpenSSH's server in the same way: the example websites and their tests need it. */
-export const installSshServer = () =>
-  executable(SSH_SERVER) || installed('OpenSSH’s server', 'openssh-server', () => SSH_SERVER);
+/** Chromium's engine in a program that has no window. */
+export const headlessShell = () => (executable(HEADLESS_SHELL) ? HEADLESS_SHELL : undefined);
+
+/** Fetches OpenSSH's server in the same way: the example websites need it. */
+export const installSshServer = () => install('sshServer');
 
 /** Fetches a virtual display in the same way: a window is measured as it is shown. */
 export const installDisplay = () =>
-  process.env.DISPLAY ||
-  process.env.WAYLAND_DISPLAY ||
-  executable(VIRTUAL_DISPLAY) ||
-  installed('a virtual display', 'xvfb', () => VIRTUAL_DISPLAY);
+  process.env.DISPLAY || process.env.WAYLAND_DISPLAY || install('display');
 
-const KEYRING = '/usr/bin/gnome-keyring-daemon';
-/** Fetches a keyring in the same way: where there is none, messages to support are not kept. */
-export const installKeyring = () =>
-  executable(KEYRING) ||
-  installed('a keyring', ['gnome-keyring', 'libsecret-tools', 'dbus-daemon'], () => KEYRING);
-
-const SIGNER = '/usr/bin/osslsigncode';
-/** Fetches what signs programs for Windows in the same way: updates there are tested with it. */
-export const installSigner = () =>
-  executable(SIGNER) || installed('a signer of programs for Windows', 'osslsigncode', () => SIGNER);
-
-/** The folder of PostgreSQL's programs, fetched in the same way: the cloud's tests run on a server too. */
-export const installPostgres = () =>
-  postgresPrograms() ?? installed('PostgreSQL', 'postgresql', postgresPrograms);
+/** The folder of PostgreSQL's programs, fetched in the same way. */
+export function installPostgres() {
+  install('postgres');
+  return postgresPrograms();
+}
 
 export function postgresPrograms() {
   const debian = '/usr/lib/postgresql';
@@ -105,17 +118,6 @@ const WORDPRESS_PROGRAMS = [
   '/usr/bin/rsync',
   '/usr/sbin/nginx',
 ];
-/** Without their recommendations, which bring a second web server. */
-const WORDPRESS_PACKAGES = [
-  'mariadb-server-core',
-  'mariadb-client-core',
-  'php-cli',
-  'php-mysql',
-  'rsync',
-  'nginx-light',
-  'php-fpm',
-];
-
 /** WordPress’s own files, once they are here together with what runs them. */
 export const wordpress = () =>
   hasWordPressPrograms() && existsSync(join(WORDPRESS, 'wp-load.php')) ? WORDPRESS : undefined;
@@ -130,13 +132,11 @@ export const phpFpm = () =>
     .at(-1);
 
 /** Fetches a real WordPress in the same way: one of the example websites is made of it. */
-export const installWordPress = () =>
-  wordpress() ??
-  installed('PHP, a database and WordPress', WORDPRESS_PACKAGES, () => {
-    if (!hasWordPressPrograms()) return undefined;
-    unpackWordPress();
-    return wordpress();
-  });
+export function installWordPress() {
+  install('wordpress');
+  if (hasWordPressPrograms() && !wordpress()) unpackWordPress();
+  return wordpress();
+}
 
 /** Its Debian package would bring a web server along, so it is unpacked and not installed. */
 function unpackWordPress() {
@@ -172,27 +172,67 @@ const SERVICES = {
 
 const namesIn = (folder) => (existsSync(folder) ? readdirSync(folder) : []);
 
-function installed(name, systemPackages, find) {
-  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return undefined;
-  console.log(`Installing ${name}…`);
+/** What each is called, the system's packages that bring it, and whether it is there. */
+const PROGRAMS = {
+  chromium: ['Chromium', ['chromium'], findChromium],
+  headlessShell: [
+    'Chromium for windows that nobody sees',
+    ['chromium-headless-shell'],
+    () => headlessShell(),
+  ],
+  sshServer: ['OpenSSH’s server', ['openssh-server'], () => executable(SSH_SERVER)],
+  display: ['a virtual display', ['xvfb'], () => executable(VIRTUAL_DISPLAY)],
+  // Where there is none, messages to support are not kept.
+  keyring: [
+    'a keyring',
+    ['gnome-keyring', 'libsecret-tools', 'dbus-daemon'],
+    () => executable('/usr/bin/gnome-keyring-daemon'),
+  ],
+  // Updates on Windows are tested with it.
+  signer: [
+    'a signer of programs for Windows',
+    ['osslsigncode'],
+    () => executable('/usr/bin/osslsigncode'),
+  ],
+  postgres: ['PostgreSQL', ['postgresql'], postgresPrograms],
+  wordpress: [
+    'PHP and a database',
+    [
+      'mariadb-server-core',
+      'mariadb-client-core',
+      'php-cli',
+      'php-mysql',
+      'rsync',
+      'nginx-light',
+      'php-fpm',
+    ],
+    hasWordPressPrograms,
+  ],
+};
+
+/** Fetches these from the system's packages where they are missing and this account may do that. */
+function install(...names) {
+  const missing = names.map((name) => PROGRAMS[name]).filter(([, , isThere]) => !isThere());
+  if (!missing.length || process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return;
+  console.log(`Installing ${missing.map(([name]) => name).join(', ')}…`);
   const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   const options = { stdio: ['ignore', 'ignore', 'inherit'], env: environment };
   spawnSync('apt-get', ['update', '-qq'], options);
-  const packages = [systemPackages].flat();
-  const recommended = packages.length > 1 ? ['--no-install-recommends'] : [];
-  // Another copy of the project may be installing at this moment.
-  const waiting = ['-o', 'DPkg::Lock::Timeout=300'];
-  const install = ['install', '-qq', '-y', ...waiting, ...recommended, ...packages];
+  const packages = missing.flatMap(([, packages]) => packages);
+  // Another copy of the project may be installing at this moment. Recommendations would bring a second web server.
+  const switches = ['-qq', '-y', '-o', 'DPkg::Lock::Timeout=300', '--no-install-recommends'];
+  const fetched = (packages) =>
+    spawnSync('apt-get', ['install', ...switches, ...packages], options).status === 0;
   const mayStart = keepServicesStill();
   try {
-    spawnSync('apt-get', install, options);
+    // One that this system doesn't have keeps none of the others away.
+    if (!fetched(packages)) for (const [, packages] of missing) fetched(packages);
   } finally {
     mayStart();
   }
   const services = packages.flatMap((name) => SERVICES[name]?.() ?? []);
   // Nor when the computer starts the next time.
   if (services.length) spawnSync('systemctl', ['disable', ...services], { stdio: 'ignore' });
-  return find();
 }
 
 /** Forbids packages to start services, until the answer is called. */

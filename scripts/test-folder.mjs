@@ -2,21 +2,26 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { headlessShell } from './set-up.mjs';
 
 export default function setup() {
   // Runs for each project of tests. They share what the first one has made.
   if (process.env.TRELLANE_TEST_FOLDER) return;
   const folder = mkdtempSync(join(tmpdir(), 'tt-'));
   process.env.TMPDIR = process.env.TRELLANE_TEST_FOLDER = folder;
-  if (process.platform !== 'win32') process.env.TRELLANE_CHROMIUM = quickBrowser(folder);
+  process.env.TRELLANE_HEADLESS_SHELL = headlessShell() ?? process.env.TRELLANE_CHROMIUM;
+  if (process.platform !== 'win32') {
+    for (const name of ['TRELLANE_CHROMIUM', 'TRELLANE_HEADLESS_SHELL'])
+      process.env[name] = quickBrowser(join(folder, name.toLowerCase()), process.env[name]);
+  }
+  // Each of thousands of programs would read all of these certificates first. Tests have their own.
+  delete process.env.NODE_EXTRA_CA_CERTS;
   return () => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
 }
 
 /** Most pages of tests live for seconds: their code would be optimized for longer than it runs. */
-function quickBrowser(folder) {
-  const program = join(folder, 'chromium');
+function quickBrowser(file, program) {
   const options = '--js-flags=--max-optimized-bytecode-size=0 --no-maglev';
-  const lines = ['#!/bin/sh', `exec '${process.env.TRELLANE_CHROMIUM}' '${options}' "$@"`];
-  writeFileSync(program, `${lines.join('\n')}\n`, { mode: 0o755 });
-  return program;
+  writeFileSync(file, `#!/bin/sh\nexec '${program}' '${options}' "$@"\n`, { mode: 0o755 });
+  return file;
 }

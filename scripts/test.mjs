@@ -2,29 +2,16 @@
 // program. The last line says how many checks and tests passed and failed.
 // `npm test FILE…` runs the tests of these files only, with all that they need; a part of a file's path is enough.
 // `npm test -- FILE -t 'its name'` runs a single one.
-import { spawnSync } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
-import {
-  chromium,
-  installKeyring,
-  installPackages,
-  installPostgres,
-  installSigner,
-  installSshServer,
-  installWordPress,
-  postgresPrograms,
-  root,
-} from './set-up.mjs';
+import { chromium, installForTests, postgresPrograms, root, wordpress } from './set-up.mjs';
 
-installPackages();
-installSshServer();
-installKeyring();
-installSigner();
-if (!installPostgres())
+await installForTests();
+if (!postgresPrograms())
   console.log('No PostgreSQL server here: the cloud is tested on its embedded database only.');
-if (!installWordPress())
+if (!wordpress())
   console.log('No WordPress here: the example websites are tested as small ones only.');
 if (!chromium()) {
   console.error('The tests drive a real Chromium. Install Chromium or Google Chrome first.');
@@ -32,14 +19,17 @@ if (!chromium()) {
 }
 
 const program = (name) => join(root, 'node_modules/.bin', name);
+const place = { cwd: root, shell: process.platform === 'win32' };
 const run = (command, args) =>
-  spawnSync(command, args, {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-  }).status === 0;
-
-const build = (...options) => run(process.execPath, ['scripts/build.mjs', ...options]);
+  spawnSync(command, args, { ...place, stdio: 'inherit' }).status === 0;
+/** Goes on beside others, and says at its end what it has found. */
+const runBeside = (command, args) =>
+  new Promise((ended) => {
+    execFile(command, args, { ...place, maxBuffer: Infinity }, (error, output, errors) => {
+      process.stdout.write(output + errors);
+      ended(!error);
+    });
+  });
 
 const chosen = process.argv.slice(2);
 if (chosen.length) {
@@ -48,7 +38,9 @@ if (chosen.length) {
   const isSource = (file) =>
     /^(bridge|browser-extension|cloud|content|locales|main|renderer|scripts|shared)\//.test(file);
   // Only journeys and the stand-ins meet the built program. An app that is open goes on finding its own files.
-  const isReady = (files.length > 0 && files.every(isSource)) || build('--keep-old');
+  const isReady =
+    (files.length > 0 && files.every(isSource)) ||
+    run(process.execPath, ['scripts/build.mjs', '--keep-old']);
   // The embedded database takes longer to start than most tests: the whole run tries the service on it, too.
   const needsServerOnly =
     files.length > 0 &&
@@ -62,11 +54,14 @@ if (chosen.length) {
 const count = { passed: 0, failed: 0 };
 const note = (passed) => count[passed ? 'passed' : 'failed']++;
 
-note(run(program('tsc'), []));
-note(run(program('biome'), ['check', '--error-on-warnings']));
-note(run(process.execPath, ['scripts/borders.mjs']));
-note(run(program('knip'), ['--no-progress']));
-note(build());
+const checks = [
+  runBeside(program('tsc'), []),
+  runBeside(program('biome'), ['check', '--error-on-warnings']),
+  runBeside(process.execPath, ['scripts/borders.mjs']),
+  runBeside(program('knip'), ['--no-progress']),
+  runBeside(process.execPath, ['scripts/build.mjs']),
+];
+for (const passed of await Promise.all(checks)) note(passed);
 
 const folder = mkdtempSync(join(tmpdir(), 'trellane-test-'));
 const report = join(folder, 'report.json');

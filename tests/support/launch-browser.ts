@@ -7,6 +7,6 @@ const NOT_OURS = [...UNSEEN_FEATURES, 'PaintHolding', 'HttpsUpgrades'];
 /** A browser for pages of ours alone. */
 export const launchBrowser = () =>
   chromium.launch({
-    executablePath: process.env.TRELLANE_CHROMIUM,
+    executablePath: process.env.TRELLANE_HEADLESS_SHELL,
     args: [`--disable-features=${NOT_OURS.join()}`],
   });
