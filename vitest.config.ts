@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig, type Plugin } from 'vitest/config';
 import { plugins } from './scripts/plugins.mjs';
 import { chromium, postgresPrograms } from './scripts/set-up.mjs';
@@ -43,7 +44,13 @@ export default defineConfig({
   test: {
     experimental: { fsModuleCache: true },
     globalSetup: './scripts/test-folder.mjs',
-    setupFiles: ['./scripts/one-after-another.mjs', './scripts/patient-tests.mjs'],
+    setupFiles: [
+      './scripts/one-after-another.mjs',
+      './scripts/quick-passwords.mjs',
+      './scripts/patient-tests.mjs',
+    ],
+    // Journeys wait more than they work.
+    maxWorkers: availableParallelism() + 2,
     // One process tries many files: in its own, each would take seconds to load the program once more.
     isolate: false,
     // Read as text; styles of pages are left out.

@@ -118,6 +118,7 @@ const WORDPRESS_PROGRAMS = [
   '/usr/bin/rsync',
   '/usr/sbin/nginx',
 ];
+
 /** WordPress’s own files, once they are here together with what runs them. */
 export const wordpress = () =>
   hasWordPressPrograms() && existsSync(join(WORDPRESS, 'wp-load.php')) ? WORDPRESS : undefined;

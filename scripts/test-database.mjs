@@ -5,6 +5,7 @@ import { chownSync, mkdtempSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import pg from 'pg';
+import { openDatabase } from '../cloud/database/index.ts';
 import { postgresPrograms } from './set-up.mjs';
 
 export default async function setup(project) {
@@ -23,6 +24,10 @@ export default async function setup(project) {
   const settings = [
     'listen_addresses=',
     'fsync=off',
+    'full_page_writes=off',
+    'wal_level=minimal',
+    'max_wal_senders=0',
+    'autovacuum=off',
     'max_connections=500',
     'log_min_messages=panic',
   ];
@@ -34,6 +39,9 @@ export default async function setup(project) {
   const ended = once(server, 'exit');
   const address = `postgresql://tests@localhost/postgres?host=${folder}`;
   await answering(address, server);
+  // Every new database is a copy of this one, and has all tables already.
+  const template = { kind: 'server', address: address.replace('/postgres?', '/template1?') };
+  await (await openDatabase(template)).destroy();
   project.provide('databaseServer', address);
   return async () => {
     server.kill('SIGINT');

@@ -37,7 +37,9 @@ export async function startCloudInstances(
 
   /** Resolves when it answers. */
   async function start(port: number, build = resolve('dist')): Promise<CloudInstance> {
-    const child = spawn(process.execPath, [join(build, 'cloud/index.js')], {
+    // It checks passwords that `fill` has made.
+    const program = ['--import', './scripts/quick-passwords.mjs', join(build, 'cloud/index.js')];
+    const child = spawn(process.execPath, program, {
       stdio: ['ignore', 'pipe', 'inherit'],
       env: {
         ...process.env,
