@@ -4,15 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import {
-  chromium,
-  installDisplay,
-  installPackages,
-  installPostgres,
-  installSshServer,
-  installWordPress,
-  root,
-} from './set-up.mjs';
+import { chromium, installDisplay, installForTests, postgresPrograms, root } from './set-up.mjs';
 
 const folder = join(root, 'scripts/bench');
 const files = readdirSync(folder).sort();
@@ -24,11 +16,9 @@ if (unknown.length) {
   process.exit(1);
 }
 
-installPackages();
-installSshServer();
+await installForTests();
 installDisplay();
-installWordPress();
-if (!installPostgres()) {
+if (!postgresPrograms()) {
   console.error('The service is measured on a PostgreSQL server. Install one first.');
   process.exit(1);
 }
@@ -38,14 +28,7 @@ execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, s
 // These need the packages.
 const { createServer } = await import('vite');
 const { plugins } = await import('./plugins.mjs');
-const { default: startDatabase } = await import('./test-database.mjs');
 
-// As where many people use the service: the embedded database takes longer for long lists.
-const endDatabase = await startDatabase({
-  provide(_, address) {
-    process.env.DATABASE_URL = address;
-  },
-});
 // The modules read the program's own sources, which Node alone cannot load.
 const server = await createServer({
   root,
@@ -56,11 +39,19 @@ const server = await createServer({
   optimizeDeps: { noDiscovery: true },
   appType: 'custom',
 });
+const load = (file) => server.ssrLoadModule(pathToFileURL(file).pathname);
+// As where many people use the service: the embedded database takes longer for long lists.
+const { default: startDatabase } = await load(join(root, 'scripts/test-database.mjs'));
+const endDatabase = await startDatabase({
+  provide(_, address) {
+    process.env.DATABASE_URL = address;
+  },
+});
 let failed = false;
 try {
   for (const file of files) {
     if (wanted.length && !wanted.some((name) => file.startsWith(name))) continue;
-    const { measure } = await server.ssrLoadModule(pathToFileURL(join(folder, file)).pathname);
+    const { measure } = await load(join(folder, file));
     for (const { name, ratio, limit } of await measure()) {
       const holds = ratio <= limit;
       failed ||= !holds;

@@ -45,7 +45,7 @@ export function installPackages() {
   if (!hasPackages()) execFileSync(...packageInstaller());
 }
 
-/** All that the tests need. The system's packages are fetched while npm fetches ours. */
+/** All that tests and benchmarks need. The system's packages are fetched while npm fetches ours. */
 export async function installForTests() {
   const packages = hasPackages() ? undefined : once(spawn(...packageInstaller()), 'exit');
   install('chromium', 'headlessShell', 'sshServer', 'keyring', 'signer', 'postgres', 'wordpress');
@@ -96,12 +96,7 @@ export const installSshServer = () => install('sshServer');
 export const installDisplay = () =>
   process.env.DISPLAY || process.env.WAYLAND_DISPLAY || install('display');
 
-/** The folder of PostgreSQL's programs, fetched in the same way. */
-export function installPostgres() {
-  install('postgres');
-  return postgresPrograms();
-}
-
+/** The folder of PostgreSQL's programs. */
 export function postgresPrograms() {
   const debian = '/usr/lib/postgresql';
   return [
