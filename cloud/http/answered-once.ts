@@ -42,3 +42,13 @@ export async function answeredOnce<Answer>(
     .execute();
   return answer;
 }
+
+/** When a request was done that comes again; nothing for a new one. */
+export const answeredBefore = async (database: Database, requestId: string) =>
+  (
+    await database
+      .selectFrom('answered_requests')
+      .select('created_at')
+      .where('id', '=', requestId)
+      .executeTakeFirst()
+  )?.created_at;

@@ -8,7 +8,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { faultOf } from '../../shared/parsed.ts';
 import { type AgentProject, operation, projectSite, projectSites } from '../agent-tools/index.ts';
-import { agentsRequestId } from '../http/answered-once.ts';
+import { agentsRequestId, answeredBefore } from '../http/answered-once.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { type Touched, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
@@ -45,8 +45,9 @@ export const REPEATING_OPERATIONS = {
     touches: async (place, { id }) => ({ sites: await siteOfSchedule(place, id) }),
     async run(place, { id: schedule, settings }) {
       const body = asRequested(place, settings, schedule);
+      const repeated = await noteOfRepeat(place, body);
       await (await asRequest(scheduleRoutes.act, place, { schedule, body }))();
-      return { done: body.action };
+      return { done: body.action, ...repeated };
     },
   }),
 
@@ -93,7 +94,9 @@ export const REPEATING_OPERATIONS = {
         site,
         agent,
       ]);
-      return (await asRequest(websiteAgentRoutes.run, place, { site, agent, body }))();
+      const repeated = await noteOfRepeat(place, body);
+      const run = await (await asRequest(websiteAgentRoutes.run, place, { site, agent, body }))();
+      return { ...run, ...repeated };
     },
   }),
 };
@@ -104,6 +107,16 @@ const asRequested = <Body extends { requestId: string }>(
   body: Body,
   target?: unknown,
 ): Body => ({ ...body, requestId: agentsRequestId(chat.id, body.requestId, [target, body]) });
+
+/** An agent may have missed the first answer, or want another run: only it knows which. */
+async function noteOfRepeat({ services }: AgentProject, { requestId }: { requestId: string }) {
+  const first = await answeredBefore(services.database, requestId);
+  return (
+    first && {
+      note: `This was done at ${first.toISOString()}, when it was first asked for with this requestId, and not again now. To have it done once more, send a new requestId.`,
+    }
+  );
+}
 
 function touchesNamed(place: AgentProject, { siteId }: { siteId?: string | undefined }): Touched {
   return { sites: [siteOf(place, siteId)] };

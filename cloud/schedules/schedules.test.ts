@@ -454,6 +454,34 @@ async function securityAgent() {
   return { wishes, save, run, enable, instance };
 }
 
+test('an agent that asks for a run by the id of an earlier one reads that nothing more was done', async () => {
+  const { id } = await save();
+  await securityAgent();
+  const chat = await owner.ask(chatRequests.create, { org, body: { title: 'Menu', siteId: site } });
+  const earlier = { requestId: randomUUID(), revision: 1 };
+  const runs = {
+    'schedule-action': { id, settings: { ...earlier, action: 'run' } },
+    'agent-run': { agentId: 'agent-security', settings: { ...earlier, selection } },
+  };
+  for (const [operation, input] of Object.entries(runs)) {
+    const ask = (settings = input.settings) =>
+      owner.ask(actionRequests.useTool, {
+        org,
+        chat: chat.id,
+        body: { operation, ...input, settings },
+      });
+    const first = await ask();
+    expect(first).not.toHaveProperty('note');
+    await cloud.database.updateTable('tasks').set({ waiting: false, status: 'complete' }).execute();
+    const done = await tasks();
+    const note = expect.stringContaining('new requestId');
+    expect(await ask()).toEqual({ ...Object(first), note });
+    expect(await tasks()).toEqual(done);
+    expect(await ask({ ...input.settings, requestId: randomUUID() })).not.toHaveProperty('note');
+    expect(await tasks()).toHaveLength(done.length + 1);
+  }
+});
+
 test('an agent’s work goes to the first of its runners whose computer is on', async () => {
   const { run, instance } = await securityAgent();
 
