@@ -1,4 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   type ActionDecision,
@@ -618,6 +621,37 @@ test('another order needs a fresh approval, another priority does not', async ()
     status: 409,
     code: 'revision_conflict',
   });
+});
+
+test('a worker reads why it got no page of a website that breaks off in the middle of it', async () => {
+  const website = createServer((_, answer) => {
+    answer.writeHead(200, { 'content-length': 100 });
+    answer.write('<html>', () => answer.destroy());
+  }).listen(0, '127.0.0.1');
+  await once(website, 'listening');
+  const url = `http://127.0.0.1:${(website.address() as AddressInfo).port}`;
+  const ofSite = cloud.database.updateTable('websites').where('id', '=', site);
+  await ofSite.set({ url }).execute();
+  try {
+    const chat = await owner.ask(chatRequests.create, {
+      org,
+      body: { title: 'Menu', siteId: site },
+    });
+    const access = await owner.ask(websiteAccessRequests.open, { org, chat: chat.id, body: {} });
+    await decide('approve');
+    const body = {
+      attempt: await claimed(),
+      runId: access.id,
+      name: 'website_http',
+      arguments: {},
+    };
+    expect(await owner.ask(attemptRequests.useReadTool, { org, task, body })).toMatchObject({
+      error: expect.stringContaining('broke off'),
+    });
+  } finally {
+    await ofSite.set({ url: 'https://harborbakery.example' }).execute();
+    website.close();
+  }
 });
 
 test('people’s words reach the worker once, until it takes no more', async () => {

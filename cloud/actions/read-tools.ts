@@ -235,7 +235,13 @@ async function visit({ services, siteId }: WorkPlace, path: string) {
       address = new URL(headers.location, address);
       continue;
     }
-    return { url: address.href, status, headers, body: await textOfAnswer(answer) };
+    try {
+      return { url: address.href, status, headers, body: await textOfAnswer(answer) };
+    } catch {
+      return failed(
+        `The website broke off in the middle of its answer, or took more than a minute for it. Its status was ${status}.`,
+      );
+    }
   }
 }
 
