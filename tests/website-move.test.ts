@@ -167,10 +167,14 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     lead(next.hostname);
     expect(await former.run(askForMark)).toMatchObject({ output: 'new server' });
     await done(next.run(`rm ${next.folder}/moved.txt`));
-    await done(former.run(takeKeyAway));
-    expect(await former.run('grep trellane-move ~/.ssh/authorized_keys')).toMatchObject({
-      code: 1,
-    });
+    // Another website of the same account is still on its way elsewhere.
+    const other = await done(next.run(`mkdir -p other && export HOME=~/other && ${makeKey}`));
+    await done(former.run(withValues(letIn, { key: `"${other}"` })));
+    const key = await done(next.run(makeKey));
+    expect(await former.run(takeKeyAway)).toMatchObject({ code: 1 });
+    await done(former.run(withValues(takeKeyAway, { key: `"${key}"` })));
+    const left = 'grep trellane-move ~/.ssh/authorized_keys';
+    expect(await done(former.run(left))).toBe(`restrict ${other}`);
   }
 
   test('takes along what was written meanwhile, there and back', async () => {
