@@ -49,8 +49,9 @@ export function installPackages() {
 export async function installForTests() {
   const packages = hasPackages() ? undefined : once(spawn(...packageInstaller()), 'exit');
   install('chromium', 'headlessShell', 'sshServer', 'keyring', 'signer', 'postgres', 'wordpress');
-  const [failed] = (await packages) ?? [];
-  if (failed) process.exit(failed);
+  const [code] = (await packages) ?? [0];
+  // A signal that ended it leaves no code.
+  if (code !== 0) process.exit(code ?? 1);
   // Among the packages, which npm has placed anew.
   installWordPress();
 }
@@ -140,7 +141,13 @@ function unpackWordPress() {
   try {
     // The others hold files that WordPress's own folder only leads to.
     const names = ['wordpress', 'php-getid3', 'libjs-cropper', 'libjs-underscore'];
-    spawnSync('apt-get', ['download', '-qq', ...names], { cwd: work, stdio: 'ignore' });
+    const download = () =>
+      spawnSync('apt-get', ['download', '-qq', ...names], { cwd: work, stdio: 'ignore' });
+    // An old list leads to versions that are gone.
+    if (download().status !== 0) {
+      updateLists({ stdio: 'ignore' });
+      download();
+    }
     for (const file of readdirSync(work).filter((name) => name.endsWith('.deb')))
       spawnSync('dpkg-deb', ['-x', file, 'files'], { cwd: work, stdio: 'ignore' });
     const unpacked = join(work, 'files/usr/share/wordpress');
@@ -213,7 +220,7 @@ function install(...names) {
   console.log(`Installing ${missing.map(([name]) => name).join(', ')}…`);
   const environment = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   const options = { stdio: ['ignore', 'ignore', 'inherit'], env: environment };
-  spawnSync('apt-get', ['update', '-qq'], options);
+  updateLists(options);
   const packages = missing.flatMap(([, packages]) => packages);
   // Another copy of the project may be installing at this moment. Recommendations would bring a second web server.
   const switches = ['-qq', '-y', '-o', 'DPkg::Lock::Timeout=300', '--no-install-recommends'];
@@ -230,6 +237,10 @@ function install(...names) {
   // Nor when the computer starts the next time.
   if (services.length) spawnSync('systemctl', ['disable', ...services], { stdio: 'ignore' });
 }
+
+/** Unlike its other commands, `apt-get update` fails at once while another copy of the project runs it. */
+const updateLists = (options) =>
+  spawnSync('flock', ['/var/lib/apt/lists', 'apt-get', 'update', '-qq'], options);
 
 /** Forbids packages to start services, until the answer is called. */
 function keepServicesStill() {
