@@ -49,8 +49,8 @@ export default defineConfig({
       './scripts/quick-passwords.mjs',
       './scripts/patient-tests.mjs',
     ],
-    // Journeys wait more than they work.
-    maxWorkers: availableParallelism() + 2,
+    // Journeys also wait: no processor is kept free for what starts them.
+    maxWorkers: availableParallelism(),
     // One process tries many files: in its own, each would take seconds to load the program once more.
     isolate: false,
     // Read as text; styles of pages are left out.

@@ -48,7 +48,9 @@ export function installPackages() {
 /** All that tests and benchmarks need. The system's packages are fetched while npm fetches ours. */
 export async function installForTests() {
   const packages = hasPackages() ? undefined : once(spawn(...packageInstaller()), 'exit');
-  install('chromium', 'headlessShell', 'sshServer', 'keyring', 'signer', 'postgres', 'wordpress');
+  // Not every system has the second one, which is not asked for again and again.
+  const browsers = findChromium() ? [] : ['chromium', 'headlessShell'];
+  install(...browsers, 'sshServer', 'keyring', 'signer', 'postgres', 'wordpress');
   const [code] = (await packages) ?? [0];
   // A signal that ended it leaves no code.
   if (code !== 0) process.exit(code ?? 1);

@@ -37,17 +37,23 @@ export default async function setup(project) {
     options,
   );
   const ended = once(server, 'exit');
-  const address = `postgresql://tests@localhost/postgres?host=${folder}`;
-  await answering(address, server);
-  // Every new database is a copy of this one, and has all tables already.
-  const template = { kind: 'server', address: address.replace('/postgres?', '/template1?') };
-  await (await openDatabase(template)).destroy();
-  project.provide('databaseServer', address);
-  return async () => {
+  const end = async () => {
     server.kill('SIGINT');
     await ended;
     rmSync(folder, { recursive: true, force: true });
   };
+  const address = `postgresql://tests@localhost/postgres?host=${folder}`;
+  await answering(address, server);
+  // Every new database is a copy of this one, and has all tables already.
+  const template = { kind: 'server', address: address.replace('/postgres?', '/template1?') };
+  try {
+    await (await openDatabase(template)).destroy();
+  } catch (error) {
+    await end();
+    throw error;
+  }
+  project.provide('databaseServer', address);
+  return end;
 }
 
 /** The server refuses to run as root. */

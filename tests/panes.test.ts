@@ -81,8 +81,9 @@ test('what a tab shows goes on wherever the tab goes, with its scroll position a
   const goesOn = async (what: string) => {
     const next = await state();
     expect(next, what).toMatchObject({ scrollTop: 400, selection: 'Birch, line 25' });
-    expect(next.count, what).toBeGreaterThan(count);
+    expect(next.count, what).toBeGreaterThanOrEqual(count);
     count = next.count;
+    await expect.poll(async () => (await state()).count, { message: what }).toBeGreaterThan(count);
   };
   const call = (name: string, value: unknown) =>
     page.evaluate(
