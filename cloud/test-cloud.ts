@@ -97,8 +97,6 @@ export function callerAt(origin: string, cookie = ''): Caller {
       method,
       headers: {
         cookie,
-        // Service and caller share a process: after a long test step, a kept connection may just be ending.
-        connection: 'close',
         ...(body !== undefined && { 'Content-Type': 'application/json' }),
       },
       ...(body !== undefined && { body: JSON.stringify(body) }),

@@ -15,6 +15,7 @@ import { Refusal } from '../http/refusal.ts';
 import { openInvitation, provesAddress } from '../team/invitations.ts';
 import { desktopSignIns } from './desktop.ts';
 import { GuessLimit } from './guesses.ts';
+import { personOf } from './session.ts';
 
 export { askForNewPassword, newPasswordLinks } from './new-password.ts';
 export { plainSecrets, signingSecret } from './signing-secret.ts';
@@ -167,9 +168,10 @@ export function createSignIn(options: SignInOptions) {
 
   /** The person whose session cookie came with a request. */
   async function user(headers: Headers): Promise<User | null> {
-    if (!headers.has('cookie')) return null;
-    const session = await service.api.getSession({ headers });
-    return session && userOf(session.user);
+    const cookies = headers.get('cookie');
+    if (!cookies) return null;
+    const { authCookies } = await service.$context;
+    return personOf(database, cookies, { name: authCookies.sessionToken.name, secret });
   }
 
   /** Whoever runs the service says who its support is. A stranger who had signed up with that address is nobody. */

@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { createHash, createHmac, randomBytes } from 'node:crypto';
 import { mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -97,6 +97,21 @@ test('a signed-out read is an answer, not a refusal; everything else asks to sig
     403,
     'Invalid email or password.',
   ]);
+});
+
+test('a session ends with its time, and nobody signs one in the name of the service', async () => {
+  const { cookie, user, ask } = await cloud.person('late@example.com');
+  const [name, value = ''] = cookie.split('=');
+  const [token = ''] = value.split('.');
+  const other = createHmac('sha256', 'another secret').update(token).digest('base64');
+  for (const forged of [token, `${token}.`, `${token}.${encodeURIComponent(other)}`])
+    expect(await cloud.caller(`${name}=${forged}`).ask(accountRequests.me, {})).toEqual({
+      user: null,
+    });
+  expect(await ask(accountRequests.me, {})).toEqual({ user });
+  const sessions = cloud.database.updateTable('sessions').where('user_id', '=', user.id);
+  await sessions.set({ expires_at: new Date() }).execute();
+  expect(await ask(accountRequests.me, {})).toEqual({ user: null });
 });
 
 test('a session that could not be ended is no sign-out', async () => {
