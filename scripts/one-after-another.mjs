@@ -8,6 +8,10 @@ for (const name of Object.keys(process.env))
   if (!Object.hasOwn(globalThis[kept], name)) delete process.env[name];
 Object.assign(process.env, globalThis[kept]);
 
+/** Nor do they inherit a clock that an earlier file has stopped: waiting by it would never end. */
+vi.useRealTimers();
+vi.unstubAllGlobals();
+
 if (!inject('isAlone'))
   vi.mock = vi.doMock = () => {
     throw new Error('Other files may have loaded this module: name this one in vitest.config.ts.');
