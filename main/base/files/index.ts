@@ -1,6 +1,7 @@
 export { atomicFile, atomicFileSync, atomicLink, atomicProgram } from './atomic-file.ts';
 export { copyWhole } from './copy-whole.ts';
 export { isFinderFile } from './finder-file.ts';
+export { inSlices } from './in-slices.ts';
 export { madeFolder } from './made-folder.ts';
 export { exclusiveQueue, keyedQueue } from './queue.ts';
 export { readRecord } from './read-record.ts';

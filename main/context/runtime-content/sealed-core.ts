@@ -1,20 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import {
-  chmod,
-  lstat,
-  mkdir,
-  readdir,
-  readFile,
-  readlink,
-  rename,
-  rm,
-  symlink,
-  writeFile,
-} from 'node:fs/promises';
+import { chmodSync, lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmod, mkdir, readdir, readlink, rename, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RuntimeFile } from '../../../content/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
-import { keyedQueue, standingAt } from '../../base/files/index.ts';
+import { inSlices, keyedQueue, standingAt } from '../../base/files/index.ts';
 import {
   brightfenProfile,
   foldersOf,
@@ -23,7 +13,6 @@ import {
   makeProfile,
   makeProfileFolder,
   type ProfileIdentity,
-  together,
 } from './core-profile.ts';
 
 const ENTRIES = [
@@ -51,34 +40,33 @@ export function sealedCore(files: readonly RuntimeFile[]) {
   /** Resolves when the folder holds exactly the runtime files, and none can be written when sealed. */
   async function verify(root: string, sealed = true) {
     await makeProfileFolder(root);
-    await walk(root, '', sealed);
-    await together(folders, async (folder) => {
-      if (!(await lstat(join(root, folder))).isDirectory())
+    const walked = ['.'];
+    await inSlices(walked, (folder) => {
+      const found = lstatSync(join(root, folder));
+      if (!found.isDirectory() || (sealed && found.mode & WRITE_BITS))
+        throw new Error('Brightfen core directory was modified.');
+      for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
+        const path = join(folder, entry.name);
+        if (entry.isDirectory()) {
+          if (!folders.has(path))
+            throw new Error('Brightfen core contains an unregistered directory.');
+          walked.push(path);
+        } else if (!entry.isFile() || !registered.has(path))
+          throw new Error('Brightfen core contains an unregistered file.');
+      }
+    });
+    await inSlices(folders, (folder) => {
+      if (!lstatSync(join(root, folder)).isDirectory())
         throw new Error('Brightfen core contains a linked directory.');
     });
-    await together(files, async ({ path, sha256 }) => {
+    await inSlices(files, ({ path, sha256 }) => {
       const file = join(root, path);
-      const found = await lstat(file);
+      const found = lstatSync(file);
       if (!isPlainFile(found)) throw new Error('Brightfen core contains a linked file.');
-      if (found.mode & WRITE_BITS || hashOf(await readFile(file)) !== sha256)
+      if (found.mode & WRITE_BITS || hashOf(readFileSync(file)) !== sha256)
         throw new Error(
           'Brightfen core was modified. Reinstall the verified app core before continuing.',
         );
-    });
-  }
-
-  async function walk(folder: string, parent: string, sealed: boolean) {
-    const found = await lstat(folder);
-    if (!found.isDirectory() || (sealed && found.mode & WRITE_BITS))
-      throw new Error('Brightfen core directory was modified.');
-    await together(await readdir(folder, { withFileTypes: true }), async (entry) => {
-      const path = parent + entry.name;
-      if (entry.isDirectory()) {
-        if (!folders.has(path))
-          throw new Error('Brightfen core contains an unregistered directory.');
-        await walk(join(folder, entry.name), `${path}/`, sealed);
-      } else if (!entry.isFile() || !registered.has(path))
-        throw new Error('Brightfen core contains an unregistered file.');
     });
   }
 
@@ -86,15 +74,15 @@ export function sealedCore(files: readonly RuntimeFile[]) {
     const stage = join(generation, '..', `.install-${randomUUID()}`);
     try {
       await mkdir(stage, { mode: 0o700 });
-      for (const folder of folders) await mkdir(join(stage, folder), { mode: 0o700 });
-      await together(files, async ({ path, text }) => {
+      for (const folder of folders) mkdirSync(join(stage, folder), { mode: 0o700 });
+      await inSlices(files, ({ path, text }) => {
         const file = join(stage, path);
-        await writeFile(file, text, { flag: 'wx', mode: 0o444 });
+        writeFileSync(file, text, { flag: 'wx', mode: 0o444 });
         // The process's own mask may have taken bits away.
-        await chmod(file, 0o444);
+        chmodSync(file, 0o444);
       });
       await verify(stage, false);
-      for (const folder of [...folders].reverse()) await chmod(join(stage, folder), 0o555);
+      for (const folder of [...folders].reverse()) chmodSync(join(stage, folder), 0o555);
       await rename(stage, generation);
       await chmod(generation, 0o555);
     } catch (error) {
