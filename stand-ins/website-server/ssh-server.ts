@@ -144,6 +144,8 @@ PasswordAuthentication no
 KbdInteractiveAuthentication no
 # The temporary folder of a test may be open to others; the keys in it are not.
 StrictModes no
+# What OpenSSH prefers takes longer than most commands.
+KexAlgorithms curve25519-sha256
 UsePAM no
 PidFile none
 PrintMotd no
