@@ -53,6 +53,7 @@ export type ExampleServers = Awaited<ReturnType<typeof startExampleServers>>;
 export async function startExampleServers({ folder, wp, sources }: ExampleOptions) {
   const scripts = join(sources, 'php');
   const programs = join(folder, 'bin');
+  const cache = join(folder, 'php-cache');
   const homeOf = (hostname: string) =>
     join(folder, hostname === EXAMPLE_HOSTINGS[0].hostname ? 'home' : `home-${hostname}`);
   const hosts = SERVED_WEBSITES.map(({ host }) => host);
@@ -77,7 +78,7 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
     if (!hasDatabase || !existsSync(join(website, 'wp-load.php'))) return undefined;
     const running = php.get(website);
     if (running) return running;
-    const started = startPhp({ php: PHP, website, scripts, environment });
+    const started = startPhp({ php: PHP, website, scripts, cache, environment });
     php.set(website, started);
     closing.push(async () => (await started).close());
     return started;
@@ -93,7 +94,7 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
     EXAMPLE_UPDATES: join(sources, 'updates'),
     EXAMPLE_WORDPRESS: publishedWordPress(join(sources, '../..')),
   };
-  placePrograms(programs, { wp, scripts });
+  placePrograms(programs, { wp, scripts, cache });
 
   const names: Names = {};
   for (const host of hosts) {
@@ -183,13 +184,29 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
 }
 
 /** The programs that the accounts find besides the system's own. */
-function placePrograms(programs: string, { wp, scripts }: { wp: string; scripts: string }) {
-  mkdirSync(programs, { recursive: true });
-  writeFileSync(
-    join(programs, 'wp'),
-    `#!/bin/sh\nEXAMPLE_SCRIPTS='${scripts}' exec "${process.execPath}" "${wp}" "$@"\n`,
-    { mode: 0o755 },
-  );
+function placePrograms(programs: string, options: { wp: string; scripts: string; cache: string }) {
+  const { wp, scripts, cache } = options;
+  for (const folder of [programs, cache]) mkdirSync(folder, { recursive: true });
+  const place = (file: string, lines: string[]) =>
+    writeFileSync(file, `${['#!/bin/sh', ...lines].join('\n')}\n`, { mode: 0o755 });
+  // WordPress is compiled once, and not by each command. PHP looks each time whether a file has changed.
+  const settings = [
+    `auto_prepend_file='${join(scripts, 'internet.php')}'`,
+    'opcache.enable_cli=1',
+    `opcache.file_cache='${cache}'`,
+    'opcache.file_cache_only=1',
+  ];
+  const real = join(cache, 'wp');
+  place(real, [
+    '# The host’s settings come first, and whoever runs the command may add to them.',
+    `export PHP_INI_SCAN_DIR=":${join(scripts, 'settings')}$PHP_INI_SCAN_DIR"`,
+    `exec php ${settings.map((setting) => `-d ${setting}`).join(' ')} '${join(scripts, 'wp.php')}' "$@"`,
+  ]);
+  place(join(programs, 'wp'), [
+    '# Node would take as long to start as the website’s own WordPress takes to answer.',
+    `case "$*" in cli* | -* | *--path=*) ;; *) [ ! -f wp-load.php ] || exec '${real}' "$@" ;; esac`,
+    `EXAMPLE_REAL_WP='${real}' exec '${process.execPath}' '${wp}' "$@"`,
+  ]);
 }
 
 const CURL_MARK =

@@ -24,14 +24,17 @@ export async function startPhp(options: {
   website: string;
   /** The folder of the PHP files beside this one. */
   scripts: string;
+  /** Keeps what is compiled, so that a further worker answers sooner. */
+  cache: string;
   environment: Record<string, string>;
 }) {
-  const { php, website, scripts, environment } = options;
+  const { php, website, scripts, cache, environment } = options;
+  const settings = [...FRESH, '-d', `opcache.file_cache='${cache}'`];
   const workers = new Set<Worker>();
   async function start(): Promise<Worker> {
     const port = await freePort();
     const process = spawnBound(
-      [php, ...FRESH, '-S', `127.0.0.1:${port}`, '-t', website, join(scripts, 'router.php')],
+      [php, ...settings, '-S', `127.0.0.1:${port}`, '-t', website, join(scripts, 'router.php')],
       { stdio: 'ignore', env: { PATH: '/usr/bin:/bin', ...environment } },
     );
     // The request that it is started for.

@@ -114,24 +114,9 @@ if (
   words[0] !== 'cli' &&
   (words.join(' ') === 'core download' || existsSync(join(site(), 'wp-load.php')))
 ) {
-  const scripts = process.env.EXAMPLE_SCRIPTS ?? '';
-  const { status, signal } = spawnSync(
-    'php',
-    [
-      '-d',
-      `auto_prepend_file=${join(scripts, 'internet.php')}`,
-      join(scripts, 'wp.php'),
-      ...process.argv.slice(2),
-    ],
-    {
-      stdio: 'inherit',
-      // The host's settings come first, and whoever runs the command may add to them.
-      env: {
-        ...process.env,
-        PHP_INI_SCAN_DIR: `:${join(scripts, 'settings')}${process.env.PHP_INI_SCAN_DIR ?? ''}`,
-      },
-    },
-  );
+  const { status, signal } = spawnSync(process.env.EXAMPLE_REAL_WP ?? '', process.argv.slice(2), {
+    stdio: 'inherit',
+  });
   process.exit(signal ? 1 : status);
 }
 
