@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
 import pg from 'pg';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { freshDatabase } from '../test-cloud.ts';
 import { lockFolder } from './folder-lock.ts';
 import { type Database, openDatabase, transaction } from './index.ts';
@@ -13,9 +13,13 @@ import { together } from './together.ts';
 
 let database: Database;
 beforeAll(async () => {
-  database = await openDatabase({ kind: 'memory' });
+  const { place, drop } = await freshDatabase(process.env.DATABASE_URL);
+  database = await openDatabase(place);
+  return async () => {
+    await database.destroy();
+    await drop();
+  };
 });
-afterAll(() => database.destroy());
 
 const name = async (id: string) =>
   (await database.selectFrom('workspaces').select('name').where('id', '=', id).execute())[0]?.name;

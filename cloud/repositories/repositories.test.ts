@@ -1,7 +1,15 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import fs, { mkdtempSync, readdirSync, renameSync, utimesSync } from 'node:fs';
-import { link, mkdir, rm, writeFile } from 'node:fs/promises';
+import fs, {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -265,20 +273,18 @@ test('the revision of a studied website follows its context', async () => {
 test('a history that no computer could load any more is not begun', async () => {
   const { head, repositoryId } = await owner.ask(website.snapshot, { ...place, kind, query: {} });
   const full = join(gitFolder, `${repositoryId}.git`, 'objects/full');
-  await mkdir(full);
-  // A file may have 65,000 names at most.
-  for (const half of ['a', 'b']) {
-    const file = join(full, half);
-    await writeFile(file, '');
-    await Promise.all(Array.from({ length: 49_999 }, (_, count) => link(file, `${file}${count}`)));
-  }
+  mkdirSync(full);
+  for (let count = 0; count < 1000; count++) writeFileSync(join(full, `${count}`), '');
+  // The same thousand, found in a hundred folders.
+  const others = Array.from({ length: MOST_OBJECTS / 1000 - 1 }, (_, count) => `${full}${count}`);
+  for (const other of others) symlinkSync(full, other, 'junction');
   const saved = cloud.database.updateTable('repositories').where('id', '=', `${repositoryId}`);
   await saved.set({ objects: MOST_OBJECTS }).execute();
   const body = save(head, [{ path: 'one-more.md', text: 'x' }]);
   expect(await owner.send(website.save, { ...place, kind, body })).toMatchObject({ status: 413 });
-  await rm(full, { recursive: true });
+  for (const folder of [...others, full]) rmSync(folder, { recursive: true });
   await owner.ask(website.save, { ...place, kind, body });
-}, 120_000);
+});
 
 test('a missing Git folder is named at the start, which ends only where the whole storage is missing', async () => {
   const { database } = cloud;
