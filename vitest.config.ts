@@ -1,33 +1,26 @@
+import { readdirSync, readFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { defineConfig, type Plugin } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { plugins } from './scripts/plugins.mjs';
 import { chromium, postgresPrograms } from './scripts/set-up.mjs';
 
 process.env.TRELLANE_CHROMIUM ??= chromium();
 
-/** The cloud's tests once more, on a PostgreSQL server instead of the embedded database. */
-const server = {
-  extends: true as const,
-  test: {
-    name: 'server',
-    include: ['cloud/**/*.test.ts'],
-    globalSetup: './scripts/test-database.mjs',
-    setupFiles: './scripts/use-test-database.mjs',
-  },
-};
+/** They put something else in the place of a module, which other files in their process would meet. */
+const alone = ['main', 'renderer', 'shared'].flatMap((folder) =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .map((file) => `${folder}/${file.replaceAll('\\', '/')}`)
+    .filter(
+      (file) => /\.test\.tsx?$/.test(file) && /\bvi\.(m|doM)ock\(/.test(readFileSync(file, 'utf8')),
+    ),
+);
 
-/** They put something else in the place of a module, or meet modules that know what was before. */
-const alone = [
-  'renderer/**/*.test.{ts,tsx}',
-  'main/app/window/own-page.test.ts',
-  'main/context/runtime-content/start.test.ts',
-  'shared/move.test.ts',
-];
-
-/** Where there is a PostgreSQL server, journeys take a fraction of the embedded database's time on it. */
-const onServer = postgresPrograms() && {
-  globalSetup: server.test.globalSetup,
-  setupFiles: server.test.setupFiles,
+/** A PostgreSQL server takes a fraction of the embedded database's time, which `cloud/` is tried on once more. */
+const hasServer = Boolean(postgresPrograms());
+const onServer = {
+  globalSetup: './scripts/test-database.mjs',
+  setupFiles: './scripts/use-test-database.mjs',
 };
 
 /** What isn't a file of its own is put together anew in each run: the documents for agents, and lists of files. */
@@ -39,6 +32,14 @@ const alwaysNew: Plugin = {
     ),
 };
 
+/** Journeys take longest, also the short files: begun last, they would end long after all others. */
+class JourneysFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const isOther = ({ moduleId }: TestSpecification) => !moduleId.includes('/tests/');
+    return (await super.sort(files)).sort((a, b) => Number(isOther(a)) - Number(isOther(b)));
+  }
+}
+
 export default defineConfig({
   plugins: [...plugins, alwaysNew],
   test: {
@@ -49,38 +50,33 @@ export default defineConfig({
       './scripts/quick-passwords.mjs',
       './scripts/patient-tests.mjs',
     ],
-    // Journeys also wait: no processor is kept free for what starts them.
-    maxWorkers: availableParallelism(),
+    // Journeys wait for a third of their time.
+    maxWorkers: Math.ceil(availableParallelism() * 1.5),
     // One process tries many files: in its own, each would take seconds to load the program once more.
     isolate: false,
+    sequence: { sequencer: JourneysFirst },
     // Read as text; styles of pages are left out.
     css: { include: /example-theme/ },
     // These end only what has failed: a busy computer takes its time.
-    testTimeout: 30_000,
+    testTimeout: 120_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,
         test: {
-          name: 'unit',
+          name: 'program',
           include: ['**/*.test.{ts,tsx}'],
-          exclude: ['tests/**', 'node_modules/**', 'dist/**', ...alone],
+          exclude: ['node_modules/**', 'dist/**', ...alone],
+          ...(hasServer && onServer),
         },
       },
+      ...(hasServer
+        ? [{ extends: true as const, test: { name: 'embedded', include: ['cloud/**/*.test.ts'] } }]
+        : []),
       {
         extends: true,
         test: { name: 'alone', include: alone, isolate: true, provide: { isAlone: true } },
-      },
-      ...(postgresPrograms() ? [server] : []),
-      {
-        extends: true,
-        test: {
-          name: 'journeys',
-          include: ['tests/**/*.test.ts'],
-          ...onServer,
-          testTimeout: 120_000,
-        },
       },
     ],
   },

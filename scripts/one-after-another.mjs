@@ -14,5 +14,13 @@ vi.unstubAllGlobals();
 
 if (!inject('isAlone'))
   vi.mock = vi.doMock = () => {
-    throw new Error('Other files may have loaded this module: name this one in vitest.config.ts.');
+    throw new Error('Other files may have loaded this module: see `alone` in vitest.config.ts.');
   };
+
+/** The window's modules remember who is signed in, their language, and more. */
+if (typeof document !== 'undefined') {
+  vi.resetModules();
+  document.body.replaceChildren();
+  localStorage.clear();
+  delete window.trellane;
+}

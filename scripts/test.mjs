@@ -2,7 +2,7 @@
 // program. The last line says how many checks and tests passed and failed.
 // `npm test FILE…` runs the tests of these files only, with all that they need; a part of a file's path is enough.
 // `npm test -- FILE -t 'its name'` runs a single one.
-import { execFile, spawnSync } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
@@ -21,7 +21,10 @@ if (!chromium()) {
 const program = (name) => join(root, 'node_modules/.bin', name);
 const place = { cwd: root, shell: process.platform === 'win32' };
 const run = (command, args) =>
-  spawnSync(command, args, { ...place, stdio: 'inherit' }).status === 0;
+  new Promise((ended) => {
+    const started = spawn(command, args, { ...place, stdio: 'inherit' });
+    started.once('error', () => ended(false)).once('exit', (code) => ended(code === 0));
+  });
 /** Goes on beside others, and says at its end what it has found. */
 const runBeside = (command, args) =>
   new Promise((ended) => {
@@ -40,37 +43,36 @@ if (chosen.length) {
   // Only journeys and the stand-ins meet the built program. An app that is open goes on finding its own files.
   const isReady =
     (files.length > 0 && files.every(isSource)) ||
-    run(process.execPath, ['scripts/build.mjs', '--keep-old']);
+    (await run(process.execPath, ['scripts/build.mjs', '--keep-old']));
   // The embedded database takes longer to start than most tests: the whole run tries the service on it, too.
   const needsServerOnly =
     files.length > 0 &&
     files.every((file) => /^cloud\/(?!database)/.test(file)) &&
-    !chosen.some((value) => value.startsWith('--project')) &&
-    postgresPrograms();
-  const projects = needsServerOnly ? ['--project=server'] : [];
-  process.exit(isReady && run(program('vitest'), ['run', ...projects, ...chosen]) ? 0 : 1);
+    !chosen.some((value) => value.startsWith('--project'));
+  const projects = needsServerOnly ? ['--project=program'] : [];
+  process.exit(isReady && (await run(program('vitest'), ['run', ...projects, ...chosen])) ? 0 : 1);
 }
 
 const count = { passed: 0, failed: 0 };
 const note = (passed) => count[passed ? 'passed' : 'failed']++;
 
+note(await runBeside(process.execPath, ['scripts/build.mjs']));
+// Journeys need the build only. The rest goes on beside them, and says at once what it has found.
 const checks = [
   runBeside(program('tsc'), []),
   runBeside(program('biome'), ['check', '--error-on-warnings']),
   runBeside(process.execPath, ['scripts/borders.mjs']),
   runBeside(program('knip'), ['--no-progress']),
-  runBeside(process.execPath, ['scripts/build.mjs']),
 ];
-for (const passed of await Promise.all(checks)) note(passed);
 
 const folder = mkdtempSync(join(tmpdir(), 'trellane-test-'));
 const report = join(folder, 'report.json');
 
 /** Runs the tests of these files, or all of them. Answers each file's own passed and failed ones. */
-function tested(files = []) {
+async function tested(files = []) {
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
   rmSync(report, { force: true });
-  const finished = run(program('vitest'), ['run', ...reporters, ...files]);
+  const finished = await run(program('vitest'), ['run', ...reporters, ...files]);
   try {
     const results = JSON.parse(readFileSync(report, 'utf8')).testResults.map(
       ({ name, status, assertionResults }) => {
@@ -89,11 +91,11 @@ function tested(files = []) {
 
 /** So many files at most are given a second run: where more fail, the program has failed. */
 const MOST_AGAIN = 4;
-let results = tested();
+let results = await tested();
 const failed = new Set(results.filter((file) => file.failed).map(({ name }) => name));
 if (failed.size && failed.size <= MOST_AGAIN && !failed.has(undefined)) {
   console.log('What failed beside everything else runs once more by itself.');
-  const again = tested([...failed]);
+  const again = await tested([...failed]);
   const isPassed = (name) => again.every((file) => file.name !== name || !file.failed);
   for (const name of [...failed].filter(isPassed))
     console.log(`Failed at first, and passed by itself: ${relative(root, name)}`);
@@ -104,6 +106,7 @@ for (const file of results) {
   count.failed += file.failed;
 }
 rmSync(folder, { recursive: true, force: true });
+for (const passed of await Promise.all(checks)) note(passed);
 
 console.log(`${count.passed} passed, ${count.failed} failed`);
 process.exitCode = count.failed ? 1 : 0;
