@@ -1,18 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { actionRequests, attemptRequests, workspaceRequests } from '../shared/cloud/index.ts';
 import { startDueWork } from './schedules/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from './seed/index.ts';
-import { PASSWORD, signInCookie, startTestCloud } from './test-cloud.ts';
+import { freshDataFolder, PASSWORD, signInCookie, startTestCloud } from './test-cloud.ts';
 
 // Services are started in them, which takes a busy machine its time.
 vi.setConfig({ testTimeout: 180_000 });
 
 test('a restored service does nothing again that was done since the backup, until somebody asks for it', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'restored-'));
+  const folder = await freshDataFolder();
   const start = () =>
     startTestCloud({
       database: { kind: 'folder', folder },

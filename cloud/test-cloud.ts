@@ -1,5 +1,13 @@
+import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdtempSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -179,17 +187,30 @@ export async function freshDatabase(
   };
 }
 
-/** Made once for all test files of a run, which share the temporary folder. Those that start together wait for the first. */
+/** A service's data folder whose database has all tables, and nothing in them. */
+export async function freshDataFolder(): Promise<string> {
+  const folder = mkdtempSync(join(tmpdir(), 'data-'));
+  const database = join(folder, 'database');
+  mkdirSync(database, { mode: 0o700 });
+  execFileSync('tar', ['-xf', await templateFile(), '-C', database], { stdio: 'ignore' });
+  return folder;
+}
+
 async function template(): Promise<Blob> {
+  const { buffer } = readFileSync(await templateFile());
+  // By itself, a blob copies its content twice, in small pieces.
+  return Object.assign(new Blob(), { arrayBuffer: async () => buffer });
+}
+
+/** Made once for all test files of a run, which share the temporary folder. Those that start together wait for the first. */
+async function templateFile(): Promise<string> {
   const file = join(tmpdir(), 'cloud-template.tar');
   while (!existsSync(file)) {
     const release = takeTurn(`${file}.turn`);
     if (release) await makeTemplate(file).finally(release);
     else await pause(50);
   }
-  const { buffer } = readFileSync(file);
-  // By itself, a blob copies its content twice, in small pieces.
-  return Object.assign(new Blob(), { arrayBuffer: async () => buffer });
+  return file;
 }
 
 function takeTurn(folder: string) {

@@ -45,7 +45,10 @@ const sides = {
     ]),
     plugins: [sshPackets()],
   },
-  cloud: nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }),
+  // Loading their hundreds of files would take more of the start than anything else.
+  cloud: nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }, [
+    /^(?!@electric-sql|pg|ssh2)/,
+  ]),
   // The AI tools are asked for their version at every turn.
   'stand-ins': {
     ...nodeProgram(

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, expect, test } from 'vitest';
-import { cookieOf, signInCookie } from '../cloud/test-cloud.ts';
+import { cookieOf, freshDataFolder, signInCookie } from '../cloud/test-cloud.ts';
 import { SERVICE_ACCOUNTS } from '../stand-ins/services/index.ts';
 import { startCloudProgram } from './support/cloud-program.ts';
 import { startServicesForCloud } from './support/outside-services.ts';
@@ -70,7 +70,7 @@ test('a first start has an example to sign in to, which outlives the program', a
 });
 
 test('the owner of a team’s own service is invited at each start until they have joined', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
+  const folder = await freshDataFolder();
   const invited = async (TRELLANE_OWNER: string) => {
     const { child, ended, lines, origin } = await start(folder, { TRELLANE_OWNER });
     const token = /\/sign-in#invite=(\w+)$/m.exec(lines.join('\n'))?.[1];
@@ -101,7 +101,7 @@ test('the owner of a team’s own service is invited at each start until they ha
 
 test('whoever signs in to a service while ours is killed hears how it ended, and has one account', async () => {
   const services = await startServicesForCloud();
-  const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
+  const folder = await freshDataFolder();
   const { id, secret } = services.clients.google;
   const begin = () =>
     startCloudProgram(folder, {

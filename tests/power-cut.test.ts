@@ -1,11 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
-import { signInCookie } from '../cloud/test-cloud.ts';
+import { freshDataFolder, signInCookie } from '../cloud/test-cloud.ts';
 import { ask, createCloudCall } from '../main/cloud/call/index.ts';
 import {
   documentRequests,
@@ -19,7 +17,7 @@ const STEPS = [4, 14, 19];
 const PATH = 'notes/cut.md';
 
 test('a power cut while a context is saved leaves the former version or the new one, whole', async () => {
-  const data = mkdtempSync(join(tmpdir(), 'power-cut-'));
+  const data = await freshDataFolder();
   let cookie = '';
   const start = async (cutAt?: number) => {
     const cloud = await startCloudProgram(

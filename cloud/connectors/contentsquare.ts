@@ -1,5 +1,4 @@
-import { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import { CONTENTSQUARE_TOOLS } from '../../shared/outside-origins.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -53,6 +52,11 @@ async function connected<Result>(
 ): Promise<Result> {
   const account = await ownAccount(services.database, person, 'hotjar');
   if (!account) throw new Refusal(409, 'Connect Contentsquare first.');
+  // The service starts without them.
+  const [{ Client }, { StreamableHTTPClientTransport }] = await Promise.all([
+    import('@modelcontextprotocol/sdk/client/index.js'),
+    import('@modelcontextprotocol/sdk/client/streamableHttp.js'),
+  ]);
   const client = new Client({ name: 'trellane', version: '1.0.0' });
   const transport = new StreamableHTTPClientTransport(new URL(CONTENTSQUARE_TOOLS), {
     fetch: fetcherOf(services, account.id),

@@ -25,7 +25,7 @@ export type Database = Kysely<Tables>;
 export type DatabasePlace =
   | { kind: 'server'; address: string }
   | { kind: 'folder'; folder: string }
-  | { kind: 'memory'; template?: Blob };
+  | { kind: 'memory'; template: Blob };
 
 /** Opens the database, whichever kind it is, with all its tables. `destroy` closes it. */
 export async function openDatabase(
