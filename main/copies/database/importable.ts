@@ -11,9 +11,11 @@ const MADE_BY = new RegExp(
 );
 
 const SWITCHED_ON = /(\bEVENT .*? ON COMPLETION (?:NOT )?PRESERVE )ENABLE\b/;
-/** The collations of newer MariaDB servers, which no MySQL knows; both know the one before. */
-const NEWER_COLLATION = /\b(utf8mb[34])_uca1400_\w+(ci|cs)\b/g;
-const OLDER = { ci: 'unicode_520_ci', cs: 'bin' };
+/**
+ * The collations of newer MariaDB servers, which no MySQL knows; both know the one before. None of those tells é from e:
+ * where the newer one does, unique values stay so by their bytes.
+ */
+const NEWER_COLLATION = /\b(utf8mb[34])_uca1400_(\w*ai_ci)?\w*/g;
 /** As triggers and functions of MariaDB ask for it by themselves. MySQL has no such mode any more. */
 const FORMER_MODE = /^(\/\*!\d+ SET sql_mode\s*=.*)NO_AUTO_CREATE_USER/;
 /** A command to MariaDB's client, at which MySQL's gives up. Neither gets to run any that stand in an export. */
@@ -41,7 +43,7 @@ export async function* importable(pieces: AsyncIterable<Uint8Array>): AsyncGener
       .replace(SWITCHED_ON, '$1DISABLE')
       .replace(
         NEWER_COLLATION,
-        (_, characters, kind: keyof typeof OLDER) => `${characters}_${OLDER[kind]}`,
+        (_, characters, isLoose) => `${characters}_${isLoose ? 'unicode_520_ci' : 'bin'}`,
       )
       .replace(FORMER_MODE, '$1NO_ENGINE_SUBSTITUTION')
       .replace(SANDBOX, '/*');

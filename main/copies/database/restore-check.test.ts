@@ -109,10 +109,12 @@ ${view}
   test('of a newer MariaDB server is one that MySQL can restore, too', async () => {
     const text = `CREATE TABLE wp_options (
   name TEXT,
-  value TEXT COLLATE utf8mb4_uca1400_nopad_as_cs
+  value TEXT COLLATE utf8mb4_uca1400_nopad_as_cs,
+  word VARCHAR(9) COLLATE utf8mb4_uca1400_as_ci UNIQUE
 ) DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_uca1400_ai_ci;
-INSERT INTO wp_options (name) VALUES
-('utf8mb4_uca1400_ai_ci');
+INSERT INTO wp_options (name, word) VALUES
+('utf8mb4_uca1400_ai_ci', 'pate'),
+('', 'pâté');
 /*!50003 SET sql_mode              = 'ANSI_QUOTES,NO_AUTO_CREATE_USER,NO_ENGINE_SUBSTITUTION' */ ;
 CREATE TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW SET NEW.value = NEW.name;
 `;
@@ -121,9 +123,11 @@ CREATE TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW SET NEW.value = NE
     const modes =
       'SELECT sql_mode FROM information_schema.triggers WHERE trigger_schema = DATABASE()';
     await verify(exportOf(text), runtime, undefined, async ({ query }) => {
-      expect(await query(collations)).toBe('utf8mb4_unicode_520_ci\nutf8mb4_bin\n');
+      expect(await query(collations)).toBe('utf8mb4_unicode_520_ci\nutf8mb4_bin\nutf8mb4_bin\n');
       expect(await query(modes)).toBe('ANSI_QUOTES,NO_ENGINE_SUBSTITUTION\n');
-      expect(await query('SELECT name FROM wp_options')).toBe('utf8mb4_uca1400_ai_ci\n');
+      expect(await query("SELECT name FROM wp_options WHERE word = 'pate'")).toBe(
+        'utf8mb4_uca1400_ai_ci\n',
+      );
     });
   });
 
