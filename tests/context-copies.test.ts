@@ -176,7 +176,8 @@ test.each([
   for (let number = 0; number < 120; number++) await mine.write(`note-${number}.md`, text);
   await interrupted('save', atRequest(request, count));
 
-  await mine.save();
+  // The service may still carry out what the killed one has asked for last, beside the next save.
+  await mine.save().catch(() => mine.save());
   expect(mine.git('status', '--porcelain')).toBe('');
   expect(await mine.parked('note-0.md')).toEqual([]);
   await theirs.sync();

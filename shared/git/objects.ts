@@ -111,10 +111,11 @@ export async function placeFile(
   const options = { flag: 'wx', mode, flush };
   if (flush) await writeFile(temporary, content, options);
   else writeFileSync(temporary, content, options);
+  const folder = dirname(file);
+  if (!existsSync(folder)) mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
     renameSync(temporary, file);
   } catch {
-    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     // Windows replaces no file that is read-only, as half an object is that a power cut has left.
     if (mode === READ_ONLY) rmSync(file, { force: true });
     moveSync(temporary, file);

@@ -23,7 +23,8 @@ export function createProcessRecord(file: string, listProcesses: () => Promise<R
   function change(next: readonly Program[]) {
     programs = next;
     try {
-      atomicFileSync(file, JSON.stringify(programs));
+      // A power cut that takes this away ends the programs, too.
+      atomicFileSync(file, JSON.stringify(programs), { flush: false });
     } catch (error) {
       console.error('The running AI tools cannot be written down.', error);
     }

@@ -1,4 +1,4 @@
-import { lstat, readFile } from 'node:fs/promises';
+import { lstatSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   localDocumentPath,
@@ -8,8 +8,8 @@ import {
   safeContextPath,
 } from '../../../shared/cloud/index.ts';
 import { blobId, createTakenNames, fitsDisks, safeName } from '../../../shared/git/index.ts';
+import { inSlices } from '../../base/files/index.ts';
 import { absentFiles } from './checkout.ts';
-import { inGroups } from './groups.ts';
 import { isClosed, isExecutable, ownContextPath, walkFiles } from './local-files.ts';
 import { cloudCommitOf, headOf, listCommit, sameFile, type TrackedFile } from './repository.ts';
 
@@ -104,8 +104,8 @@ export async function changesSince(
   const paths: string[] = [];
   for await (const path of walkFiles(dir, enter)) paths.push(path);
   const standing = new Map<string, StandingFile | LeftFile['reason']>();
-  await inGroups(paths, async (path) => {
-    standing.set(path, await standingFile(join(dir, path), baseline.files.get(path)));
+  await inSlices(paths, (path) => {
+    standing.set(path, standingFile(join(dir, path), baseline.files.get(path)));
   });
 
   const take = createTakenNames(baseline.files.keys());
@@ -145,19 +145,21 @@ export async function changesSince(
 type StandingFile = Pick<Change, 'oid' | 'bytes' | 'executable'> & { isText: boolean };
 
 /** A file as it lies there, or why no repository takes it. */
-async function standingFile(
+function standingFile(
   file: string,
   known: TrackedFile | undefined,
-): Promise<StandingFile | LeftFile['reason']> {
-  const state = await lstat(file);
+): StandingFile | LeftFile['reason'] {
+  const state = lstatSync(file);
   const { mode, nlink, size } = state;
   if (!state.isFile() || nlink !== 1) return 'link';
   if (size > MAX_FILE_BYTES) return 'size';
-  const data = await readFile(file).catch((error) => {
-    if (isClosed(error)) return undefined;
+  let data: Buffer;
+  try {
+    data = readFileSync(file);
+  } catch (error) {
+    if (isClosed(error)) return 'closed';
     throw error;
-  });
-  if (!data) return 'closed';
+  }
   const isText = readableText(data) !== undefined;
   return { oid: blobId(data), bytes: size, executable: isExecutable(mode, known), isText };
 }

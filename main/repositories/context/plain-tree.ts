@@ -1,7 +1,6 @@
-import { lstatSync, type Stats } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { lstatSync, readdirSync, type Stats } from 'node:fs';
 import { join, relative, sep } from 'node:path';
-import { standingAt } from '../../base/files/index.ts';
+import { inSlices, standingAt } from '../../base/files/index.ts';
 
 const linked = () =>
   new Error('A linked context path needs attention; local files were preserved.');
@@ -42,21 +41,23 @@ const plainSince = new Map<string, number>();
 /** In milliseconds: some file systems tell changes apart by the second. */
 const SETTLED = 1000;
 
-async function linksBelow(folder: string): Promise<string[]> {
-  const changed = OBJECTS.test(folder) ? lstatSync(folder).ctimeMs : undefined;
-  if (changed !== undefined && plainSince.get(folder) === changed) return [];
-  // Before it is read: a link that comes while it is must change the folder's time.
-  const isSettled = changed !== undefined && Date.now() - changed > SETTLED;
+async function linksBelow(top: string): Promise<string[]> {
   const links: string[] = [];
-  const folders: string[] = [];
-  for (const child of await readdir(folder, { withFileTypes: true })) {
-    const path = join(folder, child.name);
-    if (child.isDirectory()) folders.push(path);
-    // A copy's history has thousands of files, and a promise for each would take most of a sync's time.
-    else if (!isPlain(lstatSync(path, { throwIfNoEntry: false }))) links.push(path);
-  }
-  if (isSettled && !links.length && !folders.length) plainSince.set(folder, changed);
-  return links.concat(...(await Promise.all(folders.map(linksBelow))));
+  const folders = [top];
+  await inSlices(folders, (folder) => {
+    const changed = OBJECTS.test(folder) ? lstatSync(folder).ctimeMs : undefined;
+    if (changed !== undefined && plainSince.get(folder) === changed) return;
+    // Before it is read: a link that comes while it is must change the folder's time.
+    const isSettled = changed !== undefined && Date.now() - changed > SETTLED;
+    const found = links.length + folders.length;
+    for (const child of readdirSync(folder, { withFileTypes: true })) {
+      const path = join(folder, child.name);
+      if (child.isDirectory()) folders.push(path);
+      else if (!isPlain(lstatSync(path, { throwIfNoEntry: false }))) links.push(path);
+    }
+    if (isSettled && links.length + folders.length === found) plainSince.set(folder, changed);
+  });
+  return links;
 }
 
 // A file that has gone meanwhile does no harm.

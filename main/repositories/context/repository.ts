@@ -1,7 +1,14 @@
-import fs from 'node:fs';
+import fs, { readFileSync } from 'node:fs';
 import { access, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { placeFile, readObject, writeObject } from '../../../shared/git/index.ts';
+import {
+  objectIdOf,
+  placeFile,
+  readObject,
+  safeName,
+  writeObject,
+} from '../../../shared/git/index.ts';
+import { commitLinks, type TreeEntry, treeEntries } from '../git-formats/index.ts';
 import { gitLibrary } from './git-library.ts';
 
 const MOST_VERSIONS = 500;
@@ -34,9 +41,24 @@ export async function openRepository(dir: string) {
 export const headOf = (dir: string) => resolve(dir, 'HEAD');
 export const cloudCommitOf = (dir: string) => resolve(dir, CLOUD_REF);
 
+// What lies in files of its own is read here: Git's library takes a hundred times as long for each, and each reply asks
+// for dozens.
+
 async function resolve(dir: string, ref: string): Promise<string | null> {
+  const known = storedRef(dir, ref);
+  if (known) return known;
   const git = await gitLibrary();
   return git.resolveRef({ fs, dir, ref }).catch(() => null);
+}
+
+function storedRef(dir: string, ref: string): string | undefined {
+  try {
+    const text = readFileSync(join(gitFolder(dir), ref), 'latin1');
+    const branch = ref === 'HEAD' && /^ref: (refs\/\S+)\n$/.exec(text)?.[1];
+    return branch ? storedRef(dir, branch) : /^([0-9a-f]{40})\n$/.exec(text)?.[1];
+  } catch {
+    return undefined;
+  }
 }
 
 /** Makes the commit the working copy's own: branch, HEAD and the mark of the cloud's newest commit. */
@@ -78,20 +100,40 @@ export async function listCommit(dir: string, commit: string | null): Promise<Tr
   const listing: TreeListing = { files: new Map(), folders: new Set(), entries: [] };
   const cache = {};
   const list = async (oid: string, prefix: string): Promise<void> => {
-    const { tree } = await (await gitLibrary()).readTree({ fs, dir, oid, cache });
-    await Promise.all(
-      tree.map(async ({ path: name, mode, oid, type }) => {
-        const path = `${prefix}${name}`;
-        listing.entries.push({ name, mode });
-        if (type === 'tree') {
-          listing.folders.add(path);
-          await list(oid, `${path}/`);
-        } else listing.files.set(path, { oid, executable: mode === '100755' });
-      }),
-    );
+    const tree =
+      (await storedTree(dir, oid)) ??
+      (await (await gitLibrary()).readTree({ fs, dir, oid, cache })).tree.map(
+        ({ path: name, ...entry }) => ({ ...entry, name }),
+      );
+    for (const { name, mode, oid } of tree) {
+      const path = `${prefix}${name}`;
+      listing.entries.push({ name, mode });
+      if (mode === FOLDER) {
+        listing.folders.add(path);
+        await list(oid, `${path}/`);
+      } else listing.files.set(path, { oid, executable: mode === '100755' });
+    }
   };
   if (commit) await list(commit, '');
   return listing;
+}
+
+const FOLDER = '040000';
+const PLAIN_MODES = /^(?:40000|100644|100755)$/;
+
+/** The entries of a tree, or of a commit's; nothing where Git's library has to find or to judge them. */
+async function storedTree(dir: string, oid: string): Promise<TreeEntry[] | undefined> {
+  const object = await readStored(dir, oid);
+  if (!object || objectIdOf(object) !== oid) return undefined;
+  const body = object.subarray(object.indexOf(0) + 1);
+  if (object.toString('latin1', 0, 7) === 'commit ') {
+    const tree = commitLinks(body)?.tree;
+    return tree ? storedTree(dir, tree) : undefined;
+  }
+  const entries = object.toString('latin1', 0, 5) === 'tree ' ? treeEntries(body) : undefined;
+  if (!entries?.every(({ name, mode }) => safeName(name) && PLAIN_MODES.test(mode)))
+    return undefined;
+  return entries.map((entry) => ({ ...entry, mode: entry.mode.padStart(6, '0') }));
 }
 
 /** The newest version of a file that is the wanted one, as far back as somebody could have worked on it. */

@@ -1,6 +1,6 @@
 export { gitIndexFingerprint } from './index-fingerprint.ts';
 export { indexPack } from './index-pack.ts';
-export { commitLinks, treeEntries } from './links.ts';
+export { commitLinks, type TreeEntry, treeEntries } from './links.ts';
 export { decode } from './object.ts';
 export {
   entriesOnDisk,

@@ -2,7 +2,7 @@ import { objectId } from '../../../shared/cloud/index.ts';
 
 const ID_BYTES = 20;
 
-interface TreeEntry {
+export interface TreeEntry {
   mode: string;
   name: string;
   oid: string;
