@@ -18,7 +18,8 @@ if (!chromium()) {
   process.exit(1);
 }
 
-const program = (name) => join(root, 'node_modules/.bin', name);
+// On Windows a shell starts them, for which no path may hold a space.
+const program = (name) => join('node_modules/.bin', name);
 const place = { cwd: root, shell: process.platform === 'win32' };
 const run = (command, args) =>
   new Promise((ended) => {
@@ -43,7 +44,7 @@ if (chosen.length) {
   // Only journeys and the stand-ins meet the built program. An app that is open goes on finding its own files.
   const isReady =
     (files.length > 0 && files.every(isSource)) ||
-    (await run(process.execPath, ['scripts/build.mjs', '--keep-old']));
+    (await run('node', ['scripts/build.mjs', '--keep-old']));
   // The embedded database takes longer to start than most tests: the whole run tries the service on it, too.
   const needsServerOnly =
     files.length > 0 &&
@@ -56,12 +57,12 @@ if (chosen.length) {
 const count = { passed: 0, failed: 0 };
 const note = (passed) => count[passed ? 'passed' : 'failed']++;
 
-note(await runBeside(process.execPath, ['scripts/build.mjs']));
+note(await runBeside('node', ['scripts/build.mjs']));
 // Journeys need the build only. The rest goes on beside them, and says at once what it has found.
 const checks = [
   runBeside(program('tsc'), []),
   runBeside(program('biome'), ['check', '--error-on-warnings']),
-  runBeside(process.execPath, ['scripts/borders.mjs']),
+  runBeside('node', ['scripts/borders.mjs']),
   runBeside(program('knip'), ['--no-progress']),
 ];
 
