@@ -14,6 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate as immediate } from 'node:timers/promises';
+import { inflateSync } from 'node:zlib';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ContextSaveRequest } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
@@ -68,27 +69,25 @@ class CloudRepository {
     if (path === endpoint) return this.snapshot();
     if (path.endsWith('/objects'))
       return (body as { oids: string[] }).oids.map((oid) => {
-        const type = this.git('cat-file', '-t', oid).toString().trim();
-        const data = this.git('cat-file', type, oid);
-        const stored = Buffer.concat([Buffer.from(`${type} ${data.length}\0`), data]);
-        return { oid, data: stored.toString('base64') };
+        const stored = join(this.folder, '.git/objects', oid.slice(0, 2), oid.slice(2));
+        return { oid, data: inflateSync(readFileSync(stored)).toString('base64') };
       });
     return this.save(body as ContextSaveRequest);
   }
 
   snapshot() {
-    let head: string;
+    let commit: string;
     try {
-      head = this.head();
+      commit = this.git('log', '-1', '--format=%H %T').toString().trim();
     } catch {
       return { repositoryId: null, head: null, tree: null, files: [] };
     }
+    const [head = '', tree = ''] = commit.split(' ');
     const rows = this.git('ls-tree', '-rl', 'HEAD').toString().trim().split('\n');
     const files = rows.map((row) => {
       const [mode, , oid = '', bytes, path = ''] = row.split(/\s+/);
       return { path, oid, executable: mode === '100755', bytes: Number(bytes) };
     });
-    const tree = this.git('rev-parse', 'HEAD^{tree}').toString().trim();
     return { repositoryId: null, head, tree, files };
   }
 
