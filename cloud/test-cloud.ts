@@ -87,8 +87,8 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     caller,
     async person(email) {
       const name = email.replace(/@.*/, '');
-      const user = await cloud.signIn.createAccount({ email, password: PASSWORD, name });
-      return { ...caller(await signInCookie(cloud.origin, email)), user };
+      const account = await cloud.signIn.createAccount({ email, password: PASSWORD, name });
+      return { ...caller(cookieOf(account)), user: account.user };
     },
     async close() {
       await cloud.close();
@@ -159,8 +159,8 @@ export async function signInCookie(origin: string, email: string, password = PAS
 }
 
 /** What a browser sends back after an answer. */
-export const cookieOf = (response: Response) =>
-  response.headers
+export const cookieOf = ({ headers }: { headers: Headers }) =>
+  headers
     .getSetCookie()
     .map((cookie) => cookie.split(';')[0])
     .join('; ');

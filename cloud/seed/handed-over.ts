@@ -26,7 +26,11 @@ export async function placeHandedOverWebsite(
   if (placed) return;
   // Left behind by a start that was ended halfway.
   await database.deleteFrom('users').where('email', '=', EXAMPLE_CLIENT).execute();
-  const client = await signIn.createAccount({ email: EXAMPLE_CLIENT, name: 'June Hart', password });
+  const { user: client } = await signIn.createAccount({
+    email: EXAMPLE_CLIENT,
+    name: 'June Hart',
+    password,
+  });
   await transaction(database, async (open) => {
     const { id: workspace } = await open
       .insertInto('workspaces')

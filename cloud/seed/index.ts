@@ -27,7 +27,11 @@ export async function seedExample(
 ): Promise<void> {
   // Left behind by a first start that was ended halfway.
   await database.deleteFrom('users').where('email', '=', EXAMPLE_ACCOUNT).execute();
-  const user = await signIn.createAccount({ email: EXAMPLE_ACCOUNT, name: 'Robin Vale', password });
+  const { user } = await signIn.createAccount({
+    email: EXAMPLE_ACCOUNT,
+    name: 'Robin Vale',
+    password,
+  });
   await transaction(database, async (open) => {
     await open.updateTable('users').set({ github_login: EXAMPLE_OWNER }).execute();
     await open
@@ -57,12 +61,16 @@ export async function seedExample(
 /** Whoever tries the example can also be our support, and prepare a workspace for a client. */
 async function seedSupportAccount(database: Database, signIn: SignIn, password: string) {
   await database.deleteFrom('users').where('email', '=', SUPPORT_ADDRESS).execute();
-  const { id } = await signIn.createAccount({
+  const { user } = await signIn.createAccount({
     email: SUPPORT_ADDRESS,
     name: 'Brightfen support',
     password,
   });
-  await database.updateTable('users').set({ email_verified: true }).where('id', '=', id).execute();
+  await database
+    .updateTable('users')
+    .set({ email_verified: true })
+    .where('id', '=', user.id)
+    .execute();
 }
 
 async function seedConversations(

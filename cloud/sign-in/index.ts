@@ -197,10 +197,10 @@ export function createSignIn(options: SignInOptions) {
   return {
     user,
 
-    /** Makes an account past the rules of the sign-up page. */
-    async createAccount(account: { email: string; password: string; name: string }): Promise<User> {
-      const { user } = await service.api.signUpEmail({ body: account });
-      return userOf(user);
+    /** Makes an account past the rules of the sign-up page. The headers would sign its owner in, as that page does. */
+    async createAccount(body: { email: string; password: string; name: string }) {
+      const { headers, response } = await service.api.signUpEmail({ body, returnHeaders: true });
+      return { user: userOf(response.user), headers };
     },
 
     /** The link with which the owner of an address sets a new password, once and within an hour. */
