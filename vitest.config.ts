@@ -32,11 +32,15 @@ const alwaysNew: Plugin = {
     ),
 };
 
-/** Journeys take longest, also the short files: begun last, they would end long after all others. */
+/**
+ * Journeys take longest, also the short files: begun last, they would end long after all others. The rest of their
+ * project comes next, as a process tries files of one project only.
+ */
 class JourneysFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
-    const isOther = ({ moduleId }: TestSpecification) => !moduleId.includes('/tests/');
-    return (await super.sort(files)).sort((a, b) => Number(isOther(a)) - Number(isOther(b)));
+    const turn = ({ moduleId, project }: TestSpecification) =>
+      moduleId.includes('/tests/') ? 0 : project.name === 'program' ? 1 : 2;
+    return (await super.sort(files)).sort((a, b) => turn(a) - turn(b));
   }
 }
 
