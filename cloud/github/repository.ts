@@ -150,15 +150,11 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
       parent ? (await filesAt(parent)).map(({ path, mode }) => [path, mode]) : [],
     );
     const name = (await origin?.nameOf(author)) ?? author;
-    const aside = `refs/prepared/${randomUUID()}`;
+    const order = importOf(change, { name, modes });
     try {
-      await gitWith(folder, importOf(change, { aside, name, modes }), 'fast-import');
-      return (await git(folder, 'rev-parse', '--verify', aside)).trim();
+      return (await gitWith(folder, order, 'fast-import')).toString().trim();
     } catch {
       throw movedOn();
-    } finally {
-      // Git keeps a commit without a branch for two weeks.
-      await git(folder, 'update-ref', '-d', aside).catch(() => {});
     }
   }
 
@@ -282,20 +278,20 @@ const MOVED_ON = 'This repository has newer changes. Try again with its newest v
 export const movedOn = () => new Refusal(409, MOVED_ON);
 export const isMovedOn = (error: unknown) => error instanceof Refusal && error.message === MOVED_ON;
 
-interface Aside {
-  aside: string;
+interface Present {
   name: { name: string; email: string };
   /** Of the files that are there already. */
   modes: ReadonlyMap<string, string>;
 }
 
-/** A change in the words of Git's own import. */
-function importOf(change: Omit<Change, 'branch'>, { aside, name, modes }: Aside): Buffer {
+/** A change in the words of Git's own import, which answers with the commit. */
+function importOf(change: Omit<Change, 'branch'>, { name, modes }: Present): Buffer {
   const { parent, message, at = new Date(), files, removed = [] } = change;
   const seconds = Math.floor(at.getTime() / 1000);
   const who = `${plain(name.name)} <${plain(name.email)}> ${seconds} +0000`;
+  const aside = `refs/prepared/${randomUUID()}`;
   const parts: (string | Buffer)[] = [
-    `feature done\ncommit ${aside}\ncommitter ${who}\n`,
+    `feature done\ncommit ${aside}\nmark :1\ncommitter ${who}\n`,
     ...data(message),
     ...(parent ? [`from ${parent}\n`] : []),
   ];
@@ -304,9 +300,9 @@ function importOf(change: Omit<Change, 'branch'>, { aside, name, modes }: Aside)
     const mode = executable ? '100755' : (modes.get(path) ?? '100644');
     parts.push(`M ${mode} inline ${JSON.stringify(path)}\n`, ...data(content));
   }
-  return Buffer.concat(
-    [...parts, 'done\n'].map((part) => (typeof part === 'string' ? Buffer.from(part) : part)),
-  );
+  // Git keeps a commit without a branch for two weeks.
+  parts.push(`get-mark :1\nreset ${aside}\nfrom ${NOTHING}\ndone\n`);
+  return Buffer.concat(parts.map((part) => (typeof part === 'string' ? Buffer.from(part) : part)));
 }
 
 const plain = (text: string) => text.replace(/[<>\n\r\0]/g, ' ').trim() || 'Trellane';
