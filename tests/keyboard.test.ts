@@ -123,6 +123,8 @@ test.each(['en', 'uk'])('axe finds nothing on the main screen (%s)', async (lang
   await page.getByRole('menu').waitFor();
   expect(await axeFaults(page)).toEqual([]);
   await press('Escape');
+  // It hands the focus back when it has gone.
+  await page.getByRole('menu').waitFor({ state: 'detached' });
   await conversation().getByRole('combobox').press('Enter');
   await page.getByRole('option').first().waitFor();
   expect(await axeFaults(page)).toEqual([]);

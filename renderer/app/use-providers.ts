@@ -1,5 +1,6 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import type { AiSelection, ProviderId } from '../../shared/bridge/index.ts';
+import { unchangedParts } from '../cloud/index.ts';
 import type { Ai } from '../window/index.ts';
 import {
   defaultSelection,
@@ -26,7 +27,10 @@ export function useProviders(): Ai {
     // A tool's state takes a while to read, and may be asked for again after a sign-in meanwhile.
     if (requests.current[id] !== own) return;
     setProviders((known) =>
-      known.map((tool) => answers.find((answer) => answer.id === tool.id) ?? tool),
+      unchangedParts(
+        known,
+        known.map((tool) => answers.find((answer) => answer.id === tool.id) ?? tool),
+      ),
     );
   }, []);
 

@@ -32,7 +32,6 @@ type ConversationViewProps = ChatPanelProps & { conversation: Conversation; isEn
 /** A conversation: its messages, what waits for the running reply, and the message being written. */
 export function ConversationView(props: ConversationViewProps) {
   const { conversation, isEnabled, site, initialDraft, orgId, messageTarget } = props;
-  const busy = useWindowState((state) => state.busy);
   const t = useT();
   const { thread, composer } = conversation;
   const { messages, isRunning, queue } = useStore(thread);
@@ -43,7 +42,6 @@ export function ConversationView(props: ConversationViewProps) {
   const drop = useImageDrop(isEnabled, (files) => {
     for (const file of files) composer.attachments.add(file);
   });
-  useLaunch(orgId, conversation, isEnabled && !busy);
 
   useEffect(() => keyboardScroller(viewport.current), []);
 
@@ -81,6 +79,7 @@ export function ConversationView(props: ConversationViewProps) {
 
   return (
     <div className="conversation" {...drop.handlers}>
+      <Launch {...{ orgId, conversation, isEnabled }} />
       <div className="conversation-body">
         <div ref={viewport} className="conversation-messages">
           <div ref={content} className="conversation-column">
@@ -163,6 +162,15 @@ export function ConversationView(props: ConversationViewProps) {
       {drop.isOver && <div className="drop-hint">{t('chat.ChatImagesDropImagesToAttach')}</div>}
     </div>
   );
+}
+
+type LaunchProps = Pick<ConversationViewProps, 'orgId' | 'conversation' | 'isEnabled'>;
+
+/** By itself: every conversation would be drawn anew whenever a reply begins or ends in one of them. */
+function Launch({ orgId, conversation, isEnabled }: LaunchProps) {
+  const isBusy = useWindowState(({ busy }) => busy);
+  useLaunch(orgId, conversation, isEnabled && !isBusy);
+  return null;
 }
 
 function Welcome({ chat, initialDraft }: ChatPanelProps) {

@@ -1,5 +1,5 @@
 import { Slot } from 'radix-ui';
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useState } from 'react';
 import { part } from './part.ts';
 import './repeated-presses.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx';
@@ -57,14 +57,16 @@ export function IconButton({
   children,
   ...props
 }: ButtonProps & { label: string; children: ReactNode }) {
+  // A page has hundreds of them, and few are ever pointed at.
+  const [wasOpen, setWasOpen] = useState(false);
   return (
-    <Tooltip>
+    <Tooltip onOpenChange={(isOpen) => isOpen && setWasOpen(true)}>
       <TooltipTrigger asChild>
         <Button variant="ghost" size="icon" className="wb-icon" aria-label={label} {...props}>
           {children}
         </Button>
       </TooltipTrigger>
-      <TooltipContent>{label}</TooltipContent>
+      {wasOpen && <TooltipContent>{label}</TooltipContent>}
     </Tooltip>
   );
 }

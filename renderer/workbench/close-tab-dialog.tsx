@@ -16,7 +16,7 @@ import { useWorkbench, useWorkbenchState } from './use-workbench.ts';
 /** Asks before a tab takes a running terminal or response along. */
 export function CloseTabDialog() {
   const { closing, getState } = useWorkbench();
-  const { question } = useWorkbenchState();
+  const question = useWorkbenchState((state) => state.question);
   const t = useT();
   const isTerminal = question?.tab.kind === 'terminal';
   const { terminalProgram = 'shell' } = question?.tab ?? {};

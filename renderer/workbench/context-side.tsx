@@ -17,7 +17,7 @@ type ContextSideProps = {
 export function ContextPanel(side: ContextSideProps) {
   const t = useT();
   const workbench = useWorkbench();
-  const { rightWidth: width } = useWorkbenchState().layout;
+  const width = useWorkbenchState(({ layout }) => layout.rightWidth);
   return (
     <aside
       className="side-panel"

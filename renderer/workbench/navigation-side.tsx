@@ -15,7 +15,7 @@ import { useWorkbench, useWorkbenchState } from './use-workbench.ts';
 
 export function NavigationPanel({ children }: { children: ReactNode }) {
   const workbench = useWorkbench();
-  const { leftWidth: width } = useWorkbenchState().layout;
+  const width = useWorkbenchState(({ layout }) => layout.leftWidth);
   const t = useT();
   return (
     <aside

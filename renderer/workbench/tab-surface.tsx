@@ -4,6 +4,7 @@ import { canWrite } from '../chat/index.tsx';
 import { Empty, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { ContextSurface } from '../repositories/index.ts';
+import { hostingForSetupChat } from '../setup-chats/index.ts';
 import { useAi, useNavigation, usePerson, useWorkspace } from '../window/index.ts';
 import { ChatSetupGate } from './conversation/chat-setup-gate.tsx';
 import { WorkbenchConversation } from './conversation/workbench-conversation.tsx';
@@ -30,7 +31,7 @@ const SkillPage = lazy(async () => ({
 /** What a tab shows, by its kind. */
 export function TabSurface({ tab, isShown }: TabSurfaceProps) {
   const workbench = useWorkbench();
-  const { layout } = useWorkbenchState();
+  const layout = useWorkbenchState((state) => state.layout);
   const { providers, isKnown } = useAi();
   const { orgId, data } = useWorkspace();
   const { route, navigate } = useNavigation();
@@ -48,7 +49,11 @@ export function TabSurface({ tab, isShown }: TabSurfaceProps) {
           setup={!isChatPage}
           onSetup={() => navigate('settings', 'connections')}
         >
-          <WorkbenchConversation tab={tab} isShown={isShown} />
+          <WorkbenchConversation
+            tab={tab}
+            isShown={isShown}
+            hostingId={tab.chatId && hostingForSetupChat({ userId, orgId }, tab.chatId)}
+          />
         </ChatSetupGate>
       );
     case 'terminal':

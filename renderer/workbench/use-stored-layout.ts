@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { unchangedParts } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { keepWords, keptWords, usePerson, useStore, useWorkspace } from '../window/index.ts';
 import { GENERAL, layoutKey, restoreLayout, syncChatTitles } from './layout/index.ts';
@@ -19,7 +20,8 @@ export function useStoredLayout(workbench: WorkbenchStore) {
     if (!ready) return;
     const known = workbench.getState();
     const text = known.hydrated ? JSON.stringify(known.layout) : readStored(key, workbench.say);
-    workbench.change({ layout: fittedTo(data, text), hydrated: true });
+    const layout = unchangedParts(known.layout, fittedTo(data, text));
+    workbench.change({ layout, hydrated: true });
   }, [ready, data, key, workbench]);
 
   useEffect(() => {

@@ -1,6 +1,5 @@
-import { createContext, useContext } from 'react';
-import { useStore } from '../window/index.ts';
-import type { WorkbenchStore } from './workbench-store.ts';
+import { createContext, useContext, useSyncExternalStore } from 'react';
+import type { WorkbenchState, WorkbenchStore } from './workbench-store.ts';
 
 export const WorkbenchContext = createContext<WorkbenchStore | undefined>(undefined);
 
@@ -10,5 +9,8 @@ export function useWorkbench(): WorkbenchStore {
   return workbench;
 }
 
-/** The component is drawn again with every change. */
-export const useWorkbenchState = () => useStore(useWorkbench());
+/** A single value of the workbench's state; the component is drawn again only when it changes. */
+export function useWorkbenchState<Value>(choose: (state: WorkbenchState) => Value): Value {
+  const { subscribe, getState } = useWorkbench();
+  return useSyncExternalStore(subscribe, () => choose(getState()));
+}

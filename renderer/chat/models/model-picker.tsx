@@ -1,4 +1,5 @@
 import { Settings2 } from 'lucide-react';
+import { memo } from 'react';
 import {
   IconButton,
   Select,
@@ -15,7 +16,7 @@ import { setupAccountsEvent, useAi, useNavigation } from '../../window/index.ts'
 import { canWrite } from '../may-send.ts';
 
 /** Chooses the AI that writes the next replies, among those that are connected. */
-export function ModelPicker() {
+export const ModelPicker = memo(() => {
   const t = useT();
   const { providers, selection, selectModel } = useAi();
   const { route, navigate } = useNavigation();
@@ -80,4 +81,4 @@ export function ModelPicker() {
       </IconButton>
     </>
   );
-}
+});

@@ -32,7 +32,7 @@ export { forgetDestination } from './destination.ts';
  */
 export function AgentActions() {
   const workbench = useWorkbench();
-  const { layout } = useWorkbenchState();
+  const layout = useWorkbenchState((state) => state.layout);
   const isChatPage = useNavigation().route.page === 'chat';
   /** The conversation that the person looks at. */
   const shownChatId = isChatPage ? activeIn(layout).tab?.chatId : undefined;

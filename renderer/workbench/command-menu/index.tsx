@@ -28,13 +28,14 @@ import { useMessageSearch } from './use-message-search.ts';
 /** Finds actions, pages, websites, conversations and saved messages. */
 export function CommandMenu() {
   const workbench = useWorkbench();
-  const { menuOpen: open, layout } = useWorkbenchState();
+  const open = useWorkbenchState((state) => state.menuOpen);
+  const selectedSite = useWorkbenchState(({ layout }) => layout.selectedSite);
   const onOpenChange = (menuOpen: boolean) => workbench.change({ menuOpen });
   const { data, orgId } = useWorkspace();
   const t = useT();
   const [query, setQuery] = useState('');
   const [highlight, setHighlight] = useState(0);
-  const [scope, setScope] = useState(layout.selectedSite);
+  const [scope, setScope] = useState(selectedSite);
   const search = useMessageSearch({ open, orgId, scope, query, data });
   const choosing = useRef(false);
   const choseMessage = useRef(false);

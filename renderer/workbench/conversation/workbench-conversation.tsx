@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import { chatRequests, connectsWorkspace } from '../../../shared/cloud/index.ts';
 import { ChatPanel } from '../../chat/index.tsx';
 import { ask } from '../../cloud/index.ts';
@@ -6,24 +6,25 @@ import { HostingSetupChat } from '../../guided-connections/index.ts';
 import { Failure } from '../../kit/index.ts';
 import { ownedCopy, useLocale } from '../../language/index.ts';
 import { tellDocumentsChanged } from '../../repositories/index.ts';
-import { hostingForSetupChat } from '../../setup-chats/index.ts';
-import {
-  useChatList,
-  useNavigation,
-  usePerson,
-  useTriedLoad,
-  useWorkspace,
-} from '../../window/index.ts';
+import { useChatList, useNavigation, useTriedLoad, useWorkspace } from '../../window/index.ts';
 import { GENERAL, type WorkbenchTab } from '../layout/index.ts';
 import { useWorkbench, useWorkbenchState } from '../use-workbench.ts';
 import { TaskChatControl } from './task-chat-control.tsx';
 
-type WorkbenchConversationProps = { tab: WorkbenchTab; isShown: boolean };
+type WorkbenchConversationProps = {
+  tab: WorkbenchTab;
+  isShown: boolean;
+  /** The one that the conversation helps to connect. */
+  hostingId: string | undefined;
+};
 
 /** What a conversation tab shows. A new tab becomes a saved conversation with its first message. */
-export function WorkbenchConversation({ tab, isShown }: WorkbenchConversationProps) {
+export const WorkbenchConversation = memo((props: WorkbenchConversationProps) => {
+  const { tab, isShown, hostingId } = props;
   const workbench = useWorkbench();
-  const { messageTarget } = useWorkbenchState();
+  const messageTarget = useWorkbenchState(({ messageTarget: target }) =>
+    target?.chatId === tab.chatId ? target : undefined,
+  );
   const chats = useChatList();
   const { orgId, data } = useWorkspace();
   // The record that the tab started from: later snapshots must not begin the conversation anew.
@@ -31,9 +32,7 @@ export function WorkbenchConversation({ tab, isShown }: WorkbenchConversationPro
   const draft = useFirstDraft(orgId, tab.chatId, startingChat?.onboarding_version);
   useLocale();
   const siteId = tab.siteId === GENERAL ? null : tab.siteId;
-  const { id: userId } = usePerson();
   const { navigate } = useNavigation();
-  const hostingId = tab.chatId && hostingForSetupChat({ userId, orgId }, tab.chatId);
   const hosting = data.hosting.find(({ id }) => id === hostingId);
   const mayConnect = connectsWorkspace(data);
   return (
@@ -62,7 +61,7 @@ export function WorkbenchConversation({ tab, isShown }: WorkbenchConversationPro
           site={data.sites.find(({ id }) => id === siteId)}
           websiteGrant={data.website_grants.find(({ site_id }) => site_id === siteId)}
           initialDraft={draft.text}
-          messageTarget={messageTarget?.chatId === tab.chatId ? messageTarget : undefined}
+          messageTarget={messageTarget}
           isHidden={!isShown}
           onCreate={async (title, life) => {
             // However late the answer, and also after a restart, the tab has one conversation.
@@ -95,7 +94,7 @@ export function WorkbenchConversation({ tab, isShown }: WorkbenchConversationPro
       {tab.chatId && !hostingId && <TaskChatControl orgId={orgId} chatId={tab.chatId} />}
     </div>
   );
-}
+});
 
 /** What the composer of a Get started conversation holds at first. */
 function useFirstDraft(orgId: string, chatId: string | undefined, version: string | undefined) {

@@ -18,7 +18,7 @@ import { RowWindow } from './row-window.tsx';
 /** What has been talked about in the selected website: terminals first, then conversations. */
 export function Conversations() {
   const workbench = useWorkbench();
-  const { layout } = useWorkbenchState();
+  const layout = useWorkbenchState((state) => state.layout);
   const { selectedSite } = layout;
   const { chats } = useWorkspace().data;
   const isChatPage = useNavigation().route.page === 'chat';

@@ -20,7 +20,7 @@ const onMac = navigator.platform.startsWith('Mac');
 export function WorkbenchSidebar({ onNewWorkspace, onSignOut }: WorkbenchSidebarProps) {
   const t = useT();
   const workbench = useWorkbench();
-  const { hydrated } = useWorkbenchState();
+  const hydrated = useWorkbenchState((state) => state.hydrated);
   const { data, ready } = useWorkspace();
   const { route, navigate } = useNavigation();
   const lists = useRef<HTMLElement>(null);

@@ -22,11 +22,12 @@ export function RowWindow<Item extends { id: string }>({
 }: RowWindowProps<Item>) {
   const list = useRef<HTMLDivElement>(null);
   const [range, setRange] = useState({ first: 0, end: 2 * MARGIN });
-  const { first, end } = items.length <= SHORT ? { first: 0, end: SHORT } : range;
+  const isShort = items.length <= SHORT;
+  const { first, end } = isShort ? { first: 0, end: SHORT } : range;
 
   useLayoutEffect(() => {
     const scroller = list.current?.closest('[data-row-scroller]');
-    if (!scroller) return;
+    if (!scroller || isShort) return;
     const update = () => {
       if (!list.current) return;
       const seen = scroller.getBoundingClientRect();
@@ -49,7 +50,7 @@ export function RowWindow<Item extends { id: string }>({
       sizes.disconnect();
       scroller.removeEventListener('scroll', onScroll);
     };
-  }, []);
+  }, [isShort]);
 
   const chosen = items.findIndex(({ id }) => id === chosenId);
   const isListed = chosen >= 0;

@@ -29,7 +29,7 @@ export function WebsitesHeading({ onPress }: { onPress: () => void }) {
 export function Websites() {
   const t = useT();
   const workbench = useWorkbench();
-  const { selectedSite } = useWorkbenchState().layout;
+  const selectedSite = useWorkbenchState(({ layout }) => layout.selectedSite);
   const { sites: websites } = useWorkspace().data;
   const onSite = (siteId: string) => workbench.choose((tabs) => tabs.chooseSite(siteId));
   function onSitePage(siteId: string, page: 'site-actions' | 'website-settings') {
