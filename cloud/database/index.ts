@@ -52,6 +52,9 @@ export async function dumpedTemplate(): Promise<Blob> {
     dialect: new PostgresDialect({ pool: embeddedPool(embedded) }),
   });
   await migrate(database);
+  // Every copy would carry the databases that new ones are made of.
+  await embedded.exec('update pg_database set datistemplate = false');
+  for (const name of ['template0', 'template1']) await embedded.exec(`drop database ${name}`);
   const template = await embedded.dumpDataDir('none');
   await database.destroy();
   return template;
