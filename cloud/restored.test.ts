@@ -1,20 +1,29 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { actionRequests, attemptRequests, workspaceRequests } from '../shared/cloud/index.ts';
 import { startDueWork } from './schedules/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from './seed/index.ts';
-import { freshDataFolder, PASSWORD, signInCookie, startTestCloud } from './test-cloud.ts';
+import {
+  freshDatabase,
+  freshDataFolder,
+  PASSWORD,
+  signInCookie,
+  startTestCloud,
+} from './test-cloud.ts';
 
 // Services are started in them, which takes a busy machine its time.
 vi.setConfig({ testTimeout: 180_000 });
 
 test('a restored service does nothing again that was done since the backup, until somebody asks for it', async () => {
-  const folder = await freshDataFolder();
+  const { DATABASE_URL } = process.env;
+  const onServer = DATABASE_URL ? await freshDatabase(DATABASE_URL) : undefined;
+  const folder = onServer ? mkdtempSync(join(tmpdir(), 'restored-')) : await freshDataFolder();
   const start = () =>
     startTestCloud({
-      database: { kind: 'folder', folder },
+      database: onServer?.place ?? { kind: 'folder', folder },
       dataFolder: folder,
       keyFile: join(folder, 'key'),
     });
@@ -98,4 +107,5 @@ test('a restored service does nothing again that was done since the backup, unti
   cloud = await start();
   expect(await claim()).toBe('Queued');
   await cloud.close();
+  await onServer?.drop();
 });
