@@ -470,7 +470,7 @@ test('a cloud that answers 10 seconds late costs a reply 5, and the next one not
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     const slow = prepare(known, late);
-    while (!requests.length) await new Promise(setImmediate);
+    while (requests.length < 2) await new Promise(setImmediate);
     await vi.advanceTimersByTimeAsync(4999);
     expect(await Promise.race([slow, 'still waiting'])).toBe('still waiting');
     await vi.advanceTimersByTimeAsync(1001);
