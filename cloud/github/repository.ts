@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { join as joinPath } from 'node:path';
 import { Refusal } from '../http/refusal.ts';
 import { git, gitWith } from './git.ts';
 import { type Joined, join, type Merge, recordTree } from './merging.ts';
@@ -116,13 +118,37 @@ const RAW_CHANGE = /:\d+ \d+ (\w{40}) (\w{40}) \w\0([^\0]*)\0/g;
 
 export const isOrdinary = ({ mode }: StoredFile) => mode.startsWith('100');
 
+const COMMIT = /^[0-9a-f]{40}$/;
+const MOST_LISTS = 20;
+const LONGEST_LIST = 1024 * 1024;
+/** What commits hold, by folder and commit. That never changes, and is asked for several times in a row. */
+const lists = new Map<string, string>();
+
+async function listOf(folder: string, commit: string, place: readonly string[]): Promise<string> {
+  const key = [folder, commit, ...place].join('\0');
+  const known = lists.get(key);
+  if (known !== undefined) return known;
+  const list = await git(folder, 'ls-tree', '-r', '-z', '-l', '--full-tree', commit, ...place);
+  if (COMMIT.test(commit) && list.length < LONGEST_LIST) lists.set(key, list);
+  const [oldest = ''] = lists.keys();
+  if (lists.size > MOST_LISTS) lists.delete(oldest);
+  return list;
+}
+
 /** Works on a folder of Git's. */
 export function repositoryIn(folder: string, origin?: Origin): Repository {
-  const localHead = (branch: string): Promise<string | undefined> =>
-    git(folder, 'rev-parse', '--verify', '--quiet', `refs/heads/${branch}^{commit}`).then(
+  async function localHead(branch: string): Promise<string | undefined> {
+    const head = `refs/heads/${branch}`;
+    // Git keeps it in a file of this name, or packed with others. It refuses names that would lead elsewhere.
+    const noted = branch.includes('..')
+      ? ''
+      : await readFile(joinPath(folder, head), 'latin1').catch(() => '');
+    if (COMMIT.test(noted.trim())) return noted.trim();
+    return git(folder, 'rev-parse', '--verify', '--quiet', `${head}^{commit}`).then(
       (commit) => commit.trim(),
       () => undefined,
     );
+  }
 
   /** What a commit says, but for when and by whom. */
   const workOf = async (commit: string) =>
@@ -136,7 +162,7 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
   async function entriesAt(commit: string, below?: string): Promise<StoredFile[]> {
     if (origin && !(await origin.bringCommit(commit))) return [];
     const place = below ? ['--', `${below}/`] : [];
-    const listed = await git(folder, 'ls-tree', '-r', '-z', '-l', '--full-tree', commit, ...place);
+    const listed = await listOf(folder, commit, place);
     return [...listed.matchAll(/(\d{6}) \w+ (\S+) +(\d+|-)\t([^\0]*)\0/g)].map(
       ([, mode = '', sha = '', size, path = '']) => ({ path, sha, size: Number(size) || 0, mode }),
     );
