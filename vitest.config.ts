@@ -23,6 +23,17 @@ const onServer = {
   setupFiles: './scripts/use-test-database.mjs',
 };
 
+/** Each of its processes compiles that database anew, so there are few. A whole run has them beside all others. */
+const embedded = {
+  extends: true as const,
+  test: {
+    name: 'embedded',
+    include: ['cloud/**/*.test.ts'],
+    maxWorkers: 2,
+    sequence: { groupOrder: 1 },
+  },
+};
+
 /** What isn't a file of its own is put together anew in each run: the documents for agents, and lists of files. */
 const alwaysNew: Plugin = {
   name: 'always-new',
@@ -75,9 +86,7 @@ export default defineConfig({
           ...(hasServer && onServer),
         },
       },
-      ...(hasServer
-        ? [{ extends: true as const, test: { name: 'embedded', include: ['cloud/**/*.test.ts'] } }]
-        : []),
+      ...(hasServer ? [embedded] : []),
       {
         extends: true,
         test: { name: 'alone', include: alone, isolate: true, provide: { isAlone: true } },

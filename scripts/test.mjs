@@ -67,13 +67,12 @@ const checks = [
 ];
 
 const folder = mkdtempSync(join(tmpdir(), 'trellane-test-'));
-const report = join(folder, 'report.json');
 
-/** Runs the tests of these files, or all of them. Answers each file's own passed and failed ones. */
-async function tested(files = []) {
+/** Runs the tests of these files or projects. Answers each file's own passed and failed ones. */
+async function tested(choice, start = run) {
+  const report = join(mkdtempSync(join(folder, 'run-')), 'report.json');
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
-  rmSync(report, { force: true });
-  const finished = await run(program('vitest'), ['run', ...reporters, ...files]);
+  const finished = await start(program('vitest'), ['run', ...reporters, ...choice]);
   try {
     const results = JSON.parse(readFileSync(report, 'utf8')).testResults.map(
       ({ name, status, assertionResults }) => {
@@ -92,7 +91,9 @@ async function tested(files = []) {
 
 /** So many files at most are given a second run: where more fail, the program has failed. */
 const MOST_AGAIN = 4;
-let results = await tested();
+const parts = [tested(['--project=!embedded'])];
+if (postgresPrograms()) parts.push(tested(['--project=embedded'], runBeside));
+let results = (await Promise.all(parts)).flat();
 const failed = new Set(results.filter((file) => file.failed).map(({ name }) => name));
 if (failed.size && failed.size <= MOST_AGAIN && !failed.has(undefined)) {
   console.log('What failed beside everything else runs once more by itself.');
