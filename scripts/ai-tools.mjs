@@ -7,6 +7,7 @@ import { fileURLToPath } from 'node:url';
 import { executable } from './set-up.mjs';
 
 const AI_TOOLS = ['claude', 'codex'];
+const VERSIONS = { claude: '2.1.300 (Claude Code)', codex: 'codex-cli 0.161.0' };
 const standIn = (name) => fileURLToPath(new URL(`../dist/stand-ins/${name}.js`, import.meta.url));
 const quoted = (text) => `'${text.replaceAll("'", "'\\''")}'`;
 
@@ -19,9 +20,19 @@ export function placeStandIns(folder, names = AI_TOOLS) {
     // The switch changes nothing; by it the command line tells whose stand-in this is.
     const marked = `--diagnostic-dir=${folder}`;
     const command = [process.execPath, marked, standIn(name)].map(quoted).join(' ');
+    // The app asks for version and sign-in before each reply, and a program of its own takes long to start.
     writeFileSync(
       program,
-      `#!/bin/sh\nTRELLANE_STAND_IN_FOLDER=${quoted(folder)} exec ${command} "$@"\n`,
+      `#!/bin/sh
+case "$*" in
+--version) echo '${VERSIONS[name]}'; exit ;;
+'auth status --json')
+  read -r answer 2>/dev/null <${quoted(join(folder, `${name}-signed-in`))} && echo "$answer" && exit
+  echo '{"loggedIn":false,"authMethod":"none"}'
+  exit 1 ;;
+esac
+TRELLANE_STAND_IN_FOLDER=${quoted(folder)} exec ${command} "$@"
+`,
       { mode: 0o755 },
     );
   }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -13,11 +13,10 @@ export function standInAccount(tool: 'claude' | 'codex') {
   return {
     email: `${tool}@stand-in.example`,
     signedIn: () => existsSync(file),
-    /** Whether it is an account that pays by use, of which only a key is known. */
-    hasKey: () => existsSync(file) && readFileSync(file, 'utf8') === 'key',
-    signIn(by: 'subscription' | 'key' = 'subscription') {
+    /** The program's script answers with these words when it is asked who is signed in. */
+    signIn(answer: object = {}) {
       mkdirSync(folder, { recursive: true });
-      writeFileSync(file, by);
+      writeFileSync(file, `${JSON.stringify(answer)}\n`);
     },
     signOut: () => rmSync(file, { force: true }),
   };

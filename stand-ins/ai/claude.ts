@@ -7,7 +7,7 @@ import { CLAUDE_SUBSCRIPTION } from '../../shared/ai-tools.ts';
 import { standInAccount } from './account.ts';
 
 // Stands in for Claude Code on a computer without it: the same commands, lines and frames, no AI model.
-// The app asks for version and sign-in far more often than for an answer, so only that loads what it needs.
+// The script that starts it answers itself for its version and sign-in.
 
 const HELP = `Usage: claude [options]
 
@@ -32,8 +32,7 @@ const option = (name: string) => {
 
 const allowedCommands = args.flatMap((rule) => /^Bash\((.*):\*\)$/.exec(rule)?.[1] ?? []);
 
-if (args.includes('--version')) console.log('2.1.300 (Claude Code)');
-else if (args.includes('--help')) console.log(HELP + (await import('./words.ts')).wordTable());
+if (args.includes('--help')) console.log(HELP + (await import('./words.ts')).wordTable());
 else if (args[0] === 'auth') await authenticate(args[1]);
 else if (!account.signedIn()) {
   console.error('Run "claude auth login" first.');
@@ -60,19 +59,15 @@ function permissionMode(): string | undefined {
 
 async function authenticate(command: string | undefined) {
   switch (command) {
-    case 'status': {
-      const loggedIn = account.signedIn();
-      const signedIn = account.hasKey()
-        ? { authMethod: 'api_key' }
-        : { authMethod: CLAUDE_SUBSCRIPTION, email: account.email };
-      console.log(JSON.stringify({ loggedIn, ...(loggedIn ? signedIn : { authMethod: 'none' }) }));
-      process.exitCode = loggedIn ? 0 : 1;
-      return;
-    }
     case 'login':
       // As long as a person needs who is signed in to the browser already.
       await wait(1_000);
-      return account.signIn(args.includes('--console') ? 'key' : 'subscription');
+      return account.signIn({
+        loggedIn: true,
+        ...(args.includes('--console')
+          ? { authMethod: 'api_key' }
+          : { authMethod: CLAUDE_SUBSCRIPTION, email: account.email }),
+      });
     case 'logout':
       return account.signOut();
     default:

@@ -5,7 +5,7 @@ import { CODEX_SIGN_IN_HOSTS } from '../../shared/ai-tools.ts';
 import '../example-names.ts';
 import { standInAccount } from './account.ts';
 import { type Json, serveCodex } from './codex-lines.ts';
-import { createThread, type ThreadSettings } from './codex-thread.ts';
+import type { createThread, ThreadSettings } from './codex-thread.ts';
 import { createRemoteServers } from './remote-servers.ts';
 
 const EFFORTS = ['low', 'medium', 'high'].map((reasoningEffort) => ({ reasoningEffort }));
@@ -89,8 +89,10 @@ export function runCodexServer() {
         });
         return page(pages, cursor);
       },
-      'thread/start'(params) {
+      async 'thread/start'(params) {
         const started = params as unknown as StartedThread;
+        // The app asks for account and models far more often than for an answer.
+        const { createThread } = await import('./codex-thread.ts');
         const thread = createThread(lines, started);
         threads.set(thread.id, thread);
         settings.set(thread.id, started);

@@ -2,7 +2,6 @@ import { hashOf } from '../../shared/hash.ts';
 import { standInAccount } from './account.ts';
 import { runCodexServer } from './codex-server.ts';
 import { signOutOfServer } from './remote-servers.ts';
-import { talkInTerminal } from './terminal.ts';
 import { wordTable } from './words.ts';
 
 // Stands in for Codex on a computer without it: the same commands and messages, no AI model.
@@ -27,8 +26,7 @@ const settings: string[] = [];
 while (args[0] === '-c') settings.push(...args.splice(0, 2).slice(1));
 const account = standInAccount('codex');
 
-if (args.includes('--version')) console.log('codex-cli 0.161.0');
-else if (args.includes('--help')) console.log(HELP);
+if (args.includes('--help')) console.log(HELP);
 else if (args[0] === 'app-server') runCodexServer();
 else if (args[0] === 'mcp') signOutOf(args[2] ?? '');
 else if (args[0] === 'login') account.signIn();
@@ -36,12 +34,14 @@ else if (args[0] === 'logout') account.signOut();
 else if (!account.signedIn()) {
   console.error('Run "codex login" first.');
   process.exitCode = 1;
-} else
+} else {
+  const { talkInTerminal } = await import('./terminal.ts');
   await talkInTerminal({
     tool: 'Codex',
     session: `codex-${hashOf(process.cwd())}`,
     resumes: args[0] === 'resume',
   });
+}
 
 function signOutOf(server: string) {
   if (settings.some((setting) => setting.startsWith(`mcp_servers.${server}.url=`)))
