@@ -3,13 +3,16 @@ import { once } from 'node:events';
 import { createInterface } from 'node:readline';
 import { PASSWORD } from '../../cloud/test-cloud.ts';
 
+/** A service that ends within seconds would optimize its embedded database for longer than it uses it. */
+export const BRIEF = '--liftoff-only';
+
 /** The built cloud service as a program of its own, so that it and its caller do not wait for each other. */
 export async function startCloudProgram(data: string, settings: NodeJS.ProcessEnv = {}) {
   const { DATABASE_URL: _, ...environment } = process.env;
   const names = settings.TRELLANE_EXAMPLE_NAMES
     ? ['--import', './dist/stand-ins/example-names.js']
     : [];
-  const child = spawn(process.execPath, [...names, 'dist/cloud/index.js', '--with-parent'], {
+  const child = spawn(process.execPath, [BRIEF, ...names, 'dist/cloud/index.js', '--with-parent'], {
     stdio: ['pipe', 'pipe', 'inherit'],
     env: {
       ...environment,
