@@ -19,7 +19,7 @@ afterEach(() => {
 /** Starts the built program, and answers what it says until it is ready or has ended. */
 async function start(folder: string, settings: NodeJS.ProcessEnv, ...switches: string[]) {
   const { DATABASE_URL: _, ...environment } = process.env;
-  const child = spawn(process.execPath, [BRIEF, 'dist/cloud/index.js', ...switches], {
+  const child = spawn(process.execPath, [...BRIEF, 'dist/cloud/index.js', ...switches], {
     stdio: ['pipe', 'pipe', 'pipe'],
     env: { ...environment, PORT: '0', TRELLANE_CLOUD_DATA: folder, ...settings },
   });
