@@ -7,6 +7,7 @@ import { connectorIndex } from '../main/context/working-folder/connector-index.t
 import { connectorRequests } from '../shared/cloud/index.ts';
 import { EXAMPLE_DESIGN, SERVICE_ACCOUNTS } from '../stand-ins/services/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
+import { startedOnce } from './support/app.ts';
 import { startServicesForCloud } from './support/outside-services.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 import { talkIn } from './support/talk.ts';
@@ -19,7 +20,7 @@ let person: ReturnType<TestCloud['caller']>;
 let place: { org: string; site: string };
 beforeAll(async () => {
   services = await startServicesForCloud();
-  started = await startSignedIn({ TRELLANE_AI_TOOLS: folder }, services.options);
+  started = await startSignedIn({ ...startedOnce, TRELLANE_AI_TOOLS: folder }, services.options);
   cloud = started.cloud;
   person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const site = await cloud.database

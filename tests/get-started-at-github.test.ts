@@ -10,6 +10,7 @@ import { actionRequests, websiteSourceRequests } from '../shared/cloud/index.ts'
 import { freePort } from '../stand-ins/free-port.ts';
 import { startGitHub } from '../stand-ins/services/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
+import { startedOnce } from './support/app.ts';
 import { connectAt, createVisitor } from './support/github.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
@@ -29,7 +30,7 @@ beforeAll(async () => {
   });
   const { folder } = placeAiTools();
   const options = { port, gitHubApp: gitHub.settings };
-  started = await startSignedIn({ TRELLANE_AI_TOOLS: folder }, options);
+  started = await startSignedIn({ ...startedOnce, TRELLANE_AI_TOOLS: folder }, options);
   websites = await serveExampleWebsites(started.cloud);
   started.app.page.setDefaultTimeout(60_000);
   await connectAiTool(started.app.page, 'Claude');

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
 import { signInCookie } from '../cloud/test-cloud.ts';
 import { placeAiTools } from './support/ai-tools.ts';
+import { startedOnce } from './support/app.ts';
 import { placeBrowser } from './support/browser.ts';
 import { signIn, startProvidersForCloud } from './support/hosting-providers.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
@@ -14,6 +15,7 @@ import { hasSshServer, serveExampleWebsites } from './support/website-server.ts'
 const { folder } = placeAiTools();
 const browser = placeBrowser();
 const environment = {
+  ...startedOnce,
   TRELLANE_AI_TOOLS: folder,
   HOME: browser.home,
   TRELLANE_BROWSER_FOLDER: browser.folder,

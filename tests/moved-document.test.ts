@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startedOnce } from './support/app.ts';
 import { startSignedIn } from './support/signed-in-app.ts';
 
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 beforeAll(async () => {
-  started = await startSignedIn();
+  started = await startSignedIn(startedOnce);
   started.app.page.setDefaultTimeout(30_000);
 });
 afterAll(() => started?.stop());

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './support/ai-tools.ts';
+import { startedOnce } from './support/app.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
 
@@ -11,7 +12,7 @@ let started: Awaited<ReturnType<typeof startSignedIn>>;
 let server: Awaited<ReturnType<typeof serveExampleWebsites>> | undefined;
 
 beforeAll(async () => {
-  started = await startSignedIn({ TRELLANE_AI_TOOLS: tools.folder });
+  started = await startSignedIn({ ...startedOnce, TRELLANE_AI_TOOLS: tools.folder });
   if (hasSshServer) server = await serveExampleWebsites(started.cloud);
   const { page } = started.app;
   page.setDefaultTimeout(15_000);

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './support/ai-tools.ts';
-import type { RunningApp } from './support/app.ts';
+import { type RunningApp, startedOnce } from './support/app.ts';
 import { connectAiTool, startSignedIn, startSignedInApp } from './support/signed-in-app.ts';
 import { talkIn } from './support/talk.ts';
 
@@ -9,7 +9,7 @@ let desk: Awaited<ReturnType<typeof startSignedIn>>;
 let laptop: RunningApp;
 
 beforeAll(async () => {
-  const environment = { TRELLANE_AI_TOOLS: folder };
+  const environment = { ...startedOnce, TRELLANE_AI_TOOLS: folder };
   desk = await startSignedIn(environment);
   await connectAiTool(desk.app.page, 'Claude');
   laptop = await startSignedInApp(desk.cloud.origin, environment);

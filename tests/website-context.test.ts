@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
+import { startedOnce } from './support/app.ts';
 import { colleagueSaves } from './support/colleague.ts';
 import { startSignedIn } from './support/signed-in-app.ts';
 
@@ -7,17 +8,14 @@ let started: Awaited<ReturnType<typeof startSignedIn>>;
 let isOffline = false;
 let isRefused = false;
 beforeAll(async () => {
-  started = await startSignedIn(
-    {},
-    {
-      fault: (_, path) =>
-        isOffline
-          ? { kind: 'half-json' }
-          : isRefused && path.endsWith('/repositories/context')
-            ? { kind: 'status', status: 403 }
-            : undefined,
-    },
-  );
+  started = await startSignedIn(startedOnce, {
+    fault: (_, path) =>
+      isOffline
+        ? { kind: 'half-json' }
+        : isRefused && path.endsWith('/repositories/context')
+          ? { kind: 'status', status: 403 }
+          : undefined,
+  });
   await placeExampleRepositories(started.cloud);
   started.app.page.setDefaultTimeout(15_000);
 });

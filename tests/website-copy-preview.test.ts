@@ -7,6 +7,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { SiteCopyRequest, SiteCopyView } from '../shared/bridge/index.ts';
 import { installedWordPress } from '../stand-ins/website-server/index.ts';
 import { canHide } from './support/ai-tools.ts';
+import { startedOnce } from './support/app.ts';
 import { startSignedIn } from './support/signed-in-app.ts';
 import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
 
@@ -21,6 +22,7 @@ describe.skipIf(!files || !canHide || !hasSshServer)('a website on a local route
   beforeAll(async () => {
     execFileSync(process.execPath, ['scripts/local-app.mjs', localApp]);
     started = await startSignedIn({
+      ...startedOnce,
       TRELLANE_LOCAL_APP: localApp,
       TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),
     });

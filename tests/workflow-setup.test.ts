@@ -16,6 +16,7 @@ import {
   workspaceRequests,
 } from '../shared/cloud/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
+import { startedOnce } from './support/app.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
 
@@ -36,6 +37,7 @@ let orchard: typeof place;
 beforeAll(async () => {
   if (!hasSshServer) return;
   started = await startSignedIn({
+    ...startedOnce,
     TRELLANE_AI_TOOLS: folder,
     TRELLANE_LOCAL_APP: localApp,
     TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './support/ai-tools.ts';
+import { startedOnce } from './support/app.ts';
 import { colleagueSaves } from './support/colleague.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 import { talkIn } from './support/talk.ts';
@@ -8,7 +9,7 @@ let started: Awaited<ReturnType<typeof startSignedIn>>;
 const { conversation, say, savedReply } = talkIn(() => started);
 
 beforeAll(async () => {
-  started = await startSignedIn({ TRELLANE_AI_TOOLS: placeAiTools().folder });
+  started = await startSignedIn({ ...startedOnce, TRELLANE_AI_TOOLS: placeAiTools().folder });
   started.app.page.setDefaultTimeout(15_000);
   await connectAiTool(started.app.page, 'Claude');
 });

@@ -9,6 +9,12 @@ import { freePort } from '../../stand-ins/free-port.ts';
 
 const dist = fileURLToPath(new URL('../../dist/', import.meta.url));
 
+/**
+ * Environment of an app that no test starts again. Its window runs in Chromium's engine alone, which costs less and
+ * loses what a page has kept in the last seconds before the end.
+ */
+export const startedOnce = { TRELLANE_CHROMIUM: process.env.TRELLANE_HEADLESS_SHELL ?? '' };
+
 interface AppOptions {
   apiOrigin: string;
   /** A profile folder of an earlier start, to start the app again. */

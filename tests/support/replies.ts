@@ -8,6 +8,7 @@ import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
 import { signInCookie } from '../../cloud/test-cloud.ts';
 import { chatRequests, replyRequests } from '../../shared/cloud/index.ts';
 import { placeAiTools } from './ai-tools.ts';
+import { startedOnce } from './app.ts';
 import { connectAiTool, startSignedIn } from './signed-in-app.ts';
 import { talkIn } from './talk.ts';
 import { hasSshServer, serveExampleWebsites } from './website-server.ts';
@@ -23,7 +24,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
 
   beforeAll(async () => {
     started = await startSignedIn(
-      { TRELLANE_AI_TOOLS: folder },
+      { ...startedOnce, TRELLANE_AI_TOOLS: folder },
       {
         fault: (method, path) =>
           method === 'POST' && /\/(?:messages|settle)$/.test(path) ? fault : undefined,
