@@ -99,7 +99,7 @@ export class Mirror {
   /** Makes sure that the copy is still its own and this person's. */
   async admit({ denied = false } = {}) {
     await this.#loaded;
-    await plainParents(this.#options.root, this.folder);
+    plainParents(this.#options.root, this.folder);
     this.check({ denied });
   }
 
@@ -197,7 +197,7 @@ export class Mirror {
   async #syncOnce() {
     const { root, folder, scope, onSetAside } = this.#options;
     await this.#loaded;
-    await plainParents(root, folder);
+    plainParents(root, folder);
     const api: RepositoryApi = async (path, method, body) => {
       this.check();
       if (method === 'POST' && path.endsWith('/files'))

@@ -1,4 +1,4 @@
-import { lstat } from 'node:fs/promises';
+import { lstatSync } from 'node:fs';
 import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import type { RepositoryScope } from '../../../shared/bridge/index.ts';
 import { safeName } from '../../../shared/git/index.ts';
@@ -38,9 +38,9 @@ export async function refuseLinks(root: string, folder: string, metadata: string
   }
 }
 
-export async function plainParents(root: string, folder: string) {
+export function plainParents(root: string, folder: string) {
   for (const path of ancestorsOf(root, folder)) {
-    const entry = await lstat(path).catch(() => undefined);
+    const entry = lstatSync(path, { throwIfNoEntry: false });
     if (entry && !entry.isDirectory())
       throw new Error('A linked repository directory needs attention; local files were preserved.');
   }
