@@ -202,9 +202,9 @@ async function template(): Promise<Blob> {
   return Object.assign(new Blob(), { arrayBuffer: async () => buffer });
 }
 
-/** Made once for all test files of a run, which share the temporary folder. Those that start together wait for the first. */
+/** Made once for all test files of a run, which share a folder. Those that start together wait for the first. */
 async function templateFile(): Promise<string> {
-  const file = join(tmpdir(), 'cloud-template.tar');
+  const file = join(process.env.TRELLANE_TEMPLATE_FOLDER ?? tmpdir(), 'cloud-template.tar');
   while (!existsSync(file)) {
     const release = takeTurn(`${file}.turn`);
     if (release) await makeTemplate(file).finally(release);

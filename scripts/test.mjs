@@ -67,6 +67,8 @@ const checks = [
 ];
 
 const folder = mkdtempSync(join(tmpdir(), 'trellane-test-'));
+// Both runs of the tests copy their embedded databases from one.
+process.env.TRELLANE_TEMPLATE_FOLDER = folder;
 
 /** Runs the tests of these files or projects. Answers each file's own passed and failed ones. */
 async function tested(choice, start = run) {
