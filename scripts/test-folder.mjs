@@ -22,6 +22,10 @@ export default function setup() {
 /** Most pages of tests live for seconds: their code would be optimized for longer than it runs. */
 function quickBrowser(file, program) {
   const options = '--js-flags=--max-optimized-bytecode-size=0 --no-maglev';
-  writeFileSync(file, `#!/bin/sh\nexec '${program}' '${options}' "$@"\n`, { mode: 0o755 });
+  const lines = ['#!/bin/sh', `exec '${program}' '${options}' "$@"`];
+  // The engine alone knows no windows of apps: their page is its first one.
+  if (program === headlessShell())
+    lines.splice(1, 0, `for i; do case $i in --app=*) set -- "$@" "\${i#--app=}" ;; esac; done`);
+  writeFileSync(file, `${lines.join('\n')}\n`, { mode: 0o755 });
   return file;
 }

@@ -128,7 +128,5 @@ function switches(options: ChromiumOptions) {
     ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
     // Chromium's sandbox refuses to run for root, as in a container.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    // The engine alone knows no windows of apps, and a browser that has opened one takes no further page.
-    startPage,
   ];
 }
