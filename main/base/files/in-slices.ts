@@ -7,13 +7,16 @@ const SLICE = 5;
  * Does work that asks the disk without a wait, for thousands of small files: a promise for each takes many times as long
  * as the work itself. The rest of the program has its turn in between.
  */
-export async function inSlices<Item>(items: Iterable<Item>, work: (item: Item) => void) {
+export async function inSlices<Item>(
+  items: Iterable<Item>,
+  work: (item: Item) => void | Promise<void>,
+) {
   let begun = performance.now();
   for (const item of items) {
     if (performance.now() - begun > SLICE) {
       await setImmediate();
       begun = performance.now();
     }
-    work(item);
+    await work(item);
   }
 }

@@ -8,6 +8,7 @@ import {
   safeName,
   writeObject,
 } from '../../../shared/git/index.ts';
+import { inSlices } from '../../base/files/index.ts';
 import { commitLinks, type TreeEntry, treeEntries } from '../git-formats/index.ts';
 import { gitLibrary } from './git-library.ts';
 
@@ -99,7 +100,8 @@ export interface TreeListing {
 export async function listCommit(dir: string, commit: string | null): Promise<TreeListing> {
   const listing: TreeListing = { files: new Map(), folders: new Set(), entries: [] };
   const cache = {};
-  const list = async (oid: string, prefix: string): Promise<void> => {
+  const folders = commit ? [{ oid: commit, prefix: '' }] : [];
+  await inSlices(folders, async ({ oid, prefix }) => {
     const tree =
       (await storedTree(dir, oid)) ??
       (await (await gitLibrary()).readTree({ fs, dir, oid, cache })).tree.map(
@@ -110,11 +112,10 @@ export async function listCommit(dir: string, commit: string | null): Promise<Tr
       listing.entries.push({ name, mode });
       if (mode === FOLDER) {
         listing.folders.add(path);
-        await list(oid, `${path}/`);
+        folders.push({ oid, prefix: `${path}/` });
       } else listing.files.set(path, { oid, executable: mode === '100755' });
     }
-  };
-  if (commit) await list(commit, '');
+  });
   return listing;
 }
 
