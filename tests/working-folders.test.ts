@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync } from 'node:fs';
+import fs, { mkdtempSync } from 'node:fs';
 import { appendFile, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -124,6 +125,34 @@ test('a reply gets a verified folder, and what the agent writes there is in the 
   expect(await readdir(folder)).not.toContain('context-recovery.md');
   const git = (...args: string[]) => execFileSync('git', args, { cwd: copy, encoding: 'utf8' });
   expect(git('status', '--porcelain')).toBe('');
+});
+
+test('a virus scanner that holds a new file for a moment costs no reply its folder', async () => {
+  const ends = new Map<fs.PathLike, number>();
+  const scan = (file: fs.PathLike) => {
+    if (!String(file).endsWith('website-context.md')) return;
+    const end = ends.get(file) ?? performance.now() + 600;
+    ends.set(file, end);
+    if (performance.now() < end) throw Object.assign(new Error('Held.'), { code: 'EBUSY' });
+  };
+  const { renameSync, promises } = fs;
+  const { rename } = promises;
+  vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+    scan(to);
+    renameSync(from, to);
+  });
+  vi.spyOn(promises, 'rename').mockImplementation(async (from, to) => {
+    scan(to);
+    await rename(from, to);
+  });
+  syncBuiltinESMExports();
+  try {
+    expect(await prepare()).toContain('/conversations/');
+    expect(ends.size).toBe(2);
+  } finally {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  }
 });
 
 test('the procedures that a reply names are those that Claude reads without asking', async () => {

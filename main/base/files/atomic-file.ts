@@ -19,6 +19,10 @@ export const atomicFile = (
   mode: number = OWN.mode,
 ) => takePlace(target, (made) => writeFile(made, content, { ...OWN, mode }), signal);
 
+/** The same for what is soon written anew: it does not wait for the disk, and may be lost in a power cut. */
+export const atomicRewrite = (target: string, content: string) =>
+  takePlace(target, (made) => writeFile(made, content, { ...OWN, flush: false }), undefined);
+
 /** The same for a program. */
 export const atomicProgram = (target: string, content: string) =>
   takePlace(target, (made) => writeFile(made, content, { ...OWN, mode: 0o700 }), undefined);

@@ -1,4 +1,10 @@
-export { atomicFile, atomicFileSync, atomicLink, atomicProgram } from './atomic-file.ts';
+export {
+  atomicFile,
+  atomicFileSync,
+  atomicLink,
+  atomicProgram,
+  atomicRewrite,
+} from './atomic-file.ts';
 export { copyWhole } from './copy-whole.ts';
 export { isFinderFile } from './finder-file.ts';
 export { inSlices } from './in-slices.ts';

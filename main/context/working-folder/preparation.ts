@@ -11,7 +11,7 @@ import { blobId } from '../../../shared/git/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { move } from '../../../shared/move.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
-import { atomicFile, atomicFileSync, keyedQueue, standingAt } from '../../base/files/index.ts';
+import { atomicFile, atomicRewrite, keyedQueue, standingAt } from '../../base/files/index.ts';
 import { optionalContext } from '../../base/optional-context/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import {
@@ -241,13 +241,13 @@ export function createWorkingFolders(
         : personalSkills(blobs);
     await nameParkedCopies(folder, usesLibrary ? [managed, join(core, 'user')] : [managed]);
     for (const [name, text] of Object.entries(managedCopies(procedures)))
-      writeAnew(join(managed, name), text);
+      await atomicRewrite(join(managed, name), text);
     if (connectors) {
       const answer = await connectors;
       signal?.throwIfAborted();
       await writeConnectors(managed, connectorIndex(answer, procedures));
     }
-    writeAnew(
+    await atomicRewrite(
       join(folder, 'trellane.md'),
       entryPoint({ kind, core, procedures, entryDocument, connectors: connectors !== undefined }),
     );
@@ -263,7 +263,10 @@ export function createWorkingFolders(
       documents: [...coreLines(core, procedures, listsSiteSkills), ...lines],
     });
     const recovered = await standingAt(join(folder, 'context-recovery.md'));
-    writeAnew(join(folder, 'website-context.md'), recovered ? withRecoverySection(text) : text);
+    await atomicRewrite(
+      join(folder, 'website-context.md'),
+      recovered ? withRecoverySection(text) : text,
+    );
     if (general) await prepareGeneralContext(folder, { core, procedures }, identity, api, general);
     return folder;
   }
@@ -472,8 +475,5 @@ async function writeConnectors(managed: string, text: string) {
   if (found && !found.isDirectory())
     await move(folder, join(managed, `connectors.replaced-${randomUUID()}`));
   await privateFolder(folder);
-  writeAnew(join(folder, 'index.md'), text);
+  await atomicRewrite(join(folder, 'index.md'), text);
 }
-
-/** Whatever a power cut takes away, the next preparation writes again: nobody waits for the disk. */
-const writeAnew = (file: string, text: string) => atomicFileSync(file, text, { flush: false });
