@@ -26,7 +26,7 @@ export function placeStandIns(folder, names = AI_TOOLS) {
       `#!/bin/sh
 case "$*" in
 --version) echo '${VERSIONS[name]}'; exit ;;
-'auth status --json')
+'auth status'*)
   read -r answer 2>/dev/null <${quoted(join(folder, `${name}-signed-in`))} && echo "$answer" && exit
   echo '{"loggedIn":false,"authMethod":"none"}'
   exit 1 ;;
