@@ -32,6 +32,12 @@ const packageFile = {
   },
 };
 
+/** A service that still runs would miss those of its files that it loads later: an update puts others in their place. */
+const oneFile = {
+  name: 'one-file',
+  outputOptions: (options) => ({ ...options, codeSplitting: false }),
+};
+
 const sides = {
   // As hundreds of files of their own, these packages would delay the window.
   main: {
@@ -46,9 +52,12 @@ const sides = {
     plugins: [sshPackets()],
   },
   // Loading their hundreds of files would take more of the start than anything else.
-  cloud: nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }, [
-    /^(?!@electric-sql|pg|ssh2)/,
-  ]),
+  cloud: {
+    ...nodeProgram('cloud', { index: join(root, 'cloud/index.ts') }, [
+      /^(?!@electric-sql|pg|ssh2)/,
+    ]),
+    plugins: [oneFile],
+  },
   // The AI tools are asked for their version at every turn.
   'stand-ins': {
     ...nodeProgram(

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -67,6 +67,11 @@ test('a first start has an example to sign in to, which outlives the program', a
   expect(await names(second.origin)).toEqual(['Vale Studio', 6, 3, true, true]);
   second.child.kill('SIGTERM');
   expect(await second.ended).toBe(0);
+});
+
+test('the program reads no more of its build once it runs, as an update puts another in its place', () => {
+  const program = readFileSync('dist/cloud/index.js', 'utf8');
+  expect(program.match(/\bimport\("\.\/.*?"/g)).toBeNull();
 });
 
 test('the owner of a team’s own service is invited at each start until they have joined', async () => {
