@@ -1,5 +1,6 @@
 // Everything that tests write to the temporary folder goes into one, removed at the end of the run.
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { headlessShell } from './set-up.mjs';
@@ -16,7 +17,12 @@ export default function setup() {
   }
   // Each of thousands of programs would read all of these certificates first. Tests have their own.
   delete process.env.NODE_EXTRA_CA_CERTS;
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+  return () => {
+    // Nobody waits for it: after a whole run this takes a quarter of a minute.
+    const options = { recursive: true, force: true, maxRetries: 20, retryDelay: 50 };
+    const removal = `fs.rmSync(${JSON.stringify(folder)}, ${JSON.stringify(options)})`;
+    spawn(process.execPath, ['-e', removal], { detached: true, stdio: 'ignore' }).unref();
+  };
 }
 
 /** Most pages of tests live for seconds: their code would be optimized for longer than it runs. */
