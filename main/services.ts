@@ -6,6 +6,7 @@ import { hashOf } from '../shared/hash.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
 import { defaultLocale } from '../shared/texts/index.ts';
+import { createAppStart } from './account/app-start/index.ts';
 import { studyDevice } from './account/device-id/index.ts';
 import { createDeviceSettings } from './account/device-settings/index.ts';
 import type { PersonalServices } from './account/personal-services/index.ts';
@@ -146,6 +147,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     showInFolder: (path) => shell.showItemInFolder(path),
   });
   const deviceId = () => studyDevice(workingRoot());
+  const appStart = createAppStart(place.userData);
   const isAnswering = (orgId: string, chatId: string) =>
     state.activeChatRuns.has(`${orgId}:${chatId}`);
   const aiProcesses = createAiProcesses({
@@ -240,6 +242,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
       runNextTask({
         ...assessment,
         orgId,
+        appStart,
         aiTools,
         workingFolders,
         waitingEdits,
@@ -399,6 +402,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
   const taskTick = createTaskTick({
     state,
     session: account.session,
+    appStart,
     aiTools,
     questions,
     workingRoot,

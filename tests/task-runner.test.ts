@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
+  cpSync,
   existsSync,
   mkdtempSync,
   readFileSync,
@@ -15,6 +16,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import { z } from 'zod';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
+import { createAppStart } from '../main/account/app-start/index.ts';
 import { studyDevice } from '../main/account/device-id/index.ts';
 import type { Session } from '../main/account/session/index.ts';
 import { runNextTask, type TaskRunnerOptions } from '../main/actions/runner/index.ts';
@@ -88,6 +90,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     });
     const options: TaskRunnerOptions = {
       person: session,
+      appStart: createAppStart(root),
       orgId: site.workspace_id,
       root,
       signal: owner.signal,
@@ -448,11 +451,15 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     desk.waitingEdits.stop();
   });
 
-  test('is taken up by one of two computers, and one at a time for each website', async () => {
+  test('is taken up by one of several computers, also by a copied one, and one at a time for each website', async () => {
     const count =
       '```\necho x >> count; test ! -e busy && touch busy && sleep 0.5 && rm busy && echo alone\n```';
     const actions = [await approved({ details: count }), await approved({ details: count })];
-    const desks = [computer(), computer(mkdtempSync(join(tmpdir(), 'workspace-')))];
+    const copied = mkdtempSync(join(tmpdir(), 'workspace-'));
+    cpSync(home, copied, { recursive: true });
+    const desks = [home, copied, mkdtempSync(join(tmpdir(), 'workspace-'))].map((root) =>
+      computer(root),
+    );
     const phases = async () => Promise.all(actions.map(async ({ read }) => (await read()).phase));
     while ((await phases()).includes('execute')) await Promise.all(desks.map(({ next }) => next()));
     expect(readFileSync(siteFile('count'), 'utf8')).toBe('x\nx\n');

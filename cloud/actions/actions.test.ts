@@ -282,6 +282,28 @@ test('a computer that asks for work has lost what it worked on before, and gets 
   expect(await claim()).toMatchObject({ id: task });
 });
 
+test('a copied computer neither ends nor gets what its twin works on, and a restart ends what the app left', async () => {
+  const ask = async (start: { startId: string; formerStartId?: string }) => {
+    const body = { deviceId: laptop, deviceName: 'Laptop', capabilities: [], ...start };
+    return (await owner.ask(attemptRequests.claim, { org, body })).task;
+  };
+  const [first, twin, next] = [randomUUID(), randomUUID(), randomUUID()];
+  await decide('approve');
+  const attempt = (await ask({ startId: first }))?.attempt ?? '';
+  const beat = (startId: string) =>
+    owner.send(attemptRequests.heartbeat, { org, task, body: { attempt, startId } });
+  expect(await ask({ startId: twin })).toBeNull();
+  const told = { id: randomUUID(), sequence: 0, text: 'I look.', tools: [] };
+  const body = { attempt, ...told, state: 'running' as const };
+  await owner.ask(attemptRequests.tell, { org, task, body });
+  // An app of an older version tells nothing of its starts.
+  for (const asking of [() => ask({ startId: twin }), claim]) expect(await asking()).toBeNull();
+  expect(await beat(twin)).toMatchObject({ status: 403 });
+  expect(await beat(first)).toMatchObject({ status: 200 });
+  expect(await ask({ startId: next, formerStartId: first })).toBeNull();
+  expect((await read()).error).toContain('connection to the task worker was interrupted');
+});
+
 /** A command of the attempt that runs on its website's server. */
 async function begunCommand(attempt: string) {
   await owner.ask(attemptRequests.openSession, { org, task, body: { attempt, backup: BACKUP } });

@@ -1,4 +1,4 @@
-import { sql } from 'kysely';
+import { type ExpressionBuilder, sql } from 'kysely';
 import { z } from 'zod';
 import {
   CLOSED,
@@ -9,7 +9,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { beginningOf } from '../../shared/excerpt.ts';
 import type { Secrets } from '../base/secrets.ts';
-import { type Database, type Row, transaction } from '../database/index.ts';
+import { type Database, type Row, type Tables, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -46,9 +46,9 @@ export async function claim(
   asking: Asking,
 ) {
   const { userId, workable } = asking;
-  const { deviceId, assessmentId } = asking.claim;
+  const { deviceId, startId = null, assessmentId } = asking.claim;
   // An assessment runs beside other work; whoever asks for just any Action has none any more.
-  const idle = assessmentId ? undefined : { user_id: userId, device_id: deviceId };
+  const idle = assessmentId ? undefined : asking;
   const unheard = workable.length ? await unheardClaim(database, asking) : undefined;
   if (unheard) return claimedTask(database, secrets, unheard.task, unheard.id);
   await endLapsedAttempts({ database, servers }, idle);
@@ -71,6 +71,7 @@ export async function claim(
         phase: task.phase,
         user_id: userId,
         device_id: deviceId,
+        start_id: startId,
       })
       // Another computer was quicker with an Action of the same website.
       .onConflict((conflict) => conflict.doNothing())
@@ -99,12 +100,13 @@ async function claimedTask(open: Database, secrets: Secrets, task: Task, attempt
 
 /** What the computer was given and has not heard of: the answer got lost, so that nothing of it has begun. */
 async function unheardClaim(database: Database, { userId, workable, claim }: Asking) {
-  const { deviceId, siteId, assessmentId } = claim;
+  const { deviceId, startId = null, siteId, assessmentId } = claim;
   const attempt = await database
     .selectFrom('task_attempts')
     .select(['id', 'task_id'])
     .where('user_id', '=', userId)
     .where('device_id', '=', deviceId)
+    .where('start_id', 'is not distinct from', startId)
     .where('ended_at', 'is', null)
     .where('message_id', 'is', null)
     .where('task_id', 'in', (query) => {
@@ -143,10 +145,18 @@ async function failWithoutTarget(database: Database, workspaceId: string) {
     });
 }
 
+interface Holding {
+  taskId: string;
+  userId: string;
+  attempt: string;
+  /** Of the app that carries it out, where that says so. */
+  startId?: string | undefined;
+}
+
 /** The attempt that the caller holds. Every request of it is a sign of life. */
 export async function liveAttempt(
   database: Database,
-  { taskId, userId, attempt }: { taskId: string; userId: string; attempt: string },
+  { taskId, userId, attempt, startId }: Holding,
 ): Promise<Attempt> {
   const held = z.uuid().safeParse(attempt).success
     ? await database
@@ -156,6 +166,7 @@ export async function liveAttempt(
         .where('task_id', '=', taskId)
         .where('user_id', '=', userId)
         .where('ended_at', 'is', null)
+        .$if(startId !== undefined, (own) => own.where('start_id', '=', startId ?? null))
         .returningAll()
         .executeTakeFirst()
     : undefined;
@@ -393,7 +404,7 @@ export async function endAttempt(
 /** Work whose computer went away without a word, and what a computer has left behind that is idle now. */
 export async function endLapsedAttempts(
   { database, servers }: Parts,
-  idle?: { user_id: string; device_id: string },
+  idle?: Pick<Asking, 'userId' | 'claim'>,
 ) {
   const since = new Date(Date.now() - LEASE);
   const lapsed = await database
@@ -401,11 +412,7 @@ export async function endLapsedAttempts(
     .selectAll()
     .where('ended_at', 'is', null)
     .where((attempt) =>
-      attempt.or([
-        attempt('seen_at', '<', since),
-        // What has not begun is still on its way to the computer.
-        ...(idle ? [attempt.and([attempt.and(idle), attempt('message_id', 'is not', null)])] : []),
-      ]),
+      attempt.or([attempt('seen_at', '<', since), ...(idle ? [leftBy(idle, attempt)] : [])]),
     )
     .execute();
   for (const attempt of lapsed) {
@@ -422,4 +429,20 @@ export async function endLapsedAttempts(
   }
   await releaseAbandoned(database);
   await releaseFromConversations(database);
+}
+
+/** Another start of the app under the same device id is another computer, unless it is known to have ended on this one. */
+function leftBy(
+  { userId, claim: { deviceId, startId, formerStartId } }: Pick<Asking, 'userId' | 'claim'>,
+  attempt: ExpressionBuilder<Tables, 'task_attempts'>,
+) {
+  const own = attempt.and([
+    startId ? attempt('start_id', '=', startId) : attempt('start_id', 'is', null),
+    // What has not begun is still on its way to the computer.
+    attempt('message_id', 'is not', null),
+  ]);
+  return attempt.and([
+    attempt.and({ user_id: userId, device_id: deviceId }),
+    formerStartId ? attempt.or([own, attempt('start_id', '=', formerStartId)]) : own,
+  ]);
 }

@@ -258,7 +258,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
 
   heartbeat: inWorkspace('work', async ({ database, parts, user, body }) => {
     const attempt = held(parts, user, body);
-    const { phase } = await liveAttempt(database, attempt);
+    const { phase } = await liveAttempt(database, { ...attempt, startId: body.startId });
     if (phase !== 'execute') await renewAccessOfTask(database, attempt);
     return {};
   }),

@@ -400,6 +400,10 @@ export const attemptRequests = {
   claim: request('POST', '/api/workspaces/{org}/workflow/claim', {
     body: z.strictObject({
       deviceId: id,
+      /** Of this start of the app. A copied computer shares the device id with its twin. */
+      startId: id.optional(),
+      /** Of the start before it on this very computer, which has ended. */
+      formerStartId: id.optional(),
       capabilities: z.array(z.string()),
       deviceName: z.string().max(200),
       models: knownModels.optional(),
@@ -444,7 +448,7 @@ export const attemptRequests = {
   }),
   /** Refused only when the attempt was taken away. */
   heartbeat: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/heartbeat', {
-    body: z.strictObject({ attempt }),
+    body: z.strictObject({ attempt, startId: id.optional() }),
   }),
   readSource: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/source', {
     body: z.strictObject({ attempt }),

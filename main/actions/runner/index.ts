@@ -18,16 +18,22 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
   const api = person.lastingApi;
   signal.throwIfAborted();
   const deviceId = await studyDevice(root);
+  const { id: startId, formerId } = await options.appStart();
   if (!assessmentId) {
     pollSkillSources(api, orgId, siteId);
     await handOverKept(root, person);
-    await putBackLeftEdits(root, person, (attempt) => isStillKept(root, attempt));
+    await putBackLeftEdits(root, person, {
+      isWaiting: (attempt) => isStillKept(root, attempt),
+      hasEnded: formerId !== undefined,
+    });
   }
   // Not bound to the signal: an Action that is handed out late has to be given back.
   const { task } = await ask(api, attemptRequests.claim, {
     org: orgId,
     body: {
       deviceId,
+      startId,
+      ...(formerId && { formerStartId: formerId }),
       capabilities: ['agent-source'],
       deviceName: hostname().slice(0, 200) || 'Desktop',
       models: aiTools.knownModels(),

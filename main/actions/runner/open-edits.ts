@@ -106,7 +106,14 @@ export async function unfinishedEdits(attemptFolder: string): Promise<string | u
 export async function putBackLeftEdits(
   root: string,
   { userId, lastingApi }: Session,
-  isWaiting: (attempt: string) => Promise<boolean>,
+  {
+    isWaiting,
+    hasEnded,
+  }: {
+    isWaiting: (attempt: string) => Promise<boolean>;
+    /** On the computer from which this one was copied the attempt may go on. */
+    hasEnded: boolean;
+  },
 ) {
   for (const name of await readdir(folderIn(root)).catch(() => [])) {
     const file = join(folderIn(root), name);
@@ -116,7 +123,7 @@ export async function putBackLeftEdits(
     if (edited && (await isWaiting(edited.attempt))) continue;
     const until = (await stat(file)).mtimeMs + TOLERANCE;
     const note = edited && (await putBack(edited, until));
-    if (note) {
+    if (note && hasEnded) {
       const { org, task, attempt } = edited;
       const body = { attempt, error: `${LEASE_LOST} ${note}`, canceled: false };
       await tell(lastingApi, attemptRequests.fail, { org, task, body }).catch(() => {});

@@ -1,5 +1,6 @@
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import type { ProviderRequest } from '../../../shared/runs/index.ts';
+import type { AppStart } from '../../account/app-start/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import type { AgentTools } from '../../ai/providers/index.ts';
 import type { TellOfEdits, WaitingEdits } from '../../context/save/index.ts';
@@ -12,6 +13,8 @@ import type { LocalActionRuntime } from './prompt.ts';
 export interface TaskRunnerParts {
   /** In whose name it works. */
   person: Session;
+  /** An attempt belongs to the start of the app that took it up. */
+  appStart: () => Promise<AppStart>;
   aiTools: AgentTools;
   workingFolders: WorkingFolders;
   /** Brings to the cloud what an attempt has written and could not save. */

@@ -73,7 +73,15 @@ export async function runAttempt(
     finished: createFinishedWork(options.root, person.userId),
     lease: keepLease({
       interval: options.heartbeatInterval ?? HEARTBEAT,
-      renew: () => tell(api, attemptRequests.heartbeat, { ...place, body }, { signal }),
+      async renew() {
+        const { id: startId } = await options.appStart();
+        await tell(
+          api,
+          attemptRequests.heartbeat,
+          { ...place, body: { ...body, startId } },
+          { signal },
+        );
+      },
       lost: () => end(new Error(LEASE_LOST)),
     }),
     async stage(text) {

@@ -94,6 +94,7 @@ async function attempt({
     }),
     orgId: randomUUID(),
     root,
+    appStart: async () => ({ id: randomUUID(), formerId: randomUUID() }),
     signal: new AbortController().signal,
     aiTools: {
       ...createProviderSessions(),
@@ -366,9 +367,11 @@ test('after a crash the next start puts the working copy back, and leaves what t
   const copy = workingCopy();
   const root = mkdtempSync(join(tmpdir(), 'runner-'));
   const crashed = mkdtempSync(join(tmpdir(), 'crashed-'));
+  const copied = mkdtempSync(join(tmpdir(), 'copied-'));
   const crash = async () => {
     copy.edit('new');
-    cpSync(root, crashed, { recursive: true, preserveTimestamps: true });
+    for (const left of [crashed, copied])
+      cpSync(root, left, { recursive: true, preserveTimestamps: true });
     return REPORT;
   };
   const answers = { source: () => copy.source };
@@ -382,6 +385,13 @@ test('after a crash the next start puts the working copy back, and leaves what t
   const { sent: after } = await attempt({ root: crashed, answers: idle });
   expect(copy.texts()).toEqual(UNTOUCHED);
   expect(after('failure')).toMatchObject([{ error: expect.stringContaining(PUT_BACK) }]);
+
+  copy.edit('new');
+  // The computer from which it was copied may be at work still.
+  const appStart = async () => ({ id: randomUUID() });
+  const { sent: elsewhere } = await attempt({ root: copied, answers: idle, appStart });
+  expect(copy.texts()).toEqual(UNTOUCHED);
+  expect(elsewhere('failure')).toEqual([]);
 });
 
 test('tells where the source lies in its WordPress when it found nothing to change there', async () => {

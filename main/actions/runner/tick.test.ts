@@ -28,6 +28,7 @@ function desktop(task: object | null) {
   const tick = createTaskTick({
     state,
     session: account.session,
+    appStart: async () => ({ id: randomUUID() }),
     accesses: createWebsiteAccesses({
       session: account.session,
       personalFolder: () => mkdtempSync(join(tmpdir(), 'person-')),
