@@ -171,6 +171,32 @@ test('a start that is repeated answers the same setup, which nobody else can go 
   expect(seen.setup?.owned).toBe(false);
 });
 
+test('a person goes on with their setup from another computer, unless it is answered on the first one', async () => {
+  const { asker, sender } = await prepared();
+  const here = { id: asker.id, deviceId: randomUUID(), revision: sender().revision };
+  const change = (action: 'takeOver' | 'cancel', body = here, person: Caller = owner) =>
+    person.send(deliverySetupRequests.change, { ...place, body: { action, ...body } });
+  const seen = await owner.ask(deliverySetupRequests.read, {
+    ...place,
+    query: { deviceId: here.deviceId },
+  });
+  expect(seen.setup).toMatchObject({ owned: false, elsewhere: true });
+  expect(await change('takeOver', here, colleague)).toMatchObject({ status: 403 });
+
+  const chat = { org: place.org, chat: asker.chatId };
+  const run = await owner.ask(websiteAccessRequests.open, { ...chat, body: {} });
+  for (const action of ['takeOver', 'cancel'] as const)
+    expect((await change(action)).error).toContain('still at work');
+  await owner.ask(websiteAccessRequests.end, { org: place.org, run: run.id });
+  expect(await change('takeOver')).toMatchObject({ setup: { owned: true, state: 'attention' } });
+  // The first one may come back, and is in the same place as the second was.
+  const attach = { action: 'attach', ...asker } as const;
+  const late = await owner.send(deliverySetupRequests.change, { ...place, body: attach });
+  expect(late.status).toBe(403);
+  const back = { ...here, deviceId, revision: here.revision + 1 };
+  expect(await change('cancel', back)).toMatchObject({ setup: { state: 'canceled' } });
+});
+
 test('an id that was used before begins no other setup, and tells its own person how that has ended', async () => {
   const body = await start();
   const begin = (person = owner) => person.send(deliverySetupRequests.start, { ...place, body });

@@ -10,6 +10,7 @@ import { settingOf } from '../actions/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
+import { liveAccesses } from '../website-server/index.ts';
 
 export type Setup = Row<'workflow_setups'>;
 
@@ -31,6 +32,7 @@ export function setupRecord(setup: Setup, asking: Asking): Sendable<DeliverySetu
     revision,
     state,
     owned: isOwn(setup, asking),
+    ...(isElsewhere(setup, asking) && { elsewhere: true }),
     chatId: setup.chat_id,
     target,
     ...(assessment && { assessment }),
@@ -39,6 +41,9 @@ export function setupRecord(setup: Setup, asking: Asking): Sendable<DeliverySetu
 
 export const isOwn = (setup: Setup, { userId, deviceId }: Asking) =>
   setup.user_id === userId && setup.device_id === deviceId;
+
+const isElsewhere = (setup: Setup, { userId, deviceId }: Asking) =>
+  setup.user_id === userId && setup.device_id !== deviceId;
 
 const setupsOf = (database: Database, siteId: string) =>
   database.selectFrom('workflow_setups').selectAll().where('site_id', '=', siteId);
@@ -180,12 +185,17 @@ type Change = z.infer<typeof deliverySetupRequests.change.body>;
 /** Ends a pending setup, or follows the replies that carry it on. The latter leave its revision alone. */
 export const changeSetup = (database: Database, asking: Asking, change: Change): Promise<Setup> =>
   transaction(database, async (open) => {
-    const setup = await lockedSetup(open, asking, change.id);
-    switch (change.action) {
+    const { action } = change;
+    const mayMove = action === 'cancel' || action === 'takeOver';
+    const setup = await lockedSetup(open, asking, change.id, mayMove);
+    switch (action) {
       case 'cancel':
         if (setup.state === 'canceled') return setup;
         assertCurrent(setup, change.revision);
         return saved(open, setup, { state: 'canceled' });
+      case 'takeOver':
+        assertCurrent(setup, change.revision);
+        return saved(open, setup, { state: 'attention', device_id: asking.deviceId });
       case 'attach':
         await assertChat(open, asking, change.chatId);
         if (!isPending(setup)) throw new Refusal(409, ENDED);
@@ -227,16 +237,35 @@ function assertCurrent(setup: Setup, revision: number) {
   if (setup.revision !== revision) throw changedElsewhere('workflow setup');
 }
 
-/** The person's own setup, as nobody else changes it until the transaction ends. */
-async function lockedSetup(open: Database, asking: Asking, id: string): Promise<Setup> {
+/**
+ * The person's own setup, as nobody else changes it until the transaction ends. One of another computer only where it
+ * `mayMove`, and while nobody answers in it there.
+ */
+async function lockedSetup(
+  open: Database,
+  asking: Asking,
+  id: string,
+  mayMove = false,
+): Promise<Setup> {
   const setup = await setupsOf(open, asking.siteId)
     .where('id', '=', id)
     .forUpdate()
     .executeTakeFirst();
   if (!setup) throw notFound('workflow setup');
-  if (!isOwn(setup, asking)) throw new Refusal(403, ELSEWHERE);
+  if (isOwn(setup, asking)) return setup;
+  if (!mayMove || !isElsewhere(setup, asking)) throw new Refusal(403, ELSEWHERE);
+  const reply = await liveAccesses(open)
+    .where('chat_id', '=', setup.chat_id)
+    .where('renewed_at', '>', new Date(Date.now() - RENEWED))
+    .executeTakeFirst();
+  if (reply) throw new Refusal(409, ANSWERED_ELSEWHERE);
   return setup;
 }
+
+/** A running reply renews its access every minute. */
+const RENEWED = 2 * 60_000;
+const ANSWERED_ELSEWHERE =
+  'Your other computer is still at work on this setup. Stop the response there first.';
 
 /** What the agent of a setup says of itself in every request that changes something. */
 export interface Sender {

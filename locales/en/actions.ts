@@ -161,6 +161,7 @@ export default {
   WorkflowSetupChatActiveWorkflow: 'Active workflow:',
   WorkflowSetupChatContinueOnTheAccountAndComputer:
     'Continue on the account and computer that started this setup.',
+  setupBegunElsewhere: 'You began this setup on another computer. Continue it here, or cancel it.',
   WorkflowSetupChatContinueSetup: 'Continue setup',
   WorkflowSetupChatCancelWorkflowChange: 'Cancel workflow change',
   WorkflowSetupChatConfirmWorkflowSetup: 'Confirm workflow setup',
@@ -529,6 +530,8 @@ export default {
   waitsOwnUnknown: 'Waits until you open Trellane on a computer.',
   waitsOther: 'Waits for the computer {computer} of {person}.',
   waitsOtherUnknown: 'Waits until {person} opens Trellane on a computer.',
+  runHere: 'Run on this computer',
+  waitsUntilOpen: 'It waits until Trellane is open on {computer}.',
   waitsTakeOver: 'To have it done on yours, choose “Add to backlog”, then “Queue”.',
   skillRunsLive: 'What this finds is carried out on the live website at once.',
   scheduledSkillRunsLive:

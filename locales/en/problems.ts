@@ -528,6 +528,8 @@ export default {
   stagingNoServer: 'There is no verified server connection to {name}.',
   stagingNoDatabase: 'The server could not say which database {name} uses.',
   setupElsewhere: 'Continue the pending setup from the account and computer that started it.',
+  setupAnsweredElsewhere:
+    'Your other computer is still at work on this setup. Stop the response there first.',
   setupUsed: 'This operationId was used for another setup. Make a new one.',
   setupOther:
     'Another workflow change of this website is being prepared. Finish or cancel it first.',

@@ -166,6 +166,8 @@ export default {
   WorkflowSetupChatActiveWorkflow: 'Активний процес:',
   WorkflowSetupChatContinueOnTheAccountAndComputer:
     'Продовжте з облікового запису й комп’ютера, де почалося налаштування.',
+  setupBegunElsewhere:
+    'Ви почали це налаштування на іншому комп’ютері. Продовжте його тут або скасуйте.',
   WorkflowSetupChatContinueSetup: 'Продовжити налаштування',
   WorkflowSetupChatCancelWorkflowChange: 'Скасувати зміну процесу',
   WorkflowSetupChatConfirmWorkflowSetup: 'Підтвердьте налаштування процесу',
@@ -551,6 +553,8 @@ export default {
   waitsOwnUnknown: 'Очікує, доки ви відкриєте Trellane на комп’ютері.',
   waitsOther: 'Очікує на комп’ютер {computer} ({person}).',
   waitsOtherUnknown: 'Очікує, доки {person} відкриє Trellane на комп’ютері.',
+  runHere: 'Виконувати на цьому комп’ютері',
+  waitsUntilOpen: 'Чекає, доки Trellane буде відкрито на комп’ютері {computer}.',
   waitsTakeOver: 'Щоб виконати її на своєму, виберіть «Відкласти», а потім «Додати до черги».',
   skillRunsLive: 'Усе, що вона знайде, буде одразу виконано на робочому сайті.',
   scheduledSkillRunsLive:

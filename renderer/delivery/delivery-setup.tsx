@@ -64,8 +64,16 @@ export function DeliverySetup({
             )}{' '}
             {nameOf(setup.target)}.
           </p>
-          {!setup.owned && <p>{t('actions.WorkflowSetupChatContinueOnTheAccountAndComputer')}</p>}
-          {setup.owned && !view?.running && (
+          {!setup.owned && (
+            <p>
+              {t(
+                setup.elsewhere
+                  ? 'actions.setupBegunElsewhere'
+                  : 'actions.WorkflowSetupChatContinueOnTheAccountAndComputer',
+              )}
+            </p>
+          )}
+          {(setup.owned || setup.elsewhere) && !view?.running && (
             <div className="flex flex-wrap gap-2">
               <Button disabled={isBusy || isDisabled || !selection} onClick={control.resume}>
                 {t('actions.WorkflowSetupChatContinueSetup')}

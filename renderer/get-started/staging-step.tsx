@@ -69,7 +69,7 @@ export function StagingStep({ staging, state, harm, delivery, repository }: Stag
       )}
       <Failure text={harm} />
       <Failure text={failure} />
-      {isPending && setup?.owned && !isRunning && (
+      {isPending && (setup?.owned || setup?.elsewhere) && !isRunning && (
         <PrimaryAction>
           <Button disabled={isBusy || !selection} onClick={control.resume}>
             <BusyText
@@ -87,6 +87,7 @@ export function StagingStep({ staging, state, harm, delivery, repository }: Stag
     if (isRunning) return 'onboarding.stagingWorking';
     if (harm) return;
     if (!isPending) return state === 'prepared' ? undefined : 'onboarding.stagingSetUpAgain';
+    if (setup?.elsewhere) return 'actions.setupBegunElsewhere';
     if (!setup?.owned) return 'onboarding.stagingOtherComputer';
     if (state === 'incomplete') return 'onboarding.stagingWaitingForVerification';
     return state === 'connected' ? 'onboarding.stagingNextFinish' : undefined;

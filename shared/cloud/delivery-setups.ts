@@ -44,6 +44,8 @@ export const deliverySetup = z.object({
   state: z.enum(['preparing', 'attention', 'active', 'canceled']),
   /** Begun by this person on this computer. */
   owned: z.boolean(),
+  /** Begun by this person on another computer: they may cancel it, or go on with it here. */
+  elsewhere: z.boolean().optional(),
   chatId: id.nullable(),
   target: delivery,
   assessment: setupAssessment.extend({ id }).optional(),
@@ -94,7 +96,8 @@ export const deliverySetupRequests = {
   }),
   change: request('PATCH', WORKFLOW_SETUP, {
     body: z.discriminatedUnion('action', [
-      z.strictObject({ action: z.literal('cancel'), id, deviceId, revision }),
+      /** From any computer of its person. The second has it go on here. */
+      z.strictObject({ action: z.enum(['cancel', 'takeOver']), id, deviceId, revision }),
       /** Before each reply of the setup, and after it. */
       z.strictObject({ action: z.enum(['attach', 'settle']), ...asker }),
     ]),

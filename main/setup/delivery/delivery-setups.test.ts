@@ -63,6 +63,7 @@ async function computer(refusals: Record<string, Error> = {}) {
     if (fields.action === 'attach' && setup) setup.chatId = fields.chatId;
     if (fields.action === 'settle' && setup) setup.state = 'attention';
     if (fields.action === 'cancel' && setup) setup.state = 'canceled';
+    if (fields.action === 'takeOver' && setup) setup = { ...setup, owned: true, elsewhere: false };
     if (name === 'context' || name === 'runtime')
       return {
         setup,
@@ -131,6 +132,14 @@ async function computer(refusals: Record<string, Error> = {}) {
     },
     start: (target: Delivery, more: object = {}) =>
       ask({ action: 'start', operationId: randomUUID(), revision: 0, target, ...more }),
+    /** A setup that the person has begun on another computer, in a conversation of its own. */
+    async beginElsewhere(target: Delivery) {
+      const [id, chatId] = [randomUUID(), randomUUID()];
+      chats.push({ id: chatId, title: 'Connect staging', messages: [] });
+      const begun = { id, chatId, revision: 3, state: 'preparing' } as const;
+      setup = { ...begun, owned: false, elsewhere: true, target };
+      return begun;
+    },
     othersWork(answer: unknown) {
       waitingForResponses = answer;
     },
@@ -217,6 +226,17 @@ test('a route over staging gets its own conversation, and goes on there in other
       { content: expect.stringContaining('complete for the “Staging, then production” workflow') },
     ],
   });
+});
+
+test('a setup that was begun on another computer goes on here, in its conversation', async () => {
+  const { ask, chats, beginElsewhere, setups, orgId } = await computer();
+  const { id, chatId } = await beginElsewhere(overStaging);
+  const view = await ask({ action: 'resume', operationId: id });
+  expect(view).toMatchObject({ running: true, setup: { id, chatId, owned: true } });
+  expect(chats).toMatchObject([
+    { messages: [{ content: expect.stringContaining('what’s already complete') }] },
+  ]);
+  expect((await setups.forChat(orgId, chatId))?.operationId).toBe(id);
 });
 
 test('a setup is canceled only while nobody answers in it', async () => {

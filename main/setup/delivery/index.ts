@@ -159,14 +159,25 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
         selection,
         chatId,
         resume: request.action === 'resume',
-        message: (kind) =>
-          kind === 'launch' && overStaging
+        message(kind) {
+          // What another computer has begun is no new task for its conversation.
+          const isBegun =
+            kind === 'resume' || (request.action === 'resume' && chatId !== undefined);
+          return overStaging && !isBegun
             ? skillMessage(STAGING_SKILL)
-            : skillMessage(WORKFLOW_SKILL, { resume: kind === 'resume', workflow: mode }),
+            : skillMessage(WORKFLOW_SKILL, { resume: isBegun, workflow: mode });
+        },
         startRun: attached(api, operationId),
       }),
       'The setup response could not start. Progress is saved; continue this setup to retry.',
     );
+  }
+
+  /** A setup that the person has begun on another computer goes on here, in its conversation. */
+  async function takeOver(api: CloudCall, request: Request<'resume'>, setup: DeliverySetup) {
+    const { id, revision } = setup;
+    const body = { action: 'takeOver', id, deviceId: await deviceId(), revision } as const;
+    return (await ask(api, deliverySetupRequests.change, { ...placeOf(request), body })).setup;
   }
 
   async function cancel(api: CloudCall, request: Request<'cancel'>, setup: DeliverySetup | null) {
@@ -204,7 +215,9 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
           break;
         }
         case 'resume':
-          await carryOn(api, request, setup);
+          if (setup?.elsewhere && setup.id === request.operationId)
+            setup = await takeOver(api, request, setup);
+          await carryOn(api, request, setup, setup?.chatId ?? undefined);
           setup = await read(api, request);
           break;
         case 'cancel':
@@ -219,7 +232,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     async forChat(orgId: string, chatId: string): Promise<WorkRecord | undefined> {
       const owner = await ownerOf(orgId, chatId, SETUP);
       const setup = owner && (await read(signedIn().api, owner));
-      return setup?.id === owner?.operationId && setup && isPending(setup) ? owner : undefined;
+      return owner && serves(owner, setup) ? owner : undefined;
     },
 
     recommendationFor: (orgId: string, chatId: string) => ownerOf(orgId, chatId, RECOMMENDATION),
@@ -268,13 +281,17 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
       await processes.settle(orgId, chatId, runId, outcome);
       const owner = await ownerOf(orgId, chatId, SETUP, person);
       const setup = owner && (await read(person.lastingApi, owner, limits));
-      if (!setup || setup.id !== owner.operationId || !isPending(setup)) return;
+      if (!setup || !serves(owner, setup)) return;
       const body = { action: 'settle', id: setup.id, deviceId: await deviceId(), chatId } as const;
       const { lastingApi } = person;
       await tell(lastingApi, deliverySetupRequests.change, { ...placeOf(owner), body }, limits);
     },
   };
 }
+
+/** Another computer may have taken it over. */
+const serves = ({ operationId }: WorkRecord, setup: DeliverySetup | null | undefined) =>
+  setup?.id === operationId && setup.owned && isPending(setup);
 
 function started(launched: Launched, otherwise: string) {
   if (launched.status !== 'busy') return;
