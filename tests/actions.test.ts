@@ -209,6 +209,51 @@ test('an Action is scheduled, edited, run at once and taken off the schedule', a
   await page.getByText('No schedules yet.').waitFor();
 });
 
+test('what was bound to a computer that is gone goes on with this one', async () => {
+  const { database } = example.cloud;
+  const deviceId = randomUUID();
+  await button('Schedules').click();
+  await button('Schedule task').click();
+  await choose('Project', 'Harbor Bakery');
+  await choose('Task', /opening hours/);
+  await page.getByLabel(/^First run/).fill('2031-03-01T09:30');
+  await button('Save schedule').click();
+  await page.getByText('Next run: 1 Mar, 2031').first().waitFor();
+  const { user_id } = await database
+    .updateTable('schedules')
+    .set({ device_id: deviceId })
+    .returning('user_id')
+    .executeTakeFirstOrThrow();
+  const old = { device_id: deviceId, name: 'Old laptop', seen_at: new Date('2026-01-01') };
+  await database
+    .insertInto('runner_devices')
+    .values({ workspace_id: org, user_id: user_id ?? '', models: '{}', ...old })
+    .execute();
+  // A run of the schedule before this one may still wait.
+  await database.updateTable('tasks').set({ status: 'backlog', waiting: false }).execute();
+
+  await button('Agents').click();
+  await button('Schedules').click();
+  await page.getByText('Waiting for computer · Old laptop').waitFor();
+  await button('Edit').click();
+  await button('Save schedule').click();
+  await page.getByText('Schedule saved. It waits until Trellane is open on Old laptop.').waitFor();
+  expect(await page.getByText('Next run').count()).toBe(0);
+  await button('Run now').click();
+  await page.getByText('Run queued. See Actions for progress. It waits until').waitFor();
+  await page.getByRole('button', { name: 'Last run: queued' }).click();
+  await page.getByText('Waits for your computer Old laptop.').waitFor();
+  await button('Run on this computer').click();
+  await page.getByText('Task updated.').waitFor();
+  await claimed();
+
+  await button('Schedules').click();
+  await button('Run on this computer').click();
+  await page.getByText(/^Schedule saved\. Next run: 1 Mar, 2031 · 09:30/).waitFor();
+  await button('Remove').click();
+  await page.getByText('No schedules yet.').waitFor();
+});
+
 test('an agent is given a website, a computer and a schedule, and makes a round', async () => {
   for (const table of ['tasks', 'runner_devices'] as const)
     await example.cloud.database.deleteFrom(table).execute();

@@ -554,6 +554,15 @@ test('an Action says for whose computer it waits, and what keeps that from it', 
   expect(await waitsFor(owner)).toBeUndefined();
 });
 
+test('what waits for a certain computer is done by another one when its person says so', async () => {
+  await decide('approve');
+  await report(await claimed(), { summary: 'Updated' });
+  expect(await claim(desk)).toBeNull();
+  await decide('retry');
+  expect(await claim(desk)).toMatchObject({ id: task, phase: 'qa' });
+  expect(await decide('retry')).toMatchObject({ status: 409 });
+});
+
 test('where all work begins on a computer, what changes no source is carried out on the website', async () => {
   await decide('approve');
   const delivery = JSON.stringify({ mode: 'local-production', stage: 'production' });

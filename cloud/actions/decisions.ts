@@ -98,7 +98,9 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
 function demandDecidable(task: Task, { action, revision }: Decision) {
   if (task.revision !== revision) throw changedElsewhere('Action');
   const stopped = task.error !== null && (action === 'retry' || action === 'update');
-  if (!stopped && !ALLOWED[action].includes(task.status))
+  // Its computer may be gone: the person has another one of theirs do it.
+  const isLeft = task.waiting && action === 'retry';
+  if (!stopped && !isLeft && !ALLOWED[action].includes(task.status))
     throw new Refusal(409, 'This Action has moved on. Reload it and decide again.');
 }
 

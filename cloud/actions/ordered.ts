@@ -138,6 +138,28 @@ export async function withdrawScheduled(open: Database, scheduleId: string) {
 }
 
 /**
+ * A schedule runs on another computer from now on. What it has queued there for the same person, and nobody has begun,
+ * follows it.
+ */
+export async function moveScheduled(
+  open: Database,
+  { id, device_id }: { id: string; device_id: string | null },
+  worker: Worker,
+) {
+  if (device_id === worker.deviceId) return;
+  await open
+    .updateTable('tasks')
+    .set(assignedTo(worker))
+    .where('id', 'in', (run) =>
+      run.selectFrom('schedule_runs').select('task_id').where('schedule_id', '=', id),
+    )
+    .where('waiting', '=', true)
+    .where('user_id', '=', worker.userId)
+    .where('device_id', '=', device_id)
+    .execute();
+}
+
+/**
  * No computer takes it up until a person queues it again. A look at the website is over with that: nobody could approve
  * it.
  */
@@ -175,9 +197,11 @@ async function create(
   return task;
 }
 
-const give = (open: Database, taskId: string, { userId, deviceId, selection }: Worker) =>
-  open
-    .updateTable('tasks')
-    .set({ user_id: userId, device_id: deviceId, selection: JSON.stringify(selection) })
-    .where('id', '=', taskId)
-    .execute();
+const give = (open: Database, taskId: string, worker: Worker) =>
+  open.updateTable('tasks').set(assignedTo(worker)).where('id', '=', taskId).execute();
+
+const assignedTo = ({ userId, deviceId, selection }: Worker) => ({
+  user_id: userId,
+  device_id: deviceId,
+  selection: JSON.stringify(selection),
+});

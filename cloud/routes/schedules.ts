@@ -23,7 +23,7 @@ export const scheduleRoutes: Routes<typeof scheduleRequests> = {
     const sites = await sitesOf(database, access, siteId);
     return {
       schedules: await savedSchedules(database, access, sites),
-      own: await ownSchedules(database, [...sites.keys()]),
+      own: await ownSchedules(database, access.workspaceId, [...sites.keys()]),
     };
   }),
 

@@ -1,6 +1,6 @@
 import type { z } from 'zod';
 import type { ScheduleAction, savedSchedule, WorkflowSchedule } from '../../shared/cloud/index.ts';
-import { computersOf, withdrawScheduled } from '../actions/index.ts';
+import { computersOf, moveScheduled, withdrawScheduled } from '../actions/index.ts';
 import { afterOneInterval, nextPlanned, nextWhenActive } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
@@ -140,6 +140,7 @@ export const saveSchedule = (
       };
       if (known) {
         if (!enabled) await withdrawScheduled(open, known.id);
+        if (worker) await moveScheduled(open, known, { ...saved, userId: worker });
         await open
           .updateTable('schedules')
           .set({ ...fields, revision: known.revision + 1 })

@@ -199,6 +199,15 @@ test('work that can’t be ordered is told, and its schedule goes on', async () 
   });
 });
 
+test('a schedule takes along to its person’s new computer what waited for the old one', async () => {
+  const { id } = await save({ startAt: '2030-03-01T09:00:00Z' });
+  await lookAt('2030-03-01T10:00:00Z');
+  expect(await claim(owner, desk)).toBeNull();
+  const moved = await save({ id, revision: 1, deviceId: desk });
+  expect(moved).toMatchObject({ device_id: desk });
+  expect(await claim(owner, desk)).toMatchObject({ status: 'in_progress' });
+});
+
 test('a look at the website that still waits ends with its schedule, unless somebody has asked for it', async () => {
   await cloud.database.deleteFrom('site_skills').execute();
   await configure(0, 'daily');

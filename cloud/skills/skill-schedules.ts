@@ -1,5 +1,5 @@
 import { intervalHours, type SkillSchedule } from '../../shared/cloud/index.ts';
-import { withdrawScheduled } from '../actions/index.ts';
+import { moveScheduled, withdrawScheduled } from '../actions/index.ts';
 import { afterOneInterval, nextWhenActive } from '../base/recurrence.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -50,6 +50,7 @@ export async function setSkillSchedule(open: Database, request: Settings) {
     known.interval_hours === recurrence.interval_hours &&
     known.timezone === recurrence.timezone;
   const first = afterOneInterval(recurrence, now);
+  const worker = schedule.deviceId ? userId : (known?.user_id ?? userId);
   const saved = {
     ...recurrence,
     ...(keepsPace
@@ -57,12 +58,14 @@ export async function setSkillSchedule(open: Database, request: Settings) {
       : { starts_at: first, next_due: first }),
     status: enabled ? ('active' as const) : ('paused' as const),
     last_error: null,
-    user_id: schedule.deviceId ? userId : (known?.user_id ?? userId),
+    user_id: worker,
     device_id: device,
     selection: JSON.stringify(choice),
   };
-  if (known) await open.updateTable('schedules').set(saved).where('id', '=', known.id).execute();
-  else
+  if (known) {
+    await moveScheduled(open, known, { userId: worker, deviceId: device, selection: choice });
+    await open.updateTable('schedules').set(saved).where('id', '=', known.id).execute();
+  } else
     await open
       .insertInto('schedules')
       .values({ workspace_id: workspaceId, ...mine, starts_at: first, ...saved })

@@ -189,7 +189,13 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 {notice?.next === nextAction(task).label && notice.text}
               </p>
             </div>
-            <TaskState task={task} waitsFor={remote.value?.waitsFor} isWindowBusy={isWindowBusy} />
+            <TaskState
+              task={task}
+              waitsFor={remote.value?.waitsFor}
+              isWindowBusy={isWindowBusy}
+              disabled={isLocked || isDirty}
+              onTakeOver={() => act('retry')}
+            />
             <LiveWork task={task} />
             {remote.value?.heldBy && (
               <Alert role="note">

@@ -15,10 +15,14 @@ type TaskStateProps = {
   task: WorkflowTask;
   waitsFor: WaitsFor | undefined;
   isWindowBusy: boolean;
+  disabled: boolean;
+  /** Has this computer do what waits for another one of the person. */
+  onTakeOver: () => void;
 };
 
 /** Why an Action has stopped, what it waits for, or who is at work. */
-export function TaskState({ task, waitsFor, isWindowBusy }: TaskStateProps) {
+export function TaskState(props: TaskStateProps) {
+  const { task, waitsFor, isWindowBusy, disabled, onTakeOver } = props;
   const text = useT();
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
@@ -37,10 +41,25 @@ export function TaskState({ task, waitsFor, isWindowBusy }: TaskStateProps) {
         )}
       </Failure>
     );
+  const isElsewhere =
+    waitsFor?.isOwn && waitsFor.computer && !waitsFor.reason && !isWindowBusy && window.trellane;
   return (
-    <p role="status" className="text-muted empty:absolute">
-      {waitsFor ? waitingText(task, waitsFor, isWindowBusy) : state && text(state)}
-    </p>
+    <>
+      <p role="status" className="text-muted empty:absolute">
+        {waitsFor ? waitingText(task, waitsFor, isWindowBusy) : state && text(state)}
+      </p>
+      {isElsewhere && (
+        <Button
+          variant="outline"
+          size="sm"
+          className="self-start"
+          disabled={disabled}
+          onClick={onTakeOver}
+        >
+          {text('actions.runHere')}
+        </Button>
+      )}
+    </>
   );
 }
 

@@ -27,7 +27,7 @@ export {
   queueDiscoveryLaunch,
 } from './launch/launch-queue.ts';
 export { openHostingDiscovery } from './launch/open-hosting-discovery.ts';
-export { canWrite } from './may-send.ts';
+export { canWrite, readyAi } from './may-send.ts';
 export { AiConnections } from './models/ai-connections.tsx';
 export { ProviderInteraction } from './provider-prompts/index.tsx';
 export { proposalApplied, type TaskProposal, taskProposal } from './task-proposal.ts';

@@ -6,13 +6,20 @@ import {
   scheduleRequests,
   type WorkflowSchedule,
 } from '../../shared/cloud/index.ts';
-import { ask, retryRequest, tellActionsChanged, useRemote } from '../cloud/index.ts';
-import { Button, Empty, Failure, Loading, PageTop, scheduleDate } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
-import { useNavigation, useOperation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
+import { readyAi } from '../chat/index.tsx';
+import { ask, retryRequest, tellActionsChanged, thisDevice, useRemote } from '../cloud/index.ts';
+import { Button, Empty, Failure, Loading, PageTop } from '../kit/index.ts';
+import { t, useT } from '../language/index.ts';
+import {
+  useAi,
+  useNavigation,
+  useOperation,
+  useSelectedWebsite,
+  useWorkspace,
+} from '../window/index.ts';
 import { OwnSchedules } from './own-schedules.tsx';
-import { ScheduleEditor, type ScheduleTarget } from './schedule-editor.tsx';
-import { ScheduleRow } from './schedule-row.tsx';
+import { orderOf, ScheduleEditor, type ScheduleTarget } from './schedule-editor.tsx';
+import { isOn, nextRun, ScheduleRow } from './schedule-row.tsx';
 
 const READ_EVERY = 15_000;
 const CLOCK_EVERY = 30_000;
@@ -44,6 +51,8 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
     { every: READ_EVERY },
   );
   const now = useClock();
+  const here = useThisDevice(orgId);
+  const { providers, selection: chosen } = useAi();
   const [editing, setEditing] = useState<Editing>();
   const newest = value?.schedules.find(({ id }) => id === editing?.schedule?.id);
   const [notice, setNotice] = useState('');
@@ -51,25 +60,42 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   const sent = useRef({});
   const mayCreate = editsWorkspace(data);
 
-  const act = ({ id, revision }: WorkflowSchedule, action: ScheduleAction) =>
+  const isAway = ({ device_id, seen_at }: WorkflowSchedule) =>
+    device_id !== here && !isOn(seen_at, now);
+
+  const act = (schedule: WorkflowSchedule, action: ScheduleAction) =>
     operate(async () => {
       setNotice('');
+      const { id, revision } = schedule;
       const requestId = retryRequest(sent.current, [id, revision, action]);
       const body = { revision, action, requestId };
       await ask(scheduleRequests.act, { org: orgId, schedule: id, body });
       tellActionsChanged(orgId);
       sent.current = {};
-      setNotice(t(NOTICES[action]));
+      const waits = action === 'run' && isAway(schedule) ? [waitingFor(schedule)] : [];
+      setNotice([t(NOTICES[action]), ...waits].join(' '));
       await reload();
     });
 
-  function onSaved({ next_due, timezone }: WorkflowSchedule) {
-    const next = next_due
-      ? ` ${t('actions.projectSchedules9')}: ${scheduleDate(next_due, timezone)} (${timezone}).`
-      : '';
+  const takeOver = (schedule: WorkflowSchedule, deviceId: string) =>
+    operate(async () => {
+      setNotice('');
+      const selection = readyAi(providers, schedule.selection ?? undefined) ?? chosen;
+      if (!selection) throw new Error(t('actions.projectSchedules39'));
+      const fields = { ...orderOf(schedule), deviceId, selection };
+      const body = { ...fields, requestId: retryRequest(sent.current, fields) };
+      const saved = await ask(scheduleRequests.save, { org: orgId, body });
+      tellActionsChanged(orgId);
+      sent.current = {};
+      onSaved(saved.schedule);
+    });
+
+  function onSaved(schedule: WorkflowSchedule) {
+    const waits = schedule.status === 'active' && isAway(schedule);
+    const next = waits ? waitingFor(schedule) : `${nextRun({ ...schedule, isAway: false })}.`;
     setEditing(undefined);
     setFailure('');
-    setNotice(`${t('actions.projectSchedules62')}${next}`);
+    setNotice([t('actions.projectSchedules62'), ...(schedule.next_due ? [next] : [])].join(' '));
     reload();
   }
 
@@ -105,14 +131,15 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
           <ScheduleRow
             key={`${schedule.id} ${schedule.site_id}`}
             schedule={schedule}
-            now={now}
+            isAway={isAway(schedule)}
             disabled={isBusy}
+            onTakeOver={here ? () => takeOver(schedule, here) : undefined}
             onEdit={() => setEditing({ kind: schedule.target_kind, schedule })}
             onAct={(action) => act(schedule, action)}
           />
         ))}
       </ul>
-      {value && value.own.length > 0 && <OwnSchedules schedules={value.own} />}
+      {value && value.own.length > 0 && <OwnSchedules schedules={value.own} now={now} />}
       {editing && (
         <ScheduleEditor
           {...editing}
@@ -124,6 +151,18 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
       )}
     </div>
   );
+}
+
+const waitingFor = ({ device_name }: WorkflowSchedule) =>
+  t('actions.waitsUntilOpen', { computer: device_name ?? '' });
+
+/** Nothing on the web. */
+function useThisDevice(orgId: string) {
+  const [id, setId] = useState<string>();
+  useEffect(() => {
+    thisDevice(orgId).then(setId, () => {});
+  }, [orgId]);
+  return id;
 }
 
 /** The time by which a computer counts as on. */

@@ -2,10 +2,16 @@ import type { OwnSchedule } from '../../shared/cloud/index.ts';
 import { Button, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useNavigation, useSelectedWebsite } from '../window/index.ts';
-import { NextRun, Pace } from './schedule-row.tsx';
+import { isOn, nextRun, Pace } from './schedule-row.tsx';
 
 /** What skills and agents do by their own settings, with the way there. */
-export function OwnSchedules({ schedules }: { schedules: readonly OwnSchedule[] }) {
+export function OwnSchedules({
+  schedules,
+  now,
+}: {
+  schedules: readonly OwnSchedule[];
+  now: number;
+}) {
   const t = useT();
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
@@ -28,9 +34,7 @@ export function OwnSchedules({ schedules }: { schedules: readonly OwnSchedule[] 
                 {t(schedule.skill_id ? 'actions.projectSchedules6' : 'actions.scheduledAgent')} ·{' '}
                 <Pace {...schedule} />
               </p>
-              <p>
-                <NextRun {...schedule} />
-              </p>
+              <p>{nextRun({ ...schedule, isAway: !isOn(schedule.seen_at, now) })}</p>
             </div>
           </li>
         ))}

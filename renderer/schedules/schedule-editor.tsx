@@ -196,6 +196,18 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
   );
 }
 
+/** A schedule as it is saved again. */
+export const orderOf = (schedule: WorkflowSchedule) => ({
+  id: schedule.id,
+  revision: schedule.revision,
+  siteId: schedule.site_id,
+  target: { kind: schedule.target_kind, id: schedule.target_id },
+  cadence: schedule.cadence,
+  ...(schedule.cadence === 'custom' && { hours: schedule.interval_hours }),
+  timezone: schedule.timezone,
+  enabled: schedule.status === 'active',
+});
+
 /** The moment of a local date and time, which the clocks may have skipped. */
 function readClock(value: string) {
   const moment = new Date(value);

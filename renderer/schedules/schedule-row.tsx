@@ -1,11 +1,13 @@
 import type { Cadence, ScheduleAction, WorkflowSchedule } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { Button, Failure, scheduleDate } from '../kit/index.ts';
-import { uiLabel, useT } from '../language/index.ts';
+import { t, uiLabel, useT } from '../language/index.ts';
 import { useNavigation } from '../window/index.ts';
 
 /** A computer without a word for longer than this is taken to be off. */
 const ONLINE = 120_000;
+export const isOn = (seenAt: string | null, now: number) =>
+  seenAt !== null && now - Date.parse(seenAt) < ONLINE;
 
 export const CADENCE_LABELS: Record<Cadence, LabelKey> = {
   once: 'actions.projectSchedules8',
@@ -17,14 +19,18 @@ export const CADENCE_LABELS: Record<Cadence, LabelKey> = {
 
 type ScheduleRowProps = {
   schedule: WorkflowSchedule;
-  now: number;
+  /** Its computer is off, or gone. */
+  isAway: boolean;
   disabled: boolean;
+  /** Missing on the web. */
+  onTakeOver: (() => void) | undefined;
   onEdit: () => void;
   onAct: (action: ScheduleAction) => void;
 };
 
 /** One schedule: what it runs, when and where, and what a person can do with it. */
-export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: ScheduleRowProps) {
+export function ScheduleRow(props: ScheduleRowProps) {
+  const { schedule, isAway, disabled, onTakeOver, onEdit, onAct } = props;
   const t = useT();
   const { navigate } = useNavigation();
   const { last_run, device_name, status } = schedule;
@@ -48,11 +54,9 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
           )}{' '}
           · <Pace {...schedule} />
         </p>
-        <p>
-          <NextRun {...schedule} />
-        </p>
+        <p>{nextRun({ ...schedule, isAway })}</p>
         <p className="text-muted text-small">
-          {t(stateOf(schedule, now))}
+          {t(stateOf(schedule, isAway))}
           {device_name && ` · ${device_name}`}
         </p>
         {!schedule.disabled && <Failure text={schedule.last_error} />}
@@ -67,6 +71,11 @@ export function ScheduleRow({ schedule, now, disabled, onEdit, onAct }: Schedule
         )}
       </div>
       <div className="flex flex-wrap gap-2">
+        {isAway && isActive && onTakeOver && (
+          <Button size="sm" disabled={isLocked} onClick={onTakeOver}>
+            {t('actions.runHere')}
+          </Button>
+        )}
         <Button variant="outline" size="sm" disabled={isLocked} onClick={onEdit}>
           {t('actions.projectSchedules16')}
         </Button>
@@ -95,23 +104,22 @@ const DISABLED = {
   website: 'actions.scheduleWebsiteDisabled',
 } as const;
 
-type Next = Pick<WorkflowSchedule, 'next_due' | 'timezone'> &
-  Partial<Pick<WorkflowSchedule, 'disabled' | 'status'>>;
+type Next = Pick<WorkflowSchedule, 'disabled' | 'next_due' | 'timezone'> &
+  Partial<Pick<WorkflowSchedule, 'status'>> & { isAway: boolean };
 
-export function NextRun({ disabled, next_due, timezone, status = 'active' }: Next) {
-  const t = useT();
+/** What no computer could carry out now is only planned. */
+export function nextRun({ disabled, next_due, timezone, status = 'active', isAway }: Next) {
   if (disabled) return t(DISABLED[disabled]);
   if (!next_due) return t('actions.projectSchedules11');
-  const label = t(status === 'active' ? 'actions.projectSchedules9' : 'actions.projectSchedules10');
+  const isSure = status === 'active' && !isAway;
+  const label = t(isSure ? 'actions.projectSchedules9' : 'actions.projectSchedules10');
   return `${label}: ${scheduleDate(next_due, timezone)} (${timezone})`;
 }
 
-function stateOf(schedule: WorkflowSchedule, now: number): LabelKey {
-  const { disabled, last_error, status, seen_at } = schedule;
+function stateOf(schedule: WorkflowSchedule, isAway: boolean): LabelKey {
+  const { disabled, last_error, status } = schedule;
   if (disabled) return 'common.label_disabled';
   if (last_error) return 'actions.projectSchedules12';
   if (status !== 'active') return 'actions.projectSchedules13';
-  return seen_at && now - Date.parse(seen_at) < ONLINE
-    ? 'actions.projectSchedules14'
-    : 'actions.projectSchedules15';
+  return isAway ? 'actions.projectSchedules15' : 'actions.projectSchedules14';
 }

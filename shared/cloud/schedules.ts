@@ -73,6 +73,8 @@ const ownSchedule = z.object({
   skill_id: id.nullable(),
   ...recurrence,
   disabled: z.literal('website').nullable(),
+  /** When any computer that may carry it out was last heard of. */
+  seen_at: time.nullable(),
 });
 export type OwnSchedule = z.infer<typeof ownSchedule>;
 
