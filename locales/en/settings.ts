@@ -184,7 +184,7 @@ export default {
   newPasswordLinkOver:
     'This link is no longer valid. Each is good once, for an hour. Ask whoever runs your Trellane service for a new one.',
   passwordForgotten:
-    'Forgotten your password? Whoever runs your Trellane service can send you a link for a new one.',
+    'Forgotten your password, or lost a computer? Whoever runs your Trellane service can send you a link for a new password, which signs you out everywhere else.',
   WorkspacePanelsInvitationReplaced:
     'This replaced the earlier invitation for this address. The link in the previous email no longer works; use the latest email.',
 } as const;

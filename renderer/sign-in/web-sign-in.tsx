@@ -238,9 +238,6 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
           <LearningConsentCheckbox checked={consent} onChange={setConsent} />
         )}
         <Failure text={error} />
-        {error && !isKnown && !isSignUp && (
-          <p className="text-muted text-small">{t('settings.passwordForgotten')}</p>
-        )}
         <Button
           type="submit"
           disabled={busy || isWrongAccount || isWaitingForInvitation || isClosed}
@@ -248,6 +245,9 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
           {submitLabel()}
         </Button>
       </form>
+      {!isKnown && !isSignUp && (
+        <p className="text-muted text-small">{t('settings.passwordForgotten')}</p>
+      )}
       {isKnown && !isHandedOver && !token && (
         <Button variant="outline" disabled={busy} onClick={changeAccount}>
           {t('settings.AuthPageUseADifferentAccount')}
