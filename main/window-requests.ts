@@ -102,6 +102,10 @@ export function serveWindow(
         guard: refuseWithoutCopies,
         serve: async (website) => (await services.copies.backups.get()).foldersOf(website),
       },
+      backupFolder: {
+        guard: refuseWithoutCopies,
+        serve: async () => (await services.copies.backups.get()).folder(),
+      },
       wayBack: {
         guard: refuseWithoutCopies,
         serve: async (request) => (await services.copies.backups.get()).wayBack(request),

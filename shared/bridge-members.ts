@@ -12,6 +12,7 @@ export const TRELLANE_MEMBERS = {
   contextUpgrade: { kind: 'request', channel: 'trellane:context-upgrade' },
   siteCopy: { kind: 'request', channel: 'trellane:site-copy' },
   websiteBackups: { kind: 'request', channel: 'trellane:website-backups' },
+  backupFolder: { kind: 'request', channel: 'trellane:backup-folder' },
   wayBack: { kind: 'request', channel: 'trellane:way-back' },
   siteClone: { kind: 'request', channel: 'trellane:site-clone' },
   workflowSetup: { kind: 'request', channel: 'trellane:workflow-setup' },

@@ -158,6 +158,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
       again.wayBack({ folder, deviceId });
     expect(await wayBack(backup)).toBe('here');
     expect(await again.foldersOf(place())).toEqual([dirname(backup)]);
+    expect(backup).toContain(join((await again.folder()) ?? '', '/'));
     expect(await wayBack(`${backup}-older`)).toBe('gone');
     expect(await wayBack(`${backup}-older`, 'another computer')).toBe('elsewhere');
     // Somebody has tidied up by hand.

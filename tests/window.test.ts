@@ -480,6 +480,20 @@ test('whoever has been signed out elsewhere is led back to the sign-in', async (
   await page.getByText('Sign in again to reconnect Trellane.').waitFor();
 });
 
+test('signing out says which folder with backups stays on the computer', async () => {
+  const { page } = await opened();
+  const folder = '/home/robin/Trellane/site-copies/jobs';
+  await page.evaluate((path) => {
+    Object.assign(window.trellane ?? {}, { backupFolder: async () => path });
+  }, folder);
+  await choose(page, 'Choose workspace');
+  await page.getByRole('menuitem', { name: 'Sign out' }).click();
+  const question = page.getByRole('alertdialog', { name: 'Sign out and leave the backups here?' });
+  await question.getByText(folder).waitFor();
+  await question.getByRole('button', { name: 'Sign out' }).click();
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+});
+
 test('the next person finds nothing of the one before but the choice of AI', async () => {
   const window = await opened();
   const { page } = window;

@@ -21,6 +21,9 @@ export default {
   signOutUnsaved: 'Sign out and lose what you typed?',
   signOutUnsavedDescription:
     'Some of your words are not sent or saved yet. When you sign out, they are removed from this computer.',
+  signOutBackups: 'Sign out and leave the backups here?',
+  signOutBackupsDescription:
+    'Backups with websites’ passwords and data stay on this computer, where its next user can read them. To take them away, delete this folder yourself:',
   signOutStay: 'Stay signed in',
   AppOpeningYourWorkspace: 'Opening your workspace…',
   AppSigningOut: 'Signing out…',

@@ -46,7 +46,12 @@ export function App() {
   const { user, orgId, data, readyOrg, error } = state;
   const { route, push, replace } = useRoute();
   /** What is lost with the sign-out that somebody has asked for. */
-  const [isAskingToLeave, setAskingToLeave] = useState<{ hasWords: boolean; running: string[] }>();
+  const [leaving, setAskingToLeave] = useState<{
+    hasWords: boolean;
+    running: string[];
+    /** The folder of the backups that stay. */
+    backups: string | null;
+  }>();
   const [isLeaving, setLeaving] = useState(false);
   const { loading, unknown, checkSession } = useSession(store, {
     isSignedIn: Boolean(user),
@@ -135,7 +140,9 @@ export function App() {
     const here = await window.trellane?.runningHere().catch(() => {});
     const running = runningHereTexts(getLocale(), here ?? {});
     const hasWords = await hasUnsavedWords(id);
-    if (hasWords || running.length) setAskingToLeave({ hasWords, running });
+    // A computer that keeps no backups has none to name.
+    const backups = (await window.trellane?.backupFolder().catch(() => null)) ?? null;
+    if (hasWords || running.length || backups) setAskingToLeave({ hasWords, running, backups });
     else await signOut(id);
   }
 
@@ -189,14 +196,13 @@ export function App() {
         )}
         <ProviderInteraction />
         {desktop && <LinkTarget />}
-        {isAskingToLeave && (
+        {leaving && (
           <ConfirmDialog
-            title={t(
-              isAskingToLeave.running.length ? 'common.signOutRunning' : 'common.signOutUnsaved',
-            )}
+            title={t(leavingTitle(leaving))}
             description={[
-              ...isAskingToLeave.running,
-              isAskingToLeave.hasWords && t('common.signOutUnsavedDescription'),
+              ...leaving.running,
+              leaving.hasWords && t('common.signOutUnsavedDescription'),
+              leaving.backups && t('common.signOutBackupsDescription'),
             ]
               .filter(Boolean)
               .join(' ')}
@@ -205,7 +211,9 @@ export function App() {
             isBusy={false}
             onKeep={() => setAskingToLeave(undefined)}
             onConfirm={() => signOut(user.id)}
-          />
+          >
+            {leaving.backups && <p className="wrap-anywhere">{leaving.backups}</p>}
+          </ConfirmDialog>
         )}
         {isCreating && (
           <CreateWorkspace
@@ -216,6 +224,11 @@ export function App() {
       </AccountConnectionsProvider>
     </WindowContexts>
   );
+}
+
+function leavingTitle({ running, hasWords }: { running: string[]; hasWords: boolean }) {
+  if (running.length) return 'common.signOutRunning';
+  return hasWords ? 'common.signOutUnsaved' : 'common.signOutBackups';
 }
 
 const workspaceInAddress = () =>

@@ -109,6 +109,8 @@ export const REQUESTS = {
   siteCopy: row<SiteCopyView>().takesRaw(),
   /** The folders on this computer that hold backups of the website. */
   websiteBackups: row<string[]>().takes(studyTarget),
+  /** The folder on this computer in which all backups lie; null while there are none. */
+  backupFolder: row<string | null>().takes(none),
   /** Where it is, seen from this computer. */
   wayBack: row<'here' | 'gone' | 'elsewhere'>().takes(wayBackRequest),
   siteClone: row<SiteCloneView>().takesRaw(),

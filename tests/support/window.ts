@@ -119,6 +119,7 @@ function installBridge() {
     },
     // Nobody has made a backup here.
     websiteBackups: () => [],
+    backupFolder: () => null,
     wayBack: () => 'elsewhere',
     providers: () => [
       {

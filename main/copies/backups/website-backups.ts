@@ -149,6 +149,12 @@ export class WebsiteBackups {
       .flatMap(({ backupDirectory }) => (backupDirectory ? [dirname(backupDirectory)] : []));
   }
 
+  /** Holds whatever is kept of websites here, whoever has copied it; null where that is nothing. */
+  async folder(): Promise<string | null> {
+    const { jobs, root } = this.#options;
+    return (await jobs.ended()).length ? join(root, 'jobs') : null;
+  }
+
   /** Looks for the backup that an Action names; one of this computer may have been removed by hand. */
   async wayBack({
     folder,
