@@ -19,20 +19,21 @@ export const scheduleRoutes: Routes<typeof scheduleRequests> = {
     return { ok: true };
   }),
 
-  list: inWorkspace('see', async ({ database, access, query: { siteId } }) => {
+  list: inWorkspace('see', async ({ database, user, access, query: { siteId } }) => {
     const sites = await sitesOf(database, access, siteId);
+    const { workspaceId } = access;
     return {
-      schedules: await savedSchedules(database, access, sites),
-      own: await ownSchedules(database, access.workspaceId, [...sites.keys()]),
+      schedules: await savedSchedules(database, { workspaceId, userId: user.id }, sites),
+      own: await ownSchedules(database, [...sites.keys()]),
     };
   }),
 
   save: inWorkspace('edit', async ({ database, user, access, body, byAgent = false }) => {
     await requireWork(database, access, body.siteId);
-    const { workspaceId } = access;
-    const id = await saveSchedule(database, { workspaceId, userId: user.id, byAgent }, body);
+    const saver = { workspaceId: access.workspaceId, userId: user.id };
+    const id = await saveSchedule(database, { ...saver, byAgent }, body);
     const sites = new Map([[body.siteId, { canManage: true }]]);
-    const schedule = (await savedSchedules(database, access, sites)).find((one) => one.id === id);
+    const schedule = (await savedSchedules(database, saver, sites)).find((one) => one.id === id);
     if (!schedule) throw notFound('schedule');
     return { schedule };
   }),

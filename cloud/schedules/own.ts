@@ -1,5 +1,4 @@
 import type { OwnSchedule } from '../../shared/cloud/index.ts';
-import { computersOf } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import type { Sendable } from '../http/route.ts';
 import { agentById } from '../website-agents/index.ts';
@@ -7,7 +6,6 @@ import { agentById } from '../website-agents/index.ts';
 /** What skills and agents do by their own settings for those websites, the next run first. */
 export async function ownSchedules(
   database: Database,
-  workspaceId: string,
   siteIds: readonly string[],
 ): Promise<Sendable<OwnSchedule>[]> {
   if (!siteIds.length) return [];
@@ -24,40 +22,16 @@ export async function ownSchedules(
     .select(['schedules.id', 'schedules.site_id', 'websites.name as site_name', 'agent_id'])
     .select(['schedules.skill_id', 'skill_versions.name', 'cadence', 'interval_hours'])
     .select(['next_due', 'timezone', 'websites.status as site_status'])
-    .select(['schedules.user_id', 'schedules.device_id', 'runner_policy'])
     .where('schedules.site_id', 'in', siteIds)
     .where('schedules.kind', '!=', 'saved')
     .where('schedules.status', '=', 'active')
     .orderBy('next_due')
     .orderBy('schedules.created_at')
     .execute();
-  const computers = await computersOf(database, workspaceId);
-  return rows.map(
-    ({
-      agent_id,
-      name,
-      interval_hours,
-      site_status,
-      runner_policy,
-      user_id,
-      device_id,
-      ...row
-    }) => {
-      const runners = agent_id
-        ? (runner_policy?.runners ?? [])
-        : [{ userId: user_id, deviceId: device_id }];
-      const seen = computers
-        .filter((one) =>
-          runners.some((own) => own.userId === one.user_id && own.deviceId === one.device_id),
-        )
-        .map(({ seen_at }) => +seen_at);
-      return {
-        ...row,
-        disabled: site_status === 'disabled' ? 'website' : null,
-        title: agent_id ? agentById(agent_id).name : (name ?? ''),
-        interval_hours: interval_hours ?? 24,
-        seen_at: seen.length ? new Date(Math.max(...seen)) : null,
-      };
-    },
-  );
+  return rows.map(({ agent_id, name, interval_hours, site_status, ...row }) => ({
+    ...row,
+    disabled: site_status === 'disabled' ? 'website' : null,
+    title: agent_id ? agentById(agent_id).name : (name ?? ''),
+    interval_hours: interval_hours ?? 24,
+  }));
 }

@@ -7,7 +7,7 @@ import type { Store } from '../github/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import { type Access, PERSON_LEFT, plansWithoutPerson } from '../rights/index.ts';
+import { PERSON_LEFT, plansWithoutPerson } from '../rights/index.ts';
 import { approvedBySaving } from './approved.ts';
 import { savedScheduleRows } from './rows.ts';
 import { pathsFor, run } from './runs.ts';
@@ -15,7 +15,7 @@ import { pathsFor, run } from './runs.ts';
 /** The schedules that people have saved for those websites, the next run first. */
 export async function savedSchedules(
   database: Database,
-  access: Access,
+  { workspaceId, userId }: { workspaceId: string; userId: string },
   /** Those that the person sees, and whether they may change work there. */
   sites: ReadonlyMap<string, { canManage: boolean }>,
 ): Promise<Sendable<WorkflowSchedule>[]> {
@@ -27,8 +27,8 @@ export async function savedSchedules(
     .orderBy('next_due')
     .orderBy('schedules.created_at')
     .execute();
-  const computers = await computersOf(database, access.workspaceId);
-  const orphaned = await plansWithoutPerson(database, access.workspaceId, rows);
+  const computers = await computersOf(database, workspaceId);
+  const orphaned = await plansWithoutPerson(database, workspaceId, rows);
   const runs = await latestRuns(
     database,
     rows.map(({ id }) => id),
@@ -58,6 +58,7 @@ export async function savedSchedules(
         device_id: row.device_id ?? '',
         device_name: computer?.name ?? null,
         last_run: runs.get(row.id) ?? null,
+        is_own: row.user_id === userId,
         can_manage: sites.get(row.site_id)?.canManage ?? false,
         revision: row.revision,
         selection: row.selection,

@@ -19,7 +19,7 @@ import {
 } from '../window/index.ts';
 import { OwnSchedules } from './own-schedules.tsx';
 import { orderOf, ScheduleEditor, type ScheduleTarget } from './schedule-editor.tsx';
-import { isOn, nextRun, ScheduleRow } from './schedule-row.tsx';
+import { isOnline, nextRun, ScheduleRow } from './schedule-row.tsx';
 
 const READ_EVERY = 15_000;
 const CLOCK_EVERY = 30_000;
@@ -61,7 +61,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   const mayCreate = editsWorkspace(data);
 
   const isAway = ({ device_id, seen_at }: WorkflowSchedule) =>
-    device_id !== here && !isOn(seen_at, now);
+    device_id !== here && !isOnline(seen_at, now);
 
   const act = (schedule: WorkflowSchedule, action: ScheduleAction) =>
     operate(async () => {
@@ -92,7 +92,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
 
   function onSaved(schedule: WorkflowSchedule) {
     const waits = schedule.status === 'active' && isAway(schedule);
-    const next = waits ? waitingFor(schedule) : `${nextRun({ ...schedule, isAway: false })}.`;
+    const next = waits ? waitingFor(schedule) : `${nextRun(schedule)}.`;
     setEditing(undefined);
     setFailure('');
     setNotice([t('actions.projectSchedules62'), ...(schedule.next_due ? [next] : [])].join(' '));
@@ -133,13 +133,13 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
             schedule={schedule}
             isAway={isAway(schedule)}
             disabled={isBusy}
-            onTakeOver={here ? () => takeOver(schedule, here) : undefined}
+            onTakeOver={here && schedule.is_own ? () => takeOver(schedule, here) : undefined}
             onEdit={() => setEditing({ kind: schedule.target_kind, schedule })}
             onAct={(action) => act(schedule, action)}
           />
         ))}
       </ul>
-      {value && value.own.length > 0 && <OwnSchedules schedules={value.own} now={now} />}
+      {value && value.own.length > 0 && <OwnSchedules schedules={value.own} />}
       {editing && (
         <ScheduleEditor
           {...editing}

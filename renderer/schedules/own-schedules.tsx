@@ -2,16 +2,10 @@ import type { OwnSchedule } from '../../shared/cloud/index.ts';
 import { Button, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useNavigation, useSelectedWebsite } from '../window/index.ts';
-import { isOn, nextRun, Pace } from './schedule-row.tsx';
+import { NextRun, Pace } from './schedule-row.tsx';
 
 /** What skills and agents do by their own settings, with the way there. */
-export function OwnSchedules({
-  schedules,
-  now,
-}: {
-  schedules: readonly OwnSchedule[];
-  now: number;
-}) {
+export function OwnSchedules({ schedules }: { schedules: readonly OwnSchedule[] }) {
   const t = useT();
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
@@ -34,7 +28,9 @@ export function OwnSchedules({
                 {t(schedule.skill_id ? 'actions.projectSchedules6' : 'actions.scheduledAgent')} ·{' '}
                 <Pace {...schedule} />
               </p>
-              <p>{nextRun({ ...schedule, isAway: !isOn(schedule.seen_at, now) })}</p>
+              <p>
+                <NextRun {...schedule} />
+              </p>
             </div>
           </li>
         ))}

@@ -6,7 +6,7 @@ import { useNavigation } from '../window/index.ts';
 
 /** A computer without a word for longer than this is taken to be off. */
 const ONLINE = 120_000;
-export const isOn = (seenAt: string | null, now: number) =>
+export const isOnline = (seenAt: string | null, now: number) =>
   seenAt !== null && now - Date.parse(seenAt) < ONLINE;
 
 export const CADENCE_LABELS: Record<Cadence, LabelKey> = {
@@ -22,7 +22,7 @@ type ScheduleRowProps = {
   /** Its computer is off, or gone. */
   isAway: boolean;
   disabled: boolean;
-  /** Missing on the web. */
+  /** Missing on the web, and where it runs on somebody else's computer. */
   onTakeOver: (() => void) | undefined;
   onEdit: () => void;
   onAct: (action: ScheduleAction) => void;
@@ -54,7 +54,9 @@ export function ScheduleRow(props: ScheduleRowProps) {
           )}{' '}
           · <Pace {...schedule} />
         </p>
-        <p>{nextRun({ ...schedule, isAway })}</p>
+        <p>
+          <NextRun {...schedule} isAway={isAway} />
+        </p>
         <p className="text-muted text-small">
           {t(stateOf(schedule, isAway))}
           {device_name && ` · ${device_name}`}
@@ -72,7 +74,7 @@ export function ScheduleRow(props: ScheduleRowProps) {
       </div>
       <div className="flex flex-wrap gap-2">
         {isAway && isActive && onTakeOver && (
-          <Button size="sm" disabled={isLocked} onClick={onTakeOver}>
+          <Button variant="outline" size="sm" disabled={isLocked} onClick={onTakeOver}>
             {t('actions.runHere')}
           </Button>
         )}
@@ -104,8 +106,13 @@ const DISABLED = {
   website: 'actions.scheduleWebsiteDisabled',
 } as const;
 
-type Next = Pick<WorkflowSchedule, 'disabled' | 'next_due' | 'timezone'> &
-  Partial<Pick<WorkflowSchedule, 'status'>> & { isAway: boolean };
+type Next = Pick<WorkflowSchedule, 'next_due' | 'timezone'> &
+  Partial<Pick<WorkflowSchedule, 'disabled' | 'status'>> & { isAway?: boolean };
+
+export function NextRun(schedule: Next) {
+  useT();
+  return nextRun(schedule);
+}
 
 /** What no computer could carry out now is only planned. */
 export function nextRun({ disabled, next_due, timezone, status = 'active', isAway }: Next) {

@@ -56,6 +56,8 @@ const workflowSchedule = z.object({
   device_id: z.string(),
   device_name: z.string().nullable(),
   last_run: z.object({ id, status: z.enum(ACTION_STATUSES) }).nullable(),
+  /** It runs on a computer of the person who reads this. */
+  is_own: z.boolean(),
   can_manage: z.boolean(),
   revision,
   /** None while it was only planned on the web. */
@@ -73,8 +75,6 @@ const ownSchedule = z.object({
   skill_id: id.nullable(),
   ...recurrence,
   disabled: z.literal('website').nullable(),
-  /** When any computer that may carry it out was last heard of. */
-  seen_at: time.nullable(),
 });
 export type OwnSchedule = z.infer<typeof ownSchedule>;
 
