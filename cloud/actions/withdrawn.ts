@@ -1,24 +1,31 @@
+import { sql } from 'kysely';
 import type { Database } from '../database/index.ts';
-import { plansWithoutPerson } from '../rights/index.ts';
+import { plansWithoutPerson, workWithoutAccess } from '../rights/index.ts';
 import { changeTask } from './tasks.ts';
 
 const LEFT = 'Whoever ordered this no longer works on the website.';
+const DISABLED = 'The website was disabled before this began.';
 
 /**
- * What somebody has ordered or planned ends with their access. It would begin by itself when they come back, months
- * later: so what waits for their computers needs a new approval, and what repeats there is paused.
+ * What somebody has ordered or planned ends with their access, and orders end when their website is disabled. They would
+ * begin by themselves when the person or the website comes back, months later: so what waits for computers needs a new
+ * approval, and what repeats there for somebody who has left is paused.
  */
 export async function withdrawOrders(open: Database, workspaceId: string) {
   const waiting = await open
     .selectFrom('tasks')
-    .selectAll()
-    .where('workspace_id', '=', workspaceId)
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .selectAll('tasks')
+    .select('websites.status as site_status')
+    .select(sql<string | null>`delivery->>'targetSiteId'`.as('other_site_id'))
+    .where('tasks.workspace_id', '=', workspaceId)
     .where('user_id', 'is not', null)
     .where('waiting', '=', true)
-    .forUpdate()
+    .forUpdate('tasks')
     .execute();
-  // Nobody approves a look at the website: whoever wants one asks for it anew.
-  for (const task of await plansWithoutPerson(open, workspaceId, waiting))
+  for (const order of await workWithoutAccess(open, workspaceId, waiting)) {
+    const { site_status, other_site_id: _, ...task } = order;
+    // Nobody approves a look at the website: whoever wants one asks for it anew.
     if (task.phase === 'generate')
       await open.deleteFrom('tasks').where('id', '=', task.id).execute();
     else
@@ -26,8 +33,9 @@ export async function withdrawOrders(open: Database, workspaceId: string) {
         open,
         task,
         { status: 'needs_approval', waiting: false, user_id: null, device_id: null },
-        { kind: 'needs_approval', note: LEFT },
+        { kind: 'needs_approval', note: site_status === 'disabled' ? DISABLED : LEFT },
       );
+  }
 
   const planned = await open
     .selectFrom('schedules')

@@ -44,7 +44,6 @@ export async function setEnvironment(
     saveEnvironment(services.database, access, siteId, { ...move, forgetStudy }),
   );
   if (hasLeft) withdrawKey();
-  services.servers.endLapsed();
 }
 
 /** Answers whether the website has left its server. */

@@ -6,7 +6,32 @@ export const PERSON_LEFT =
 
 interface Plan {
   site_id: string;
+  /** The other one of a live website and its staging website, where the work concerns both. */
+  other_site_id?: string | null;
   user_id: string | null;
+}
+
+const sitesOf = ({ site_id, other_site_id }: Plan) =>
+  other_site_id ? [site_id, other_site_id] : [site_id];
+
+/**
+ * Work that was begun or ordered ends when one of its websites is disabled, and with its person's access to any of them.
+ * Answers which has.
+ */
+export async function workWithoutAccess<Work extends Plan>(
+  database: Database,
+  workspaceId: string,
+  works: readonly Work[],
+): Promise<ReadonlySet<Work>> {
+  const withoutPerson = await plansWithoutPerson(database, workspaceId, works);
+  const disabled = await database
+    .selectFrom('websites')
+    .select('id')
+    .where('workspace_id', '=', workspaceId)
+    .where('status', '=', 'disabled')
+    .execute();
+  const isDisabled = (site: string) => disabled.some(({ id }) => id === site);
+  return new Set(works.filter((work) => withoutPerson.has(work) || sitesOf(work).some(isDisabled)));
 }
 
 /** Planned work is done in the name of whoever planned it, so it ends with their access to the website. Answers which has. */
@@ -19,11 +44,7 @@ export async function plansWithoutPerson<Planned extends Plan>(
   const sites = await database
     .selectFrom('websites')
     .select(['id', 'hosting_id'])
-    .where(
-      'id',
-      'in',
-      plans.map(({ site_id }) => site_id),
-    )
+    .where('id', 'in', plans.flatMap(sitesOf))
     .execute();
   const people = new Set(plans.flatMap(({ user_id }) => user_id ?? []));
   const accesses = new Map(
@@ -32,10 +53,12 @@ export async function plansWithoutPerson<Planned extends Plan>(
     ),
   );
   return new Set(
-    plans.filter(({ site_id, user_id }) => {
-      const access = accesses.get(user_id ?? '');
-      const site = sites.find(({ id }) => id === site_id);
-      return !access || !site || !atLeast(access.toSite(site), 'operate');
+    plans.filter((plan) => {
+      const access = accesses.get(plan.user_id ?? '');
+      return !sitesOf(plan).every((id) => {
+        const site = sites.find((one) => one.id === id);
+        return access && site && atLeast(access.toSite(site), 'operate');
+      });
     }),
   );
 }

@@ -39,7 +39,14 @@ import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { openRepository } from '../repositories/index.ts';
-import { type Access, atLeast, demandWork, inWorkspace, visibleSites } from '../rights/index.ts';
+import {
+  type Access,
+  atLeast,
+  demandWork,
+  inWorkspace,
+  siteInUse,
+  visibleSites,
+} from '../rights/index.ts';
 import { approveInSchedules, startDueWork } from '../schedules/index.ts';
 import { syncOwnSources } from '../skills/index.ts';
 import { closedWebsites, demandRepositoryAccess } from '../team/handed-over.ts';
@@ -120,9 +127,10 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     };
   }),
 
-  decide: inWorkspace('work', async ({ parts, user, body, ...store }) => {
+  decide: inWorkspace('work', async ({ parts, user, access, body, ...store }) => {
     if (WORKING.includes(body.action)) {
       const { site_id } = await taskOf(store.database, parts.task);
+      await siteInUse(store.database, access, site_id);
       const work = { workspaceId: parts.org, siteId: site_id, userId: user.id };
       await demandRepositoryAccess(store.database, work);
     }

@@ -56,6 +56,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
   setEnvironment: inWorkspace('edit', async (request) => {
     const { access, parts, body } = request;
     await setEnvironment(request as Services, access, parts.site, body);
+    await endLostAccess(request, parts.org);
     return {};
   }),
 

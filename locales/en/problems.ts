@@ -514,6 +514,7 @@ export default {
   scheduleUnapproved:
     'This run was left out: what it does was changed since the person whose computer runs it approved it. They can read it, and then save this schedule again.',
   scheduleEnded: 'Its schedule has ended.',
+  orderOfDisabled: 'The website was disabled before this began.',
   orderedByNobody: 'Whoever ordered this no longer works on the website.',
   actionUnapproved:
     'Nobody has approved this Action as it stands. The person can approve it on its page.',
