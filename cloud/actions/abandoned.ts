@@ -45,18 +45,27 @@ export async function releaseAbandoned(database: Database): Promise<void> {
     });
 }
 
-/** A conversation had taken them up, and its computer has gone away without a word: they wait for the person. */
+/**
+ * A conversation had taken them up, and nothing has been heard of its reply since, or it is gone: they wait for the
+ * person.
+ */
 export async function releaseFromConversations(database: Database): Promise<void> {
-  const left = await database
-    .selectFrom('tasks')
-    .innerJoin('project_runs', 'chat_id', 'taken_up_in')
-    .select('tasks.id')
-    .where('status', '=', 'in_progress')
-    .where('waiting', '=', false)
-    .where('error', 'is', null)
-    .groupBy('tasks.id')
-    .having(({ fn }) => fn.max('renewed_at'), '<=', leaseStart())
-    .execute();
+  const since = leaseStart();
+  const { rows: left } = await sql<{ id: string }>`
+    select id from tasks
+    where status = 'in_progress' and not waiting and error is null
+      and not exists (select from task_attempts where task_id = tasks.id and ended_at is null)
+      and ${since} >= coalesce(
+        greatest(
+          (select max(renewed_at) from project_runs where chat_id = taken_up_in),
+          (
+            select max((reply->>'at')::timestamptz) from messages
+            where chat_id = taken_up_in and reply->>'state' = 'running'
+          )
+        ),
+        taken_up_at,
+        '-infinity'
+      )`.execute(database);
   for (const { id } of left)
     await transaction(database, async (open) => {
       const task = await lockedTask(open, id);

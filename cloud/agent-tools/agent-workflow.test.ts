@@ -144,7 +144,7 @@ test('an Action waits for the person when the computer of its conversation never
   await owner.ask(websiteAccessRequests.end, { org, run: access.id });
 });
 
-test('what a reply has recorded and not begun waits in Backlog, where a person queues it', async () => {
+test('what a reply has not finished waits for the person, and in Backlog what it has not begun', async () => {
   const chat = await newChat(bakery);
   const create = async () => {
     const made = await use(chat, 'create', { requestId: randomUUID(), fields, ...run });
@@ -155,7 +155,7 @@ test('what a reply has recorded and not begun waits in Backlog, where a person q
   const reply = { role: 'assistant', content: 'Recorded', ...run.selection, status: 'complete' };
   const body = { id: randomUUID(), ...reply } as NewMessage;
   await owner.ask(chatRequests.saveMessage, { org, chat, body });
-  expect(await standing(begun)).toMatchObject({ status: 'in_progress' });
+  expect(await standing(begun)).toMatchObject({ status: 'waiting_for_user' });
   expect(await standing(left)).toMatchObject({ status: 'backlog', waiting: false });
   // Asked again, the conversation does it from where it has read it.
   const now = { id: left, revision: 1, status: 'in_progress' };

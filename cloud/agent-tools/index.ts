@@ -9,6 +9,6 @@ export {
 } from './app-operations/index.ts';
 export { assertAsked } from './asked.ts';
 export { type AgentProject, operation, projectSite, projectSites } from './operation.ts';
-export { putOffUnbegun, settleChat } from './settle.ts';
+export { settleChat } from './settle.ts';
 export { PROJECT_OPERATIONS, useWorkflowTool } from './tool.ts';
 export { endLostAccess } from './without-access.ts';

@@ -7,7 +7,7 @@ import {
   type SavedMessage,
 } from '../../shared/cloud/index.ts';
 import { isValidTitle } from '../../shared/conversation-title.ts';
-import { assertAsked, putOffUnbegun } from '../agent-tools/index.ts';
+import { assertAsked, settleChat } from '../agent-tools/index.ts';
 import { noteReply, replyProgress } from '../base/known-replies.ts';
 import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
 import { checkFigmaLinks, rememberConversation, rememberShared } from '../connectors/index.ts';
@@ -131,14 +131,15 @@ export const chatRoutes: Routes<typeof chatRequests> = {
         409,
         'A website on a computer runs by this conversation. Change the website’s workflow before you delete it.',
       );
-    const removed = await database
-      .deleteFrom('chats')
+    const chat = await database
+      .selectFrom('chats')
+      .select('task_id')
       .where('id', '=', parts.chat)
-      .where('task_id', 'is', null)
-      .returning('id')
       .executeTakeFirst();
-    if (!removed)
+    if (chat?.task_id)
       throw new Refusal(409, 'This conversation belongs to an Action and stays with it.');
+    await settleChat(database, parts.chat);
+    await database.deleteFrom('chats').where('id', '=', parts.chat).execute();
     return {};
   }),
 
@@ -193,7 +194,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     if (holder !== parts.chat)
       throw new Refusal(409, 'This message belongs to another conversation.');
     if (site && hasDesigns) await checkFigmaLinks(services, site);
-    if (message.role === 'assistant') await putOffUnbegun(database, parts.chat);
+    if (message.role === 'assistant') await settleChat(database, parts.chat);
     return { id: message.id };
   }),
 

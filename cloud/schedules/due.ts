@@ -45,15 +45,23 @@ async function startRun(store: Store, read: Row<'schedules'>, now: Date) {
       ? null
       : paths instanceof Refusal
         ? paths.message
-        : await refusalOf(
-            run(open, schedule, { dueAt: schedule.next_due, occasion: 'Schedule', paths }),
-          );
+        : await refusalOf(begin(open, schedule, schedule.next_due, paths));
     await open
       .updateTable('schedules')
       .set({ next_due: nextRun(schedule, now), last_error: failure })
       .where('id', '=', id)
       .execute();
   });
+}
+
+async function begin(
+  open: Database,
+  schedule: Row<'schedules'>,
+  dueAt: Date,
+  paths: ReadonlySet<string>,
+) {
+  if (!(await run(open, schedule, { dueAt, occasion: 'Schedule', paths })))
+    throw new Refusal(409, 'This run was left out: its Action was still on its way.');
 }
 
 /** Its computer has not been on since the run before. */
