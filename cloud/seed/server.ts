@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import {
   EXAMPLE_HOSTINGS,
-  EXAMPLE_WEBSITES,
   exampleSitePath,
+  SERVED_WEBSITES,
 } from '../../shared/example-websites.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
@@ -63,7 +63,7 @@ async function connect(
     .where('hosting_id', '=', id)
     .execute();
   for (const { id: siteId, url, verification, connection } of sites) {
-    const site = EXAMPLE_WEBSITES.find(({ host }) => `https://${host}` === url);
+    const site = SERVED_WEBSITES.find(({ host }) => `https://${host}` === url);
     if (!site) continue;
     const sitePath = exampleSitePath(home, site.host);
     await database

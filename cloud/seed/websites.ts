@@ -15,7 +15,11 @@ type Servers = Map<string, { hosting: string; server: string }>;
 export async function seedHostings(
   open: Database,
   workspace: string,
-  hostings: readonly (typeof EXAMPLE_HOSTINGS)[number][] = EXAMPLE_HOSTINGS,
+  hostings: readonly {
+    name: string;
+    provider: (typeof EXAMPLE_HOSTINGS)[number]['provider'];
+    hostname: string;
+  }[] = EXAMPLE_HOSTINGS,
 ): Promise<Servers> {
   const servers: Servers = new Map();
   for (const { name, provider, hostname } of hostings) {

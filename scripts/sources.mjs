@@ -1,0 +1,40 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { installForTests, postgresPrograms, root } from './set-up.mjs';
+
+/**
+ * Runs what needs the program's own sources, which Node alone cannot load, and a PostgreSQL server: the embedded
+ * database takes longer. Answers what the work answers.
+ */
+export async function withSources(work) {
+  await installForTests();
+  if (!postgresPrograms()) {
+    console.error('This needs a PostgreSQL server. Install one first.');
+    process.exit(1);
+  }
+  // These need the packages.
+  const { createServer } = await import('vite');
+  const { plugins } = await import('./plugins.mjs');
+  const server = await createServer({
+    root,
+    configFile: false,
+    plugins,
+    logLevel: 'error',
+    server: { middlewareMode: true, ws: false, watch: null },
+    optimizeDeps: { noDiscovery: true },
+    appType: 'custom',
+  });
+  const load = (file) => server.ssrLoadModule(pathToFileURL(join(root, file)).pathname);
+  const { default: startDatabase } = await load('scripts/test-database.mjs');
+  const endDatabase = await startDatabase({
+    provide(_, address) {
+      process.env.DATABASE_URL = address;
+    },
+  });
+  try {
+    return await work(load);
+  } finally {
+    await server.close();
+    await endDatabase();
+  }
+}

@@ -1,0 +1,43 @@
+// `npm run story`: a random year of a team at the real service. What must always be true is looked at after each step.
+// `npm run story -- 4711` repeats the one of that seed, `--steps 500` makes it longer, `--stories 100` tells as many
+// new ones, and `--busy` lets several steps happen at once, which may go another way each time.
+import { parseArgs } from 'node:util';
+import { withSources } from './sources.mjs';
+
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: {
+    steps: { type: 'string', default: '300' },
+    stories: { type: 'string', default: '1' },
+    busy: { type: 'boolean', default: false },
+  },
+});
+const moments = Number(values.steps);
+const stories = positionals.length ? positionals.map(Number) : newSeeds(Number(values.stories));
+
+function newSeeds(count) {
+  const first = Math.floor(Math.random() * 1_000_000);
+  return Array.from({ length: count }, (_, at) => first + at);
+}
+
+process.exitCode = await withSources(async (load) => {
+  const { startPlaces } = await load('tests/story/places.ts');
+  const { shorten, tell } = await load('tests/story/tell.ts');
+  const places = await startPlaces();
+  let broken = 0;
+  for (const seed of stories) {
+    const story = await tell(places, { seed, moments, isBusy: values.busy });
+    if (!story.broken) {
+      console.log(`${seed}: ${story.moments.length} steps, and all is true.`);
+      continue;
+    }
+    broken++;
+    console.log(`${seed}: breaks at step ${story.moments.length}.\n  ${story.broken.message}`);
+    const shortest = await shorten(places, seed, story);
+    console.log(`The fewest steps that lead there:\n${shortest.lines.join('\n')}`);
+    console.log(`  ${shortest.broken.message}`);
+  }
+  await places.close();
+  return broken ? 1 : 0;
+});
+process.exit();

@@ -1,0 +1,223 @@
+import { sql } from 'kysely';
+import type { AccessLevel, ActionStatus, WorkspaceRole } from '../../shared/cloud/index.ts';
+import type { Person, World } from './world.ts';
+
+export interface Website {
+  id: string;
+  name: string;
+  org: string;
+  hosting: string;
+  url: string;
+  isDisabled: boolean;
+  revision: number;
+  /** Actions of another website are tried on it first. */
+  triedOnFor: boolean;
+}
+
+export interface Member {
+  name: string;
+  org: string;
+  /** Any website of the workspace. */
+  site: Website;
+  person: Person;
+  role: WorkspaceRole;
+}
+
+export interface Schedule {
+  id: string;
+  name: string;
+  org: string;
+  site: Website;
+  kind: string;
+  status: string;
+  revision: number;
+}
+
+export interface Action {
+  id: string;
+  /** Its title, and how many of the same came before. */
+  name: string;
+  title: string;
+  org: string;
+  site: Website;
+  /** Where its next work happens: its staging website, while it is tried there. */
+  target: Website;
+  status: ActionStatus;
+  phase: string;
+  revision: number;
+  error: string | null;
+  /** For a computer of the person who has ordered it. */
+  waiting: boolean;
+  orderedBy: Person | undefined;
+  /** The conversation that does it itself. */
+  takenUpIn: string | null;
+  stage: string | undefined;
+  origin: string;
+  /** How often it has been queued without a person's press. */
+  ranByItself: number;
+}
+
+export interface Attempt {
+  id: string;
+  action: Action;
+  place: Website;
+  person: Person;
+  phase: string;
+}
+
+export interface Conversation {
+  id: string;
+  name: string;
+  org: string;
+  site: Website;
+  person: Person;
+  /** Its reply has an access to the website. */
+  isAnswering: boolean;
+}
+
+/** What somebody may do, from the least to the most. */
+export type Right = 'see' | 'work' | 'edit' | 'manage';
+
+export type Now = Awaited<ReturnType<typeof lookAround>>;
+
+/** Everything as the database has it at this moment, by names that stay the same from one telling to the next. */
+export async function lookAround({ cloud: { database }, people }: World) {
+  const [sites, tasks, attempts, chats, members, grants, events, settings, plans, servers] =
+    await Promise.all([
+      database.selectFrom('websites').selectAll().orderBy('name').execute(),
+      database.selectFrom('tasks').selectAll().orderBy('created_at').execute(),
+      database.selectFrom('task_attempts').selectAll().where('ended_at', 'is', null).execute(),
+      database
+        .selectFrom('chats')
+        .select(['id', 'title', 'workspace_id', 'site_id', 'user_id'])
+        .select(({ exists, selectFrom }) =>
+          exists(
+            selectFrom('project_runs')
+              .select('project_runs.id')
+              .whereRef('chat_id', '=', 'chats.id'),
+          ).as('answering'),
+        )
+        .where('task_id', 'is', null)
+        .orderBy('created_at')
+        .execute(),
+      database.selectFrom('current_members').selectAll().execute(),
+      database.selectFrom('resource_grants').selectAll().execute(),
+      database
+        .selectFrom('task_events')
+        .select('task_id')
+        .where(sql`details->>'note'`, 'in', ['Auto-run', 'Schedule', 'Run now'])
+        .where('kind', '!=', 'generated')
+        .execute(),
+      database.selectFrom('workflow_settings').select(['site_id', 'delivery']).execute(),
+      database.selectFrom('schedules').selectAll().orderBy('created_at').execute(),
+      database
+        .selectFrom('hosting_servers')
+        .innerJoin('hostings', 'hostings.id', 'hosting_id')
+        .select(['hosting_servers.id', 'hosting_id as hosting', 'workspace_id as org'])
+        .select(sql<string>`connection->'ssh'->>'hostname'`.as('address'))
+        .execute(),
+    ]);
+  const person = (id: string | null) => people.find((one) => one.id === id);
+  const websites = sites.map(
+    (site): Website => ({
+      id: site.id,
+      name: site.name,
+      org: site.workspace_id,
+      hosting: site.hosting_id,
+      url: site.url,
+      isDisabled: site.status === 'disabled',
+      revision: site.lifecycle_revision,
+      triedOnFor: settings.some(
+        ({ site_id, delivery }) =>
+          site_id !== site.id && delivery.mode === 'staging' && delivery.stagingSiteId === site.id,
+      ),
+    }),
+  );
+  const website = (id: string | null | undefined) => websites.find((site) => site.id === id);
+  const actions = tasks.flatMap((task, at): Action[] => {
+    const site = website(task.site_id);
+    const earlier = tasks.slice(0, at).filter(({ title }) => title === task.title).length;
+    if (!site) return [];
+    return [
+      {
+        id: task.id,
+        title: task.title,
+        name: earlier ? `${task.title} (${earlier + 1})` : task.title,
+        org: task.workspace_id,
+        site,
+        target: website(task.delivery?.targetSiteId) ?? site,
+        status: task.status,
+        phase: task.phase,
+        revision: task.revision,
+        error: task.error,
+        waiting: task.waiting,
+        orderedBy: person(task.user_id),
+        takenUpIn: task.taken_up_in,
+        stage: task.delivery?.stage,
+        origin: task.origin,
+        ranByItself: events.filter(({ task_id }) => task_id === task.id).length,
+      },
+    ];
+  });
+  return {
+    websites,
+    actions,
+    attempts: attempts.flatMap((attempt): Attempt[] => {
+      const action = actions.find(({ id }) => id === attempt.task_id);
+      const place = website(attempt.site_id);
+      const worker = person(attempt.user_id);
+      const { id, phase } = attempt;
+      return action && place && worker ? [{ id, action, place, person: worker, phase }] : [];
+    }),
+    conversations: chats.flatMap((chat): Conversation[] => {
+      const site = website(chat.site_id);
+      const owner = person(chat.user_id);
+      const { id, title: name, workspace_id: org, answering } = chat;
+      return site && owner
+        ? [{ id, name, org, site, person: owner, isAnswering: Boolean(answering) }]
+        : [];
+    }),
+
+    members: members.flatMap((member): Member[] => {
+      const one = person(member.user_id);
+      const site = websites.find(({ org }) => org === member.workspace_id);
+      const { role, workspace_id: org } = member;
+      return one && site ? [{ name: `${one.name}, ${role}`, org, site, person: one, role }] : [];
+    }),
+    schedules: plans.flatMap((plan): Schedule[] => {
+      const site = website(plan.site_id);
+      const subject = actions.find(({ id }) => id === plan.task_id)?.name ?? plan.kind;
+      const { id, workspace_id: org, kind, status, revision } = plan;
+      return site
+        ? [{ id, name: `${subject} at ${site.name}`, org, site, kind, status, revision }]
+        : [];
+    }),
+    servers,
+
+    /** By what the roles and levels promise to people, and not as the service works it out. */
+    may(someone: Person, right: Right, site: Website): boolean {
+      const role = members.find(
+        (member) => member.user_id === someone.id && member.workspace_id === site.org,
+      );
+      const granted = grants
+        .filter(({ user_id }) => user_id === someone.id)
+        .filter(({ site_id, hosting_id }) => site_id === site.id || hosting_id === site.hosting)
+        .map(({ access }) => access);
+      const isLead = LEADS.includes(role?.role);
+      const works = isLead || granted.includes('operate');
+      switch (right) {
+        case 'see':
+          return works || SEEN.some((level) => granted.includes(level)) || role?.all_sites === true;
+        case 'work':
+          return works;
+        case 'edit':
+          return works && (isLead || role?.role === 'editor');
+        case 'manage':
+          return works && isLead && role?.role !== 'support';
+      }
+    },
+  };
+}
+
+const LEADS: readonly (WorkspaceRole | undefined)[] = ['owner', 'admin', 'support'];
+const SEEN: readonly AccessLevel[] = ['view', 'context-edit'];

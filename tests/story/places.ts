@@ -1,0 +1,44 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import {
+  EXAMPLE_HOSTINGS,
+  exampleSitePath,
+  SERVED_WEBSITES,
+} from '../../shared/example-websites.ts';
+import { leadNames, startExampleServers } from '../../stand-ins/website-server/index.ts';
+
+/** In this file of a website's folder each work leaves a line. */
+export const MARKS = 'story.txt';
+
+export type Places = Awaited<ReturnType<typeof startPlaces>>;
+
+/** The folders of the example websites, on real servers. All stories of a run use the same ones. */
+export async function startPlaces() {
+  const example = await startExampleServers({
+    folder: mkdtempSync(join(tmpdir(), 'server-')),
+    wp: resolve('dist/stand-ins/wp.js'),
+    sources: resolve('stand-ins/website-server'),
+  });
+  leadNames(() => example.names);
+  const files = SERVED_WEBSITES.map(({ host, hosting }) => {
+    const hostname = EXAMPLE_HOSTINGS.find(({ name }) => name === hosting)?.hostname ?? '';
+    const home = example.servers[hostname]?.home ?? '';
+    return { url: `https://${host}`, file: join(exampleSitePath(home, host), MARKS) };
+  });
+  return {
+    servers: JSON.stringify(example.servers),
+
+    /** What works have left on the website, in their order. */
+    marksOn(url: string): string[] {
+      const file = files.find((one) => one.url === url)?.file;
+      return file && existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : [];
+    },
+
+    clear() {
+      for (const { file } of files) rmSync(file, { force: true });
+    },
+
+    close: () => example.close(),
+  };
+}

@@ -1,0 +1,73 @@
+import { randomUUID } from 'node:crypto';
+import {
+  type ActionDecision,
+  type ActionStatus,
+  actionRequests,
+  chatRequests,
+  EDITABLE_STATUSES,
+} from '../../../shared/cloud/index.ts';
+import type { Action } from '../now.ts';
+import { SELECTION, step } from './step.ts';
+
+const ORDERS: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
+
+/** Where people may decide so. What has stopped with an error can be tried again, and edited, anywhere. */
+const decision = (
+  name: string,
+  action: ActionDecision,
+  statuses: readonly ActionStatus[],
+  often: number,
+) =>
+  step<Action>({
+    name,
+    often,
+    who: 'work',
+    to: ({ actions }) =>
+      actions.filter(
+        ({ status, error, phase }) =>
+          phase !== 'generate' &&
+          (statuses.includes(status) || (error !== null && action === 'retry')),
+      ),
+    expected: ({ site }) => (site.isDisabled && ORDERS.includes(action) ? 'refused' : 'done'),
+    async does({ world, person, thing: { org, id, revision, name, title } }) {
+      const change = action === 'update' && { details: `${name}, ${revision}` };
+      const body = { action, revision, ...change };
+      const answer = await world.ask(person, actionRequests.decide, { org, task: id, body });
+      if (answer.content && ORDERS.includes(action)) world.note('ordered', title);
+      return answer;
+    },
+  });
+
+/** What people do with Actions. */
+export const ACTIONS = [
+  step({
+    name: 'has an Action written down for',
+    often: 6,
+    who: 'work',
+    to: ({ websites }) =>
+      websites.filter(({ isDisabled }) => !isDisabled).map((site) => ({ name: site.name, site })),
+    async does({ world, person, thing: { site }, drawing }) {
+      const org = site.org;
+      const made = await world.ask(person, chatRequests.create, {
+        org,
+        body: { title: `About ${site.name}`, siteId: site.id },
+      });
+      if (!made.content) return made;
+      const title = `Action ${Math.floor(drawing.lot('title') * 100_000)}`;
+      const fields = { title, details: title, priority: 'normal', acceptance: title, risks: '' };
+      const own = { requestId: randomUUID(), deviceId: randomUUID(), selection: SELECTION };
+      return world.ask(person, actionRequests.useTool, {
+        org,
+        chat: made.content.id,
+        body: { operation: 'create', defer: true, fields, ...own },
+      });
+    },
+  }),
+  decision('approves', 'approve', ['needs_approval', 'backlog'], 8),
+  decision('puts aside', 'backlog', ['needs_approval', 'queued'], 1),
+  decision('declines', 'decline', ['needs_approval', 'queued', 'backlog', 'review_staging'], 1),
+  decision('edits', 'update', EDITABLE_STATUSES, 2),
+  decision('retries', 'retry', ['backlog', 'waiting_for_user'], 4),
+  decision('publishes', 'publish', ['review_staging'], 4),
+  decision('completes', 'complete', ['ready_for_review'], 4),
+];

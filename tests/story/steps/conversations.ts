@@ -1,0 +1,146 @@
+import { randomUUID } from 'node:crypto';
+import {
+  type ActionStatus,
+  actionRequests,
+  chatRequests,
+  type NewMessage,
+  replyRequests,
+  websiteAccessRequests,
+} from '../../../shared/cloud/index.ts';
+import type { Action, Conversation, Now } from '../now.ts';
+import type { Computer, Reply, World } from '../world.ts';
+import { runOnWebsite } from './command.ts';
+import { markOf } from './computers.ts';
+import { SELECTION, step } from './step.ts';
+
+type Answering = Computer & { reply: Reply };
+const answering = (_: Now, { computers }: World) =>
+  computers.filter((one): one is Answering => one.state === 'on' && one.reply !== undefined);
+
+/** Actions that the agent of a reply may begin, or has begun. */
+const actionsOf = (now: Now, { reply }: Answering, statuses: readonly ActionStatus[]) =>
+  now.actions.filter(
+    (action) =>
+      action.site.id === reply.site.id &&
+      action.phase !== 'generate' &&
+      statuses.includes(action.status) &&
+      !action.waiting &&
+      !now.attempts.some((attempt) => attempt.action === action),
+  );
+
+const progress = (
+  world: World,
+  { person, reply }: Answering,
+  action: Action,
+  status: ActionStatus,
+) =>
+  world.ask(person, actionRequests.useTool, {
+    org: reply.org,
+    chat: reply.chat,
+    body: { operation: 'progress', id: action.id, revision: action.revision, status, note: '' },
+  });
+
+const saved = (id: string, answers: string, status: 'complete' | 'canceled'): NewMessage => ({
+  id,
+  role: 'assistant',
+  content: 'Which half?',
+  provider: SELECTION.provider,
+  status,
+  images: [],
+  toolActivity: [],
+  answers,
+});
+
+/** The reply is over, however it has ended. */
+async function end(world: World, computer: Answering, isStopped: boolean) {
+  const { person, reply } = computer;
+  const place = { org: reply.org, chat: reply.chat };
+  Object.assign(computer, { reply: undefined });
+  if (isStopped)
+    await world.ask(person, replyRequests.settle, { ...place, body: { canceled: true } });
+  const body = saved(randomUUID(), reply.message, isStopped ? 'canceled' : 'complete');
+  const answer = await world.ask(person, chatRequests.saveMessage, { ...place, body });
+  await world.ask(person, websiteAccessRequests.end, { org: reply.org, run: reply.run });
+  return answer;
+}
+
+/** What people and their agents do in conversations about websites. */
+export const CONVERSATIONS = [
+  step<Computer>({
+    name: 'answers a question about a website',
+    often: 4,
+    to: (_, { computers }) =>
+      computers.filter(({ state, work, reply }) => state === 'on' && !work && !reply),
+    async does({ world, now, thing, drawing }) {
+      const { person } = thing;
+      const sites = now.websites.filter(
+        (site) => !site.isDisabled && now.may(person, 'work', site),
+      );
+      const site = drawing.one(sites);
+      if (!site) return;
+      const { org } = site;
+      const title = `Question ${Math.floor(drawing.lot('title') * 100_000)}`;
+      const made = await world.ask(person, chatRequests.create, {
+        org,
+        body: { title, siteId: site.id },
+      });
+      if (!made.content) return made;
+      const place = { org, chat: made.content.id };
+      const message = randomUUID();
+      const asked = { id: message, role: 'user', content: title, status: 'complete' } as const;
+      await world.ask(person, chatRequests.saveMessage, {
+        ...place,
+        body: { ...asked, provider: null },
+      });
+      const access = await world.ask(person, websiteAccessRequests.open, { ...place, body: {} });
+      if (access.content) thing.reply = { ...place, message, run: access.content.id, site };
+      return access;
+    },
+  }),
+  step<Answering>({
+    name: 'has its agent take up an Action itself',
+    often: 6,
+    to: (now, world) =>
+      answering(now, world).filter((one) => actionsOf(now, one, BEGINNINGS).length > 0),
+    expected: () => 'either',
+    async does({ world, now, thing, drawing }) {
+      const action = drawing.one(actionsOf(now, thing, BEGINNINGS));
+      return action && progress(world, thing, action, 'in_progress');
+    },
+  }),
+  step<Answering>({
+    name: 'has its agent finish an Action itself',
+    often: 3,
+    to: (now, world) =>
+      answering(now, world).filter((one) => actionsOf(now, one, ['in_progress']).length > 0),
+    expected: () => 'either',
+    async does({ world, now, thing, drawing }) {
+      const { person, reply } = thing;
+      const action = drawing.one(
+        actionsOf(now, thing, ['in_progress']).filter(({ takenUpIn }) => takenUpIn === reply.chat),
+      );
+      if (!action) return;
+      world.note('ordered', action.title);
+      const isWritten = await runOnWebsite(world, person, reply, markOf(action.title));
+      return isWritten ? progress(world, thing, action, 'ready_for_review') : undefined;
+    },
+  }),
+  ...[false, true].map((isStopped) =>
+    step<Answering>({
+      name: isStopped ? 'is told to stop its reply' : 'ends its reply',
+      often: isStopped ? 1 : 4,
+      to: answering,
+      expected: () => 'either',
+      does: ({ world, thing }) => end(world, thing, isStopped),
+    }),
+  ),
+  step<Conversation>({
+    name: 'is deleted by its person',
+    to: ({ conversations }) => conversations,
+    expected: () => 'either',
+    does: ({ world, thing: { person, org, id } }) =>
+      world.ask(person, chatRequests.remove, { org, chat: id }),
+  }),
+];
+
+const BEGINNINGS: readonly ActionStatus[] = ['backlog', 'waiting_for_user'];

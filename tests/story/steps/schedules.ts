@@ -1,0 +1,132 @@
+import { randomUUID } from 'node:crypto';
+import {
+  actionRequests,
+  scheduleRequests,
+  skillRequests,
+  websiteAgentRequests,
+} from '../../../shared/cloud/index.ts';
+import type { Action, Schedule, Website } from '../now.ts';
+import type { Computer } from '../world.ts';
+import { SELECTION, step } from './step.ts';
+
+const inUse = ({ websites }: { websites: readonly Website[] }) =>
+  websites.filter(({ isDisabled }) => !isDisabled).map((site) => ({ ...site, site }));
+
+/** The computer on which somebody plans work. */
+const ownOf = (computers: readonly Computer[], personId: string) =>
+  computers.find(({ person }) => person.id === personId)?.deviceId ?? '';
+
+/** What repeats by itself. */
+export const SCHEDULES = [
+  step<Action>({
+    name: 'has repeated each day',
+    often: 2,
+    who: 'edit',
+    to: ({ actions }) =>
+      actions.filter(
+        ({ origin, site, phase }) => origin === 'human' && phase !== 'generate' && !site.isDisabled,
+      ),
+    does: ({ world, person, thing: { org, site, id } }) =>
+      world.ask(person, scheduleRequests.save, {
+        org,
+        body: {
+          revision: 0,
+          siteId: site.id,
+          target: { kind: 'task', id },
+          cadence: 'daily',
+          timezone: 'UTC',
+          deviceId: ownOf(world.computers, person.id),
+          selection: SELECTION,
+          enabled: true,
+          requestId: randomUUID(),
+        },
+      }),
+  }),
+  ...(['pause', 'resume', 'remove'] as const).map((action) =>
+    step<Schedule>({
+      name: `${action}s the schedule of`,
+      often: 0.5,
+      who: 'edit',
+      to: ({ schedules }) =>
+        schedules.filter(
+          ({ kind, status }) =>
+            kind === 'saved' &&
+            (action === 'remove' || (action === 'pause') === (status === 'active')),
+        ),
+      does: ({ world, person, thing: { org, id, revision } }) => {
+        const body = { action, revision, requestId: randomUUID() };
+        return world.ask(person, scheduleRequests.act, { org, schedule: id, body });
+      },
+    }),
+  ),
+  step<Website>({
+    name: 'has a skill look each week at',
+    who: 'edit',
+    to: inUse,
+    expected: () => 'either',
+    does: ({ world, person, thing }) =>
+      world.ask(person, skillRequests.configure, {
+        org: thing.org,
+        site: thing.id,
+        skill: world.skillOf(thing.org),
+        body: {
+          revision: 0,
+          enabled: true,
+          version: 1,
+          parameters: {},
+          extraContext: '',
+          autoAccept: false,
+          schedule: {
+            cadence: 'weekly',
+            timezone: 'UTC',
+            deviceId: ownOf(world.computers, person.id),
+            selection: SELECTION,
+          },
+        },
+      }),
+  }),
+  step<Website>({
+    name: 'has an agent make its rounds each week at',
+    who: 'edit',
+    to: inUse,
+    expected: () => 'either',
+    async does({ world, person, thing }) {
+      const place = { org: thing.org, site: thing.id, agent: 'agent-security' };
+      const deviceId = ownOf(world.computers, person.id);
+      const runner = { userId: person.id, deviceId, selection: SELECTION };
+      const saved = await world.ask(person, websiteAgentRequests.save, {
+        ...place,
+        body: {
+          revision: 0,
+          connected: true,
+          parameters: {},
+          additionalContext: '',
+          runnerPolicy: { runners: [runner], excludedUserIds: [] },
+          executionSetup: { deviceId, cadence: 'weekly', timezone: 'UTC' },
+        },
+      });
+      if (!saved.content) return saved;
+      const body = { revision: 1, enabled: true };
+      return world.ask(person, websiteAgentRequests.activate, { ...place, body });
+    },
+  }),
+  ...[true, false].map((execute) =>
+    step<Website>({
+      name: execute ? 'lets findings run by themselves at' : 'wants to approve all findings at',
+      often: 0.5,
+      who: 'work',
+      to: inUse,
+      async does({ world, person, thing }) {
+        const { org, id: site } = thing;
+        const query = { siteId: site, only: 'settings' } as const;
+        const known = await world.ask(person, actionRequests.list, { org, query });
+        const revision = known.content?.settings[0]?.revision ?? 0;
+        return world.ask(person, actionRequests.setExecution, {
+          org,
+          site,
+          body: { execute, revision },
+        });
+      },
+    }),
+  ),
+];

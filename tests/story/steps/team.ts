@@ -1,0 +1,95 @@
+import { invitationRequests, teamRequests } from '../../../shared/cloud/index.ts';
+import type { Member, Now, Website } from '../now.ts';
+import type { Answer, Person, World } from '../world.ts';
+import { step } from './step.ts';
+
+const ROLES = ['admin', 'editor', 'reviewer'] as const;
+/** Those whose access others decide about. */
+const editable = ({ members }: Now) =>
+  members.filter(({ role }) => role === 'editor' || role === 'reviewer');
+
+type AccessChange = Parameters<typeof changed>[2];
+
+/** Changes somebody's access as it stands now. */
+async function changed(
+  world: World,
+  { person, member }: { person: Person; member: Member },
+  change:
+    | { kind: 'role'; role: (typeof ROLES)[number] }
+    | { kind: 'hosting' | 'site'; id: string; access: 'none' | 'view' | 'operate' },
+): Promise<Answer> {
+  const place = { org: member.org, user: member.person.id };
+  const known = await world.ask(person, teamRequests.memberAccess, place);
+  if (!known.content) return known;
+  const body = { revision: known.content.revision, ...change };
+  return world.ask(person, teamRequests.changeAccess, { ...place, body });
+}
+
+/** What is given to somebody, or taken from them, at one website. */
+const access = (name: string, often: number, changeOf: (site: Website) => AccessChange) =>
+  step<Member & { on: Website }>({
+    name,
+    often,
+    who: 'manage',
+    to: (now) =>
+      editable(now).flatMap((member) =>
+        now.websites
+          .filter(({ org }) => org === member.org)
+          .map((on) => ({ ...member, on, name: `${member.person.name} at ${on.name}` })),
+      ),
+    does: ({ world, person, thing }) =>
+      changed(world, { person, member: thing }, changeOf(thing.on)),
+  });
+
+/** Who may do what. */
+export const TEAM = [
+  step<Website & { site: Website; invited: Person }>({
+    name: 'invites',
+    often: 2,
+    who: 'manage',
+    to: ({ websites, members }, { people }) =>
+      websites.flatMap((site) =>
+        people
+          .filter(
+            (invited) => !members.some((one) => one.person === invited && one.org === site.org),
+          )
+          .map((invited) => ({ ...site, site, invited, name: `${invited.name} for ${site.name}` })),
+      ),
+    async does({ world, person, thing: { org, invited }, drawing }) {
+      const role = ROLES[Math.floor(drawing.lot('role') * ROLES.length)] ?? 'editor';
+      const body = { email: invited.email, role };
+      const answer = await world.ask(person, teamRequests.invite, { org, body });
+      if (!answer.content) return answer;
+      const [, token = ''] = world.cloud.mailedLink().split('#invite=');
+      return world.ask(invited, invitationRequests.accept, { body: { token } });
+    },
+  }),
+  step<Member>({
+    name: 'removes',
+    who: 'manage',
+    to: editable,
+    does: ({ world, person, thing }) =>
+      world.ask(person, teamRequests.removeMember, { org: thing.org, user: thing.person.id }),
+  }),
+  ...(['editor', 'reviewer'] as const).map((role) =>
+    step<Member>({
+      name: `makes ${role === 'editor' ? 'an' : 'a'} ${role} of`,
+      often: 0.5,
+      who: 'manage',
+      to: editable,
+      does: ({ world, person, thing }) =>
+        changed(world, { person, member: thing }, { kind: 'role', role }),
+    }),
+  ),
+  access('gives the hosting to', 4, ({ hosting }) => ({
+    kind: 'hosting',
+    id: hosting,
+    access: 'operate',
+  })),
+  access('takes the hosting from', 1, ({ hosting }) => ({
+    kind: 'hosting',
+    id: hosting,
+    access: 'none',
+  })),
+  access('shows the website to', 1, ({ id }) => ({ kind: 'site', id, access: 'view' })),
+];

@@ -1,0 +1,74 @@
+import { REMOVE_WORD, websiteRequests } from '../../../shared/cloud/index.ts';
+import type { Now, Website } from '../now.ts';
+import { once, step } from './step.ts';
+
+const those = (fits: (site: Website, now: Now) => unknown) => (now: Now) =>
+  now.websites.filter((site) => fits(site, now)).map((site) => ({ ...site, site }));
+
+/** Where another website's Actions are tried, neither is allowed. */
+const unlessTriedOn = ({ triedOnFor }: Website) => (triedOnFor ? 'refused' : 'done');
+
+/** What becomes of websites. */
+export const WEBSITES = [
+  step<Website>({
+    name: 'disables',
+    who: 'manage',
+    to: those(({ isDisabled }) => !isDisabled),
+    expected: unlessTriedOn,
+    does: ({ world, person, thing: { org, id, revision } }) => {
+      const body = { expectedRevision: revision };
+      return world.ask(person, websiteRequests.disable, { org, site: id, body });
+    },
+  }),
+  step<Website>({
+    name: 'restores',
+    often: 3,
+    who: 'manage',
+    to: those(({ isDisabled }) => isDisabled),
+    does: ({ world, person, thing: { org, id, revision } }) => {
+      const body = { expectedRevision: revision };
+      return world.ask(person, websiteRequests.restore, { org, site: id, body });
+    },
+  }),
+  step<Website>({
+    name: 'removes',
+    often: 0.1,
+    who: 'manage',
+    to: those(({ org }, { websites }) => websites.filter((one) => one.org === org).length > 3),
+    expected: unlessTriedOn,
+    does: ({ world, person, thing: { org, id, name, revision } }) => {
+      const body = { expectedRevision: revision, confirmName: name, confirmToken: REMOVE_WORD };
+      return world.ask(person, websiteRequests.remove, { org, site: id, body });
+    },
+  }),
+  step<Website & { toHosting: string }>({
+    name: 'moves',
+    who: 'edit',
+    to: ({ websites, servers }) =>
+      websites.flatMap((site) =>
+        servers
+          .filter(({ org, hosting }) => org === site.org && hosting !== site.hosting)
+          .filter(
+            ({ address }) =>
+              address === servers.find((one) => one.hosting === site.hosting)?.address,
+          )
+          .map((server) => ({ ...site, site, toHosting: server.hosting })),
+      ),
+    // It takes the right to the other hosting, too.
+    expected: () => 'either',
+    does: ({ world, person, thing: { org, id, toHosting } }) =>
+      world.move(person, { org, site: id, toHosting }),
+  }),
+  ...[true, false].map((isTried) =>
+    step({
+      name: isTried ? 'All changes are tried on staging first' : 'All changes go live directly',
+      often: 0.3,
+      leftOut: 'orders of people who may not work on the staging website',
+      to: once,
+      async does({ world }) {
+        await world.setRoutes(isTried);
+        return undefined;
+      },
+    }),
+  ),
+];

@@ -1,0 +1,141 @@
+import { Broken } from './broken.ts';
+import { Drawing } from './drawing.ts';
+import { lookAround, type Now } from './now.ts';
+import { openPage } from './pages.ts';
+import type { Places } from './places.ts';
+import { STEPS } from './steps/index.ts';
+import type { Step } from './steps/step.ts';
+import { TRUTHS } from './truths.ts';
+import { createWorld, type World } from './world.ts';
+
+/** What happens at once, by the names of its steps. */
+export interface Moment {
+  number: number;
+  steps: readonly string[];
+}
+
+export interface Story {
+  moments: readonly Moment[];
+  /** As people read it. */
+  lines: readonly string[];
+  broken?: Broken;
+}
+
+interface Options {
+  seed: number;
+  /** So many moments, or exactly these. */
+  moments: number | readonly Moment[];
+  /** Draws up to three steps at once, which may then go another way each time. */
+  isBusy?: boolean;
+}
+
+/** Tells a story to its end, or to where something is not true any more. */
+export async function tell(places: Places, { seed, moments, isBusy }: Options): Promise<Story> {
+  const world = await createWorld(places);
+  const told: Moment[] = [];
+  const lines: string[] = [];
+  try {
+    let now = await lookAround(world);
+    const plan: readonly Partial<Moment>[] =
+      typeof moments === 'number' ? Array.from({ length: moments }, () => ({})) : moments;
+    for (const [at, { number = at + 1, steps }] of plan.entries()) {
+      const drawing = new Drawing(seed, number);
+      const chosen = steps ? rowsNamed(steps) : drawn(world, now, drawing, isBusy);
+      told.push({ number, steps: chosen.map(({ name }) => name) });
+      await happen(world, now, {
+        chosen,
+        drawing,
+        say: (line) => lines.push(`${number}. ${line}`),
+      });
+      now = await lookAround(world);
+      demandTruths(world, now);
+      await openPage(world, now, drawing);
+    }
+    return { moments: told, lines };
+  } catch (error) {
+    const broken =
+      error instanceof Broken
+        ? error
+        : new Broken('The story goes on.', `${(error as Error).stack}`);
+    return { moments: told, lines, broken };
+  } finally {
+    await world.close();
+  }
+}
+
+const told = STEPS.filter(({ leftOut }) => !leftOut);
+const rowsNamed = (names: readonly string[]) =>
+  names.flatMap((name) => told.find((step) => step.name === name) ?? []);
+
+function drawn(world: World, now: Now, drawing: Drawing, isBusy = false): Step[] {
+  const possible = told.filter((step) => step.to(now, world).length);
+  const count = isBusy ? [1, 1, 2, 3][Math.floor(drawing.lot('count') * 4)] : 1;
+  return Array.from({ length: count ?? 1 }, (_, at) =>
+    drawing.of('step', at).one(possible, ({ often = 1 }) => often),
+  ).flatMap((step) => step ?? []);
+}
+
+/** Does all of it at once. Each person and thing is part of one step only. */
+async function happen(
+  world: World,
+  now: Now,
+  { chosen, drawing, say }: { chosen: Step[]; drawing: Drawing; say: (line: string) => void },
+) {
+  const taken = new Set<string>();
+  const isAlone = chosen.length === 1;
+  const happenings = chosen.flatMap((step, at) => {
+    const own = drawing.of(at);
+    const things = step.to(now, world).filter(({ name }) => !taken.has(name));
+    const thing = own.of('thing').one(things);
+    if (!thing) return [];
+    taken.add(thing.name);
+    const { site } = thing;
+    const allowed = world.people.filter(
+      (person) => step.who && site && now.may(person, step.who, site),
+    );
+    const others = world.people.filter((person) => !allowed.includes(person));
+    const isStranger = !allowed.length || (others.length > 0 && own.lot('stranger') < STRANGERS);
+    const person = step.who ? own.of('person').one(isStranger ? others : allowed) : thing.person;
+    return [{ step, thing, person, drawing: own, isAllowed: !step.who || !isStranger }];
+  });
+  await Promise.all(
+    happenings.map(async ({ step, thing, person, drawing, isAllowed }) => {
+      const line = step.who
+        ? `${person?.name} ${step.name} ${thing.name}`
+        : `${thing.name} ${step.name}`.trim();
+      const answer = await step.does({ world, now, thing, drawing, person: person as never });
+      const refusal = answer?.error;
+      say(refusal === undefined ? line : `${line}: ${refusal}`);
+      if (!isAlone) return;
+      const expected = isAllowed ? (step.expected?.(thing, now) ?? 'done') : 'refused';
+      if (expected === 'done' && refusal !== undefined)
+        throw new Broken('Whoever may do something can.', `${line}: ${refusal}`);
+      if (expected === 'refused' && refusal === undefined)
+        throw new Broken('Nobody does what they may not.', line);
+    }),
+  );
+}
+
+/** So often somebody tries what they may not do. */
+const STRANGERS = 0.1;
+
+function demandTruths(world: World, now: Now) {
+  for (const { sentence, against, leftOut } of TRUTHS) {
+    const [seen] = leftOut ? [] : against(now, world);
+    if (seen) throw new Broken(sentence, seen);
+  }
+}
+
+/** Leaves out whatever the story breaks without, half of it at first and single moments at last. */
+export async function shorten(places: Places, seed: number, story: Story): Promise<Story> {
+  let shortest = story;
+  for (let size = Math.ceil(story.moments.length / 2); ; size = Math.ceil(size / 2)) {
+    for (let start = 0; start < shortest.moments.length; ) {
+      const moments = shortest.moments.toSpliced(start, size);
+      const shorter = await tell(places, { seed, moments });
+      if (shorter.broken?.truth === story.broken?.truth) shortest = shorter;
+      else start += size;
+    }
+    if (size === 1) return shortest;
+  }
+}

@@ -1,0 +1,82 @@
+import type { LeftOut } from './left-out.ts';
+import type { Now } from './now.ts';
+import type { World } from './world.ts';
+
+interface Truth {
+  /** As a person would say it. */
+  sentence: string;
+  /** All that contradicts it, in words that name it. */
+  against(now: Now, world: World): string[];
+  leftOut?: LeftOut;
+}
+
+/**
+ * What must always be true, whatever has happened: looked at after each step. Besides, no answer is a 500, whoever may
+ * do something can, nobody else does it, and a page that a person may open opens and names nothing that they may not
+ * see (`pages.ts`).
+ */
+export const TRUTHS: readonly Truth[] = [
+  {
+    sentence: 'Nothing is live that nobody approved or published.',
+    against: ({ websites, actions }, { places, ordered }) =>
+      websites.flatMap(({ name, url }) =>
+        places
+          .marksOn(url)
+          .filter((mark) => !ordered.has(mark))
+          .filter((mark) => !actions.some((one) => one.title === mark && one.ranByItself))
+          .map((mark) => `${mark} on ${name}`),
+      ),
+  },
+  {
+    sentence: 'What is published is live, once.',
+    against: ({ actions }, { places, ordered, carriedOut }) =>
+      actions
+        .filter(
+          ({ title, site, status, phase, ranByItself }) =>
+            (carriedOut.get(title) ?? 0) > (ordered.get(title) ?? 0) + ranByItself ||
+            (DELIVERED.includes(status) &&
+              phase !== 'generate' &&
+              !places.marksOn(site.url).includes(title)),
+        )
+        .map(({ name, site }) => `${name} on ${site.name}`),
+  },
+  {
+    sentence: 'Nothing waits without a reason that a person can act upon.',
+    against: ({ actions, attempts, conversations }) =>
+      actions
+        .filter(({ status, waiting, error }) => status === 'in_progress' && !waiting && !error)
+        .filter(({ id, takenUpIn }) => {
+          const isAnswering = conversations.some((one) => one.id === takenUpIn && one.isAnswering);
+          return !isAnswering && !attempts.some(({ action }) => action.id === id);
+        })
+        .map(({ name }) => `${name} is in progress, and nobody works on it`),
+  },
+  {
+    sentence: 'What nobody may do any more, nobody’s work does.',
+    against: ({ actions, attempts, may }) => [
+      ...actions
+        .filter(({ waiting }) => waiting)
+        .filter(({ orderedBy, site, target }) =>
+          [site, target].some(
+            (place) => place.isDisabled || (orderedBy && !may(orderedBy, 'work', place)),
+          ),
+        )
+        .map(({ name, orderedBy }) => `${name} waits for a computer of ${orderedBy?.name}`),
+      ...attempts
+        .filter(({ person, place, action }) =>
+          [place, action.site].some((site) => site.isDisabled || !may(person, 'work', site)),
+        )
+        .map(({ person, action, place }) => `${person.name}: ${action.name} on ${place.name}`),
+    ],
+  },
+  {
+    sentence: 'One work at a time changes a place on a disk.',
+    against: ({ attempts }) =>
+      attempts
+        .filter(({ phase }) => phase === 'execute')
+        .filter(({ place }, at, all) => all.findIndex((one) => one.place.url === place.url) !== at)
+        .map(({ action, place }) => `${action.name} on ${place.name}`),
+  },
+];
+
+const DELIVERED = ['ready_for_review', 'complete'];
