@@ -20,7 +20,7 @@ import { notePutBack } from './delivered-files.ts';
 import { allLive, liveAfter } from './live.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
-import { sourcePathsOf } from './route.ts';
+import { reachesStaging, sourcePathsOf } from './route.ts';
 import {
   changeTask,
   lockedTask,
@@ -276,6 +276,12 @@ async function propose(
 ) {
   const { execute } = await settingOf(open, assessment.site_id);
   const { requireApproval, ...source } = assessment.source;
+  const { workspace_id, site_id, user_id } = assessment;
+  const runsByItself =
+    execute &&
+    !requireApproval &&
+    user_id !== null &&
+    (await reachesStaging(open, { workspace_id, site_id, user_id }));
   const waiting = await open
     .selectFrom('tasks')
     .select('title')
@@ -305,8 +311,7 @@ async function propose(
       .returningAll()
       .executeTakeFirstOrThrow();
     await recordEvent(open, task, { kind: 'generated' });
-    const { user_id } = assessment;
-    if (execute && !requireApproval && user_id)
+    if (runsByItself)
       await queue(open, task, user_id, { kind: 'approve', note: 'Auto-run', sourcePaths });
   }
 }

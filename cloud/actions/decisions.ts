@@ -15,7 +15,7 @@ import { LONGEST_ABSENCE } from './abandoned.ts';
 import { changesTo } from './approval.ts';
 import { takeBack } from './branches/index.ts';
 import { computersOf, hasModel } from './computers.ts';
-import { firstPhase, sourcePathsOf } from './route.ts';
+import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { publishWork } from './source.ts';
 import { changeTask, lockedTask, settingOf, type Task, taskOf } from './tasks.ts';
 
@@ -55,6 +55,7 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
   const before = await taskOf(store.database, taskId);
   demandDecidable(before, decision);
   const isBegun = action === 'approve' || action === 'retry';
+  if (isBegun) await demandStagingReached(store.database, { ...before, user_id: userId });
   const paths = isBegun ? await sourcePathsOf(store, before.site_id) : new Set<string>();
   // What it has changed there would wait for a review that never comes.
   const isMoving = isBegun && (await hasLostStaging(store.database, before));

@@ -33,7 +33,7 @@ export {
 } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { closedTasks, recentTasks } from './recent.ts';
-export { sourcePathsOf } from './route.ts';
+export { demandStagingReached, sourcePathsOf } from './route.ts';
 export { runsLive, setExecution } from './settings.ts';
 export { acceptPrepared, reviewedSource } from './source.ts';
 export { demandHarmless, NOT_STAGING } from './staging-protections.ts';

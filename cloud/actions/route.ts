@@ -1,6 +1,8 @@
 import { isSafeSourcePath, stagingRoute } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { plansWithoutPerson } from '../rights/index.ts';
 import { settingOf, type Task } from './tasks.ts';
 
 /**
@@ -26,6 +28,26 @@ export async function firstPhase(
       ...(prepares && before?.artifact && { artifact: before.artifact }),
     },
   };
+}
+
+/** Whether the person's computer may do all that changes of the website take, where those are tried elsewhere first. */
+export async function reachesStaging(
+  open: Database,
+  { workspace_id, site_id, user_id }: Record<'workspace_id' | 'site_id' | 'user_id', string>,
+): Promise<boolean> {
+  const { mode, stagingSiteId } = (await settingOf(open, site_id)).delivery;
+  if (!stagingRoute(mode) || !stagingSiteId) return true;
+  const work = { site_id: stagingSiteId, user_id };
+  return !(await plansWithoutPerson(open, workspace_id, [work])).size;
+}
+
+/** Their order would wait for ever. */
+export async function demandStagingReached(...work: Parameters<typeof reachesStaging>) {
+  if (!(await reachesStaging(...work)))
+    throw new Refusal(
+      403,
+      'Changes of this website are tried on its staging website first. Whoever orders them needs access to that one, too.',
+    );
 }
 
 /** The files of a website's repository that Actions may change. Read before a transaction, which waits for no file. */

@@ -13,6 +13,7 @@ import {
   changeTask,
   demandApproved,
   demandDecided,
+  demandStagingReached,
   editAsAgent,
   liveAfterConversation,
   lockedTask,
@@ -147,7 +148,10 @@ export const ACTION_OPERATIONS = {
         const isHere = task.status === 'in_progress' && task.taken_up_in === place.chat.id;
         const isTakenUp = status === 'in_progress' && !isHere;
         const isGivenUp = task.status === 'in_progress' && GIVEN_UP.includes(status);
-        if (isQueued) await demandApproved(open, task);
+        if (isQueued) {
+          await demandApproved(open, task);
+          await demandStagingReached(open, { ...task, user_id: place.user.id });
+        }
         const progress = await changeTask(
           open,
           task,

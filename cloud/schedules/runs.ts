@@ -1,4 +1,11 @@
-import { assess, carryOut, type Occasion, repeat, sourcePathsOf } from '../actions/index.ts';
+import {
+  assess,
+  carryOut,
+  demandStagingReached,
+  type Occasion,
+  repeat,
+  sourcePathsOf,
+} from '../actions/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -64,6 +71,7 @@ async function workerOf(open: Database, schedule: Schedule) {
   const site = access && (await visibleSite(open, access, site_id).catch(() => undefined));
   if (!user_id || !device_id || !selection || !site || !atLeast(access.toSite(site), 'operate'))
     throw new Refusal(403, PERSON_LEFT);
+  await demandStagingReached(open, { workspace_id, site_id, user_id });
   await demandRepositoryAccess(open, {
     workspaceId: workspace_id,
     siteId: site_id,

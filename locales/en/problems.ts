@@ -144,6 +144,8 @@ export default {
     'Nothing was heard of the computer for 15 minutes: it slept, was offline or was switched off. So that others can go on with the website, this attempt has ended. Look at what is live before you retry.',
   attemptRestored:
     'The service was restored from a backup, and this may have been done since. Look at the website, then retry.',
+  stagingNotReached:
+    'Changes of this website are tried on its staging website first. Whoever orders them needs access to that one, too.',
   stagingRemoved:
     'The staging website of this Action was removed. Set up the website’s workflow, then retry.',
   stagingInUse:
