@@ -2,4 +2,4 @@
  * What the stories leave out, as it is known to be broken: a step or truth names it as its `leftOut`. Whoever mends one
  * removes its line here, and then whatever does not compile any more.
  */
-export type LeftOut = 'orders of people who may not work on the staging website';
+export type LeftOut = never;

@@ -10,8 +10,8 @@ export interface Website {
   url: string;
   isDisabled: boolean;
   revision: number;
-  /** Actions of another website are tried on it first. */
-  triedOnFor: boolean;
+  /** The staging website on which its Actions are tried first. */
+  triedOn: string | undefined;
 }
 
 export interface Member {
@@ -127,10 +127,9 @@ export async function lookAround({ cloud: { database }, people }: World) {
       url: site.url,
       isDisabled: site.status === 'disabled',
       revision: site.lifecycle_revision,
-      triedOnFor: settings.some(
-        ({ site_id, delivery }) =>
-          site_id !== site.id && delivery.mode === 'staging' && delivery.stagingSiteId === site.id,
-      ),
+      triedOn:
+        settings.find(({ site_id, delivery }) => site_id === site.id && delivery.mode === 'staging')
+          ?.delivery.stagingSiteId ?? undefined,
     }),
   );
   const website = (id: string | null | undefined) => websites.find((site) => site.id === id);

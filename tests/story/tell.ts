@@ -93,7 +93,10 @@ async function happen(
     const allowed = world.people.filter(
       (person) => step.who && site && now.may(person, step.who, site),
     );
-    const others = world.people.filter((person) => !allowed.includes(person));
+    // What concerns themselves, some may do without the right.
+    const others = world.people.filter(
+      (person) => !allowed.includes(person) && person !== thing.person,
+    );
     const isStranger = !allowed.length || (others.length > 0 && own.lot('stranger') < STRANGERS);
     const person = step.who ? own.of('person').one(isStranger ? others : allowed) : thing.person;
     return [{ step, thing, person, drawing: own, isAllowed: !step.who || !isStranger }];
@@ -107,7 +110,9 @@ async function happen(
       const refusal = answer?.error;
       say(refusal === undefined ? line : `${line}: ${refusal}`);
       if (!isAlone) return;
-      const expected = isAllowed ? (step.expected?.(thing, now) ?? 'done') : 'refused';
+      const expected = isAllowed
+        ? (step.expected?.(thing, now, person as never) ?? 'done')
+        : 'refused';
       if (expected === 'done' && refusal !== undefined)
         throw new Broken('Whoever may do something can.', `${line}: ${refusal}`);
       if (expected === 'refused' && refusal === undefined)

@@ -42,11 +42,13 @@ export const TRUTHS: readonly Truth[] = [
   },
   {
     sentence: 'Nothing waits without a reason that a person can act upon.',
-    against: ({ actions, attempts, conversations }) =>
+    against: ({ actions, attempts, conversations }, { computers }) =>
       actions
         .filter(({ status, waiting, error }) => status === 'in_progress' && !waiting && !error)
         .filter(({ id, takenUpIn }) => {
-          const isAnswering = conversations.some((one) => one.id === takenUpIn && one.isAnswering);
+          const isAnswering =
+            conversations.some((one) => one.id === takenUpIn && one.isAnswering) ||
+            computers.some(({ reply }) => reply?.chat === takenUpIn);
           return !isAnswering && !attempts.some(({ action }) => action.id === id);
         })
         .map(({ name }) => `${name} is in progress, and nobody works on it`),

@@ -21,6 +21,7 @@ import {
 } from '../../cloud/test-cloud.ts';
 import {
   type AnswerOf,
+  actionRequests,
   type attemptRequests,
   type CloudRequest,
   type InputOf,
@@ -148,6 +149,14 @@ export async function createWorld(places: Places) {
       : { error: error ?? `${status}` };
   }
 
+  /** Those where they have a part in anything, by their names. */
+  async function workspacesOf(person: Person): Promise<string[]> {
+    const { content } = await ask(person, workspaceRequests.list, {});
+    return (content?.workspaces ?? [])
+      .toSorted((one, other) => one.name.localeCompare(other.name))
+      .map(({ id }) => id);
+  }
+
   return {
     places,
     people,
@@ -162,14 +171,7 @@ export async function createWorld(places: Places) {
 
     callerOf,
 
-    /** Those where they have a part in anything, by their names. */
-    async workspacesOf(person: Person): Promise<string[]> {
-      const { content } = await ask(person, workspaceRequests.list, {});
-      return (content?.workspaces ?? [])
-        .toSorted((one, other) => one.name.localeCompare(other.name))
-        .map(({ id }) => id);
-    },
-
+    workspacesOf,
     ask,
 
     /** The service ends and begins anew, at the same address. */
@@ -204,6 +206,10 @@ export async function createWorld(places: Places) {
             .where('id', 'in', runs)
             .execute();
       }
+      // Somebody's window is always open.
+      for (const owner of people)
+        for (const org of await workspacesOf(owner))
+          await ask(owner, actionRequests.list, { org, query: {} });
     },
 
     /** Puts a website on another hosting, where its next check finds it again. */

@@ -28,7 +28,11 @@ const decision = (
           phase !== 'generate' &&
           (statuses.includes(status) || (error !== null && action === 'retry')),
       ),
-    expected: ({ site }) => (site.isDisabled && ORDERS.includes(action) ? 'refused' : 'done'),
+    expected({ site }, { websites, may }, person) {
+      if (!ORDERS.includes(action)) return 'done';
+      const staging = action !== 'publish' && websites.find(({ id }) => id === site.triedOn);
+      return site.isDisabled || (staging && !may(person, 'work', staging)) ? 'refused' : 'done';
+    },
     async does({ world, person, thing: { org, id, revision, name, title } }) {
       const change = action === 'update' && { details: `${name}, ${revision}` };
       const body = { action, revision, ...change };

@@ -36,7 +36,7 @@ export interface Step<Done extends Thing = Thing> {
    * What the service has to say to whoever may do it: "done" unless something else is told. "either" is for work whose
    * computer can't know whether it still counts.
    */
-  expected?(thing: Done, now: Now): 'done' | 'refused' | 'either';
+  expected?(thing: Done, now: Now, person: Person): 'done' | 'refused' | 'either';
   leftOut?: LeftOut;
 }
 

@@ -6,7 +6,8 @@ const those = (fits: (site: Website, now: Now) => unknown) => (now: Now) =>
   now.websites.filter((site) => fits(site, now)).map((site) => ({ ...site, site }));
 
 /** Where another website's Actions are tried, neither is allowed. */
-const unlessTriedOn = ({ triedOnFor }: Website) => (triedOnFor ? 'refused' : 'done');
+const unlessTriedOn = ({ id }: Website, { websites }: Now) =>
+  websites.some(({ triedOn }) => triedOn === id) ? 'refused' : 'done';
 
 /** What becomes of websites. */
 export const WEBSITES = [
@@ -63,7 +64,6 @@ export const WEBSITES = [
     step({
       name: isTried ? 'All changes are tried on staging first' : 'All changes go live directly',
       often: 0.3,
-      leftOut: 'orders of people who may not work on the staging website',
       to: once,
       async does({ world }) {
         await world.setRoutes(isTried);
