@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url';
 
 const CONTENT = fileURLToPath(new URL('../content/', import.meta.url));
 const FILES = join(CONTENT, 'files');
+const SHARED = fileURLToPath(new URL('../shared/', import.meta.url));
 const MANIFEST = join(CONTENT, 'manifest.json');
 
 export function runtimeContent() {
@@ -20,6 +21,7 @@ export function runtimeContent() {
       const { texts, bundle } = readContent();
       for (const path of texts.keys()) this.addWatchFile(join(FILES, path));
       this.addWatchFile(MANIFEST);
+      for (const name of sourced) this.addWatchFile(join(SHARED, name));
       // A page that only asks for the opening messages must not carry the documents.
       return { code: moduleCode(texts, bundle), moduleSideEffects: false, map: null };
     },
@@ -112,13 +114,20 @@ const contentOf = (texts, path, field) => ({
   sha256: digest(texts.get(path)),
 });
 
+/** The files below shared/ that documents hold. */
+const sourced = new Set();
+
 function readText(path) {
   const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(
     readFileSync(join(FILES, path)),
   );
   if (text.includes('\r'))
     throw new Error(`content/files/${path} must end its lines with LF only.`);
-  return text;
+  // Commands that the service runs, too, stand in a document as ". name.sh": whoever reads it gets them in that place.
+  return text.replace(/^\. ([\w-]+\.sh)\n/gm, (_, name) => {
+    sourced.add(name);
+    return readFileSync(join(SHARED, name), 'utf8');
+  });
 }
 
 /** The keys between a document's two "---" lines; a value in double quotes is a JSON string. */

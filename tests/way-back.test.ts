@@ -16,6 +16,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { signalCommand } from '../cloud/website-server/commands.ts';
 import { verifyForTask } from '../main/copies/backups/index.ts';
 import { createRestoreCheck } from '../main/copies/database/index.ts';
 import { RECEIPT } from '../main/copies/jobs/tree.ts';
@@ -63,15 +64,14 @@ test('two websites of one account that come back at once get no files of each ot
       page: () => readFileSync(join(to, 'index.php'), 'utf8'),
     };
   };
-  // The shop's files arrive right after the bakery's, before either has taken its own.
-  const [lost, between] = [
-    `[ ! "$LOST" ] || [ ! -f sent ] || exit 255; touch sent; exec sh -c "$1"`,
-    `[ ! -f arrived ] || LOST=1 bash shop.sh </dev/null >shop.log 2>&1; touch arrived; exec sh -c "$1"`,
-  ];
-  writeFileSync(join(home, 'lost'), lost);
-  writeFileSync(join(home, 'between'), between);
-  const shop = website('shop', `sh ${home}/lost`);
-  const bakery = website('bakery', `sh ${home}/between`);
+  // The shop is to come back while the bakery's files still arrive.
+  const rest = 5000;
+  writeFileSync(
+    join(home, 'slowly'),
+    `cat >sent; { head -c -${rest} sent; until [ -s trellane-restore/lock ]; do sleep 0.1; done; bash shop.sh </dev/null >shop.log 2>&1; tail -c ${rest} sent; } | sh -c "$1"`,
+  );
+  const shop = website('shop', 'sh -c');
+  const bakery = website('bakery', `sh ${home}/slowly`);
 
   expect(bakery.comesBack()).toBe(0);
   expect(bakery.page()).toBe('bakery');
@@ -80,9 +80,13 @@ test('two websites of one account that come back at once get no files of each ot
   expect(shop.comesBack()).toBe(0);
   expect(shop.page()).toBe('shop');
 
-  // Nor is one compared with the other's backup.
-  for (const { set } of [shop, bakery]) set(compare);
-  for (const step of ['sent', 'arrived']) rmSync(join(home, step));
+  // Nor is one compared with the other's backup, whose receipt arrives right after its own.
+  shop.set(compare);
+  writeFileSync(
+    join(home, 'between'),
+    `[ ! -f arrived ] || bash shop.sh </dev/null >shop.log 2>&1; touch arrived; exec sh -c "$1"`,
+  );
+  bakery.set(withValues(compare, { server: `"sh ${home}/between"` }));
   expect(bakery.changes()).toBe('0 files differ.\n');
 });
 
@@ -298,41 +302,137 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     expect(statSync(join(home, 'wp-config.php')).mode & 0o777).toBe(0o600);
   }, 600_000);
 
-  test('says what to do when only a part of it came back, and can return to what was there before', async () => {
+  /** The backup with an export that says more at its end, and still fits its receipt. */
+  function backupWith(statements: string) {
+    const folder = join(mkdtempSync(join(tmpdir(), 'backup-')), 'backup');
+    execFileSync('cp', ['-r', backup, folder]);
+    execFileSync('chmod', ['-R', 'u+w', folder]);
+    const [sql, noted] = [join(folder, 'database.sql'), join(folder, RECEIPT)];
+    appendFileSync(sql, statements);
+    const receipt = JSON.parse(readFileSync(noted, 'utf8'));
+    receipt.database.sha256 = hashOf(readFileSync(sql));
+    writeFileSync(noted, JSON.stringify(receipt));
+    return `"${folder}"`;
+  }
+  /** Sends it to all that brings the website back, as the service does. */
+  function signal(name: string) {
+    const environment = (id: string) => {
+      try {
+        return readFileSync(`/proc/${id}/environ`, 'utf8').split('\0');
+      } catch {
+        return [];
+      }
+    };
+    const own = readdirSync('/proc')
+      .filter((name) => /^\d+$/.test(name))
+      .map(environment)
+      .find((values) => values.includes(`HOME=${resolve(home, '..')}`) && values.includes('undo='));
+    const [, channel = ''] = /^TRELLANE_CHANNEL=(.*)$/m.exec(own?.join('\n') ?? '') ?? [];
+    // Some of them end by themselves meanwhile.
+    spawnSync('sh', ['-c', signalCommand(channel, name)]);
+  }
+
+  test('leaves the website open when it fails, is stopped or is cut off, and returns to what was there before', async () => {
     const change = (statements: string) => wp('db query', statements);
-    // A view stands in the way of a table of the backup.
-    await change(`DROP TABLE wp_links; CREATE VIEW wp_links AS SELECT 1 AS link_id;
+    await change(`CREATE TABLE wp_loaves (id BIGINT UNSIGNED, CONSTRAINT loaf FOREIGN KEY (id) REFERENCES wp_posts (ID) ON DELETE CASCADE);
+CREATE TRIGGER baked BEFORE INSERT ON wp_posts FOR EACH ROW SET NEW.menu_order = 7;
 CREATE FUNCTION newer() RETURNS INT DETERMINISTIC RETURN 7;
 UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     await done(website.run('echo newer > sale.php; echo newer > ../contents/sale.php'));
-    const before = await facts();
-    let undo = '';
-    const isClosed = async () => (await website.run('cat .maintenance')).code === 0;
-    for (const _ of ['first', 'again']) {
-      const { code, output } = await run(bring);
-      expect(code).not.toBe(0);
-      expect(output).toContain('The website is closed now, since only a part of it is back.');
-      undo = /undo=(\S+),/.exec(output)?.[1] ?? undo;
-      expect(await isClosed()).toBe(true);
-    }
-    await change('DROP FUNCTION newer');
-    expect(await run(bring, { backup: '', undo })).toMatchObject({ code: 0 });
-    expect(await facts()).toBe(before);
-    expect(await done(website.run('cat sale.php ../contents/sale.php'))).toBe('newer\nnewer');
-    expect(await wp('db query', 'SELECT newer()')).toContain('7');
-    expect(await isClosed()).toBe(false);
+    const all = async () => [
+      await facts(),
+      await done(website.run('cat sale.php ../contents/sale.php')),
+      await wp(
+        'db query',
+        `SELECT newer(); SHOW CREATE TABLE wp_loaves; SELECT trigger_name, event_object_table, action_statement FROM information_schema.triggers; SELECT table_name FROM information_schema.tables WHERE table_name NOT LIKE 'replaced%'`,
+      ),
+    ];
+    const before = await all();
+    const isClosed = () => existsSync(join(website.siteFolder, '.maintenance'));
 
-    await change('DROP VIEW wp_links');
-    expect(await run(bring)).toMatchObject({ code: 0 });
-    expect(await facts()).not.toBe(before);
+    const failed = await run(bring, { backup: backupWith('INSERT INTO nowhere VALUES (1);') });
+    expect(failed).toMatchObject({ code: 1, output: expect.stringContaining('as it was before') });
+    expect(isClosed()).toBe(false);
+    expect(await all()).toEqual(before);
+
+    const slow = backupWith('SELECT SLEEP(60);');
+    for (const name of ['HUP', 'KILL']) {
+      const cut = run(bring, { backup: slow });
+      await expect.poll(isClosed, { timeout: 60_000 }).toBe(true);
+      signal(name);
+      expect((await cut).code).not.toBe(0);
+      expect(isClosed()).toBe(name === 'KILL');
+      if (name === 'KILL') await website.run('bash ~/trellane-restore/put-back');
+      expect(isClosed()).toBe(false);
+      expect(await all()).toEqual(before);
+    }
+
+    const { output } = await run(bring);
+    expect(output).toContain('Newer than the backup, and still in the database: wp_loaves newer.');
+    expect(await facts()).not.toBe(before[0]);
+    const [, whole = ''] = /(replaced-[\d-]+)\.$/.exec(output) ?? [];
+    const undone = await run(bring, { undo: whole });
+    expect(await all()).toEqual(before);
+    const [, again = ''] = /(replaced-[\d-]+)\.$/.exec(undone.output) ?? [];
+    expect(await run(bring, { undo: again })).toMatchObject({ code: 0 });
+    expect(await facts()).not.toBe(before[0]);
+
     // One part alone, and what was not there before.
     const part = { only: 'wp-cron.php' };
     await done(website.run('rm wp-cron.php'));
-    const { output } = await run(bring, part);
-    const [, replaced = ''] = /(replaced-[\d-]+)\.$/.exec(output) ?? [];
+    const back = await run(bring, part);
+    const [, replaced = ''] = /(replaced-[\d-]+)\.$/.exec(back.output) ?? [];
     expect(await run(bring, { undo: replaced })).toMatchObject({ code: 0 });
     expect(existsSync(join(website.siteFolder, 'wp-cron.php'))).toBe(false);
     await run(bring, part);
+
+    // Nothing of it stays once nobody wants it.
+    const kept = (await done(website.run('ls ~/trellane-restore | grep replaced'))).split('\n');
+    for (const forget of kept) await run(bring, { forget });
+    expect(await wp('db query', "SHOW TABLES LIKE 'replaced%'")).toBe('');
+    await change('DROP TABLE wp_loaves; DROP FUNCTION newer');
+  }, 600_000);
+
+  test('names all that is missing before it touches anything', async () => {
+    const small = backupWith('');
+    const noted = join(small.slice(1, -1), RECEIPT);
+    const receipt = JSON.parse(readFileSync(noted, 'utf8'));
+    receipt.files[0].bytes = 1e15;
+    writeFileSync(noted, JSON.stringify(receipt));
+    // Only an administrator may protect a file.
+    const lsattr = join(website.server.programs, 'lsattr');
+    writeFileSync(
+      lsattr,
+      '#!/bin/sh\ncase $3 in */index.php) echo "----i---- $3" ;; *) echo "--------- $3" ;; esac\n',
+      { mode: 0o755 },
+    );
+    const { code, output } = await run(bring, { backup: small });
+    rmSync(lsattr);
+    expect(code).toBe(1);
+    expect(output).toMatch(
+      /not enough room.*may not replace .*\/index\.php\.\nNothing was changed\.$/s,
+    );
+  });
+
+  test('leaves the other websites below it and in its database as they are', async () => {
+    await done(
+      website.run(
+        'mkdir -p clients/shop && cp wp-load.php ../wp-config.php clients/shop/ && echo new >clients/shop/sale.php && echo new >clients/list.php',
+      ),
+    );
+    const shop = `CREATE TABLE wp_shop_usermeta (id INT); CREATE TABLE wp_shop_postmeta (id INT); CREATE TABLE wp_shop_sale (id INT);`;
+    await wp('db query', `${shop} INSERT INTO wp_shop_sale VALUES (7)`);
+    // A backup from before they were left out.
+    const old = backupWith(
+      `DROP TABLE IF EXISTS \`wp_shop_sale\`;\nCREATE TABLE \`wp_shop_sale\` (id INT);\n`,
+    );
+    expect(await run(bring, { backup: old })).toMatchObject({ code: 0 });
+    expect(await wp('db query', 'SELECT * FROM wp_shop_sale')).toContain('7');
+    expect(await done(website.run('find clients -name "*.php" | sort'))).toBe(
+      ['sale.php', 'wp-config.php', 'wp-load.php'].map((name) => `clients/shop/${name}`).join('\n'),
+    );
+    await wp('db query', 'DROP TABLE wp_shop_usermeta, wp_shop_postmeta, wp_shop_sale');
+    await done(website.run('rm -r clients'));
   }, 600_000);
 
   test('comes back on an empty server', async () => {
