@@ -20,7 +20,8 @@ whose_tables() {
     { names[NR] = \$0; known[\$0] }
     END {
       prefixes[own]
-      for (name in known) {
+      # Without users of its own it has those of another one.
+      if ((own \"usermeta\") in known) for (name in known) {
         prefix = substr(name, 1, length(name) - 8)
         if (name == prefix \"usermeta\" && (prefix \"postmeta\") in known) prefixes[prefix]
       }
@@ -36,4 +37,27 @@ whose_tables() {
         print whose \"\\t\" names[at]
       }
     }"
+}
+
+# Of these names those that belong to others, with commas between them. PREFIX
+tables_of_others() { whose_tables "$1" | sed -n "s/^\(other\|aside\)	//p" | paste -sd , -; }
+
+# The same of the database that this website has.
+other_tables() {
+  local prefix
+  prefix=$(wp config get table_prefix 2>/dev/null) || return 0
+  wp db query "SHOW TABLES" --skip-column-names 2>/dev/null | tables_of_others "$prefix"
+}
+
+# As find does, without the places in $others. PLACE EXPRESSION
+find_own() {
+  local at place
+  at=$1
+  shift
+  while IFS= read -r place; do
+    [ -z "$place" ] || set -- -path "./$place" -prune -o "$@"
+  done <<OTHERS
+$others
+OTHERS
+  find -H "$at" "$@"
 }

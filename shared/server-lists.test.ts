@@ -15,7 +15,7 @@ test.each([
   ['tools of the person', ['.wp-cli/packages/autoload.php'], []],
 ])('of what settings run elsewhere, a copy lacks %s', (_, files, expected) => {
   const website = { folder: '/home/ada/bakery/web', beside: files.map(at) };
-  expect(leftBeside(website, [at('shared/keys.php')])).toEqual(expected.map(at));
+  expect(leftBeside(website, [{ place: at('shared/keys.php') }])).toEqual(expected.map(at));
 });
 const at = (path: string) => `/home/ada/bakery/${path}`;
 

@@ -1,51 +1,49 @@
 import type { CopyLink } from './cloud/index.ts';
+import ownWebsite from './own-website.sh?raw';
+import websiteLinks from './website-links.sh?raw';
 
 // What a website's server tells of itself, in the service's exports and in the clones that agents make.
 
 /**
+ * Which websites below a folder, and which tables of a database, belong to others: backups, clones, moves and restores all
+ * go by these functions. Documents for agents hold the same files.
+ */
+export const OWN_WEBSITE = ownWebsite;
+
+/** Names the tables of other websites in the same database, with commas between them. */
+export const OTHER_TABLES = `${ownWebsite}\nother_tables`;
+
+/**
  * Run in a website's folder, it tells of each link what it is and where it leads. What lies elsewhere in the account is a
  * "folder" or a "file" that belongs to the website, and is looked through in its turn. "inside" is what a copy holds
- * already; "outside" is the rest, with every folder that contains the website or is the whole account.
+ * already; "outside" is the rest, with every folder that contains the website or is the whole account. Each "other" is
+ * another website below it, and nothing in there is looked at.
  */
-export const LINK_COMMANDS = `home=$(cd && pwd -P)
-look() {
-  at=$1
-  shift
-  find -H "$at" -type l | while IFS= read -r link; do
-    place=$(readlink -f "$link") kind=outside
-    case $place in "$home"/*) [ -d "$link" ] && kind=folder || [ ! -f "$link" ] || kind=file ;; esac
-    for held; do
-      case $held/ in "$place"/*) kind=outside ;; esac
-    done
-    for held; do
-      case $place in "$held" | "$held"/*) kind=inside ;; esac
-    done
-    printf "%s\\t%s\\t%s\\n" "$kind" "$link" "$place"
-    [ "$kind" != folder ] || look "$link" "$place" "$@"
-  done
-}
-look . "$(pwd -P)" "$@"`;
+export const LINK_COMMANDS = `${ownWebsite}\n${websiteLinks}`;
 
 interface FoundLinks {
   /** Folders and files elsewhere in the account, by the paths that lead to them. */
   folders: string[];
   files: string[];
-  /** Where these are. */
-  held: string[];
+  /** Where each of these is. */
+  linked: { path: string; place: string }[];
   leftOut: CopyLink[];
+  /** Other websites, by their folders. */
+  others: string[];
 }
 
 /** What those commands have printed; nothing where a name in it can't be read. */
 export function linksIn(output: string): FoundLinks | undefined {
-  const found: FoundLinks = { folders: [], files: [], held: [], leftOut: [] };
+  const found: FoundLinks = { folders: [], files: [], linked: [], leftOut: [], others: [] };
   for (const line of output.split('\n').filter(Boolean)) {
     const [, kind, path, place] =
-      /^(folder|file|inside|outside)\t\.\/([^\t]+)\t(.*)$/.exec(line) ?? [];
+      /^(folder|file|inside|outside|other)\t\.\/([^\t]+)\t(.*)$/.exec(line) ?? [];
     if (path === undefined || place === undefined) return;
     if (kind === 'folder') found.folders.push(path);
     else if (kind === 'file') found.files.push(path);
+    else if (kind === 'other') found.others.push(path);
     else found.leftOut.push({ path, place, isInside: kind === 'inside' });
-    if (kind === 'folder' || kind === 'file') found.held.push(place);
+    if (kind === 'folder' || kind === 'file') found.linked.push({ path, place });
   }
   return found;
 }
@@ -124,11 +122,11 @@ export function placesIn(output: string) {
  */
 export function leftBeside(
   { folder, beside }: { folder: string; beside: readonly string[] },
-  held: readonly string[],
+  linked: readonly { place: string }[],
 ): string[] {
   const own = folder.split('/');
   const parts = beside
-    .filter((file) => !held.some((place) => `${file}/`.startsWith(`${place}/`)))
+    .filter((file) => !linked.some(({ place }) => `${file}/`.startsWith(`${place}/`)))
     .flatMap((file) => {
       const steps = file.split('/');
       const apart = steps.findIndex((step, at) => step !== own[at]);

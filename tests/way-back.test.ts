@@ -8,9 +8,11 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -23,7 +25,7 @@ import { RECEIPT } from '../main/copies/jobs/tree.ts';
 import { localPrograms } from '../main/local/app/index.ts';
 import { stagedTree } from '../main/setup/clones/folders.ts';
 import { compareInventory } from '../main/setup/clones/inventory.ts';
-import { listedDatabaseSum, listedLinks } from '../main/setup/clones/source-lists.ts';
+import { listedDatabaseSum, listedLinks, listedTables } from '../main/setup/clones/source-lists.ts';
 import { hashOf } from '../shared/hash.ts';
 import { EXPORT_OPTIONS, PLACE_COMMANDS } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
@@ -117,6 +119,10 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('a website with all that it has', 
     writeFileSync(join(home, 'wp-config.php'), settings);
     chmodSync(join(home, 'wp-config.php'), 0o600);
     renameSync(join(siteFolder, 'wp-content'), join(home, 'contents'));
+    mkdirSync(join(home, 'shared/recipes'), { recursive: true });
+    writeFileSync(join(home, 'shared/recipes/rye.txt'), 'rye');
+    for (const name of ['recipes', 'bread'])
+      symlinkSync('../shared/recipes', join(siteFolder, name));
     // As it came with WordPress, and is used no more.
     mkdirSync(join(siteFolder, 'wp-content/plugins'), { recursive: true });
     writeFileSync(join(siteFolder, 'wp-content/plugins/old.php'), '<?php');
@@ -130,6 +136,25 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     );
   });
   afterAll(() => website?.close());
+
+  /** Another website, below this one and in its database. */
+  const shop = {
+    async open() {
+      await done(
+        website.run(
+          'mkdir -p clients/shop && cp wp-load.php ../wp-config.php clients/shop/ && echo new >clients/shop/sale.php',
+        ),
+      );
+      await wp(
+        'db query',
+        'CREATE TABLE wp_shop_usermeta (id INT); CREATE TABLE wp_shop_postmeta (id INT); CREATE TABLE wp_shop_sale (id INT); INSERT INTO wp_shop_sale VALUES (7)',
+      );
+    },
+    async close() {
+      await done(website.run('rm -r clients'));
+      await wp('db query', 'DROP TABLE wp_shop_usermeta, wp_shop_postmeta, wp_shop_sale');
+    },
+  };
 
   test('is whole in a backup', async () => {
     const folder = mkdtempSync(join(tmpdir(), 'restore-'));
@@ -174,7 +199,8 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     expect(existsSync(join(copy, 'wp-content/plugins/old.php'))).toBe(false);
   }, 600_000);
 
-  test('is whole in a clone', async () => {
+  test('is whole in a clone, without the other websites below it and in its database', async () => {
+    await shop.open();
     const SKILL = 'system-skills/brightfen-clone-website-to-local';
     const [links = '', rsync = '', , places = '', , , list = '', database = ''] = commandsOf(
       `${SKILL}/transfer.md`,
@@ -219,12 +245,19 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
           { path: 'wp-config.php', place: join(home, 'wp-config.php') },
           { path: 'wp-content', place: join(home, 'contents') },
         ],
+        linked: expect.arrayContaining(
+          ['bread', 'recipes'].map((path) => ({ path, place: join(home, 'shared/recipes') })),
+        ),
+        others: ['clients/shop'],
         beside,
       },
     });
     const sql = readFileSync(join(destination, 'database.sql'), 'utf8');
     expect(sql).toContain('Rye 🥯');
+    expect(sql).not.toContain('wp_shop');
+    expect(await listedTables(destination)).not.toContain('wp_shop_sale');
     expect(await listedDatabaseSum(destination)).toBe(hashOf(sql));
+    await shop.close();
   }, 600_000);
 
   const [compare = '', bring = ''] = commandsOf('system-skills/brightfen-project/way-back.md');
@@ -289,7 +322,7 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
       'db query',
       "CREATE TABLE sale (id INT); DROP FUNCTION twice; UPDATE wp_options SET option_value = 'x' WHERE option_name = 'blogname'",
     );
-    await done(website.run('mkdir locked; chmod 555 locked'));
+    await done(website.run('mkdir locked; chmod 555 locked; rm bread; echo x >recipes/rye.txt'));
     expect(await run(bring)).toMatchObject({
       code: 0,
       output: expect.stringMatching(
@@ -298,6 +331,10 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     });
     expect(await facts()).toBe(before);
     expect(readdirSync(website.siteFolder)).not.toContain('sale.php');
+    for (const name of ['recipes', 'bread']) {
+      expect(readlinkSync(join(website.siteFolder, name))).toBe(join(home, 'shared/recipes'));
+      expect(readFileSync(join(website.siteFolder, name, 'rye.txt'), 'utf8')).toBe('rye');
+    }
     expect(statSync(join(website.siteFolder, 'index.php')).mode & 0o777).toBe(0o644);
     expect(statSync(join(home, 'wp-config.php')).mode & 0o777).toBe(0o600);
   }, 600_000);
@@ -368,7 +405,9 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     }
 
     const { output } = await run(bring);
-    expect(output).toContain('Newer than the backup, and still in the database: wp_loaves newer.');
+    expect(output).toMatch(
+      /^Newer than the backup, and still in the database: .*wp_loaves newer\.$/m,
+    );
     expect(await facts()).not.toBe(before[0]);
     const [, whole = ''] = /(replaced-[\d-]+)\.$/.exec(output) ?? [];
     const undone = await run(bring, { undo: whole });
@@ -415,13 +454,8 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
   });
 
   test('leaves the other websites below it and in its database as they are', async () => {
-    await done(
-      website.run(
-        'mkdir -p clients/shop && cp wp-load.php ../wp-config.php clients/shop/ && echo new >clients/shop/sale.php && echo new >clients/list.php',
-      ),
-    );
-    const shop = `CREATE TABLE wp_shop_usermeta (id INT); CREATE TABLE wp_shop_postmeta (id INT); CREATE TABLE wp_shop_sale (id INT);`;
-    await wp('db query', `${shop} INSERT INTO wp_shop_sale VALUES (7)`);
+    await shop.open();
+    await done(website.run('echo new >clients/list.php'));
     // A backup from before they were left out.
     const old = backupWith(
       `DROP TABLE IF EXISTS \`wp_shop_sale\`;\nCREATE TABLE \`wp_shop_sale\` (id INT);\n`,
@@ -431,8 +465,7 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     expect(await done(website.run('find clients -name "*.php" | sort'))).toBe(
       ['sale.php', 'wp-config.php', 'wp-load.php'].map((name) => `clients/shop/${name}`).join('\n'),
     );
-    await wp('db query', 'DROP TABLE wp_shop_usermeta, wp_shop_postmeta, wp_shop_sale');
-    await done(website.run('rm -r clients'));
+    await shop.close();
   }, 600_000);
 
   test('comes back on an empty server', async () => {

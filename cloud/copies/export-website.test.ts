@@ -47,6 +47,7 @@ const wp = (commands: string, places = 'exit 1') =>
     'wp',
     `case "$*" in
       eval-file*) ${places} ;;
+      config*) exit 1 ;;
       *export*) ${commands} ;;
       *routines*) ;;
       *)
@@ -181,6 +182,46 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       ['media/older/round', join(home, 'shared/uploads'), true],
       ['uploads/older/round', join(home, 'shared/uploads'), true],
     ]);
+  });
+
+  test('leaves out the other websites below it and in its database', async () => {
+    const put = (path: string, text = path) => {
+      mkdirSync(dirname(join(website, path)), { recursive: true });
+      writeFileSync(join(website, path), text);
+    };
+    put('index.php', "<?php require __DIR__ . '/core/wp-blog-header.php';");
+    for (const name of ['wp-load.php', 'wp-config.php'])
+      for (const place of ['core', 'clients/shop', 'blog']) put(`${place}/${name}`);
+    put('clients/list.txt');
+    put('wp-content/upgrade/wordpress/wp-load.php');
+    symlinkSync('/etc/hostname', join(website, 'blog/host'));
+    program(
+      'wp',
+      `case "$*" in
+        eval-file*) printf 'website\\t\\t%s\\n' "$PWD" ;;
+        "config get table_prefix") echo wp_ ;;
+        config*) exit 1 ;;
+        *export*) echo "$*" > "$3" ;;
+        *routines*) ;;
+        *) printf '%s\\n' wp_usermeta wp_postmeta wp_2_postmeta wp_b_usermeta wp_b_postmeta wp_b_c_x orders ;;
+      esac`,
+    );
+    const progress = { filesCopied: 0, bytesCopied: 0 };
+    const manifest = await exported(progress);
+    expect((await filePage(folder, 0)).map(({ path }) => path).sort()).toEqual([
+      'clients/list.txt',
+      'core/wp-config.php',
+      'core/wp-load.php',
+      'index.php',
+      'wp-content/upgrade/wordpress/wp-load.php',
+    ]);
+    expect(progress).toMatchObject({ expectedFiles: 5 });
+    expect(manifest.links).toEqual([]);
+    expect(manifest.places?.others?.sort()).toEqual(['blog', 'clients/shop']);
+    expect(manifest.tables).toEqual(['wp_usermeta', 'wp_postmeta', 'wp_2_postmeta', 'orders']);
+    expect(readFileSync(join(folder, 'database.sql'), 'utf8')).toContain(
+      '--exclude_tables=wp_b_usermeta,wp_b_postmeta,wp_b_c_x',
+    );
   });
 
   test('holds what WordPress has elsewhere at its usual place', async () => {

@@ -1,8 +1,13 @@
 import { statfs } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
 import type { CopyExport, CopyManifest } from '../../shared/cloud/index.ts';
-import { EXPORT_OPTIONS, tablesIn, UNREAD_ROUTINES } from '../../shared/server-lists.ts';
-import type { RunningCommand } from '../website-server/index.ts';
+import {
+  EXPORT_OPTIONS,
+  OTHER_TABLES,
+  tablesIn,
+  UNREAD_ROUTINES,
+} from '../../shared/server-lists.ts';
+import { quoted, type RunningCommand } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
 import type { Run } from './website-files.ts';
@@ -46,7 +51,7 @@ export async function exportWebsite(
   progress.phase = 'copying-files';
   const places = await readPlaces(run, php);
   const tree = await withFile(folder, 'content', (file) =>
-    readWebsite(run, places, {
+    readWebsite(run, php, places, {
       onMeasured: (size) => Object.assign(progress, size),
       async store(content) {
         if (Buffer.isBuffer(content)) await count(content.length);
@@ -62,14 +67,15 @@ export async function exportWebsite(
   );
   progress.phase = 'exporting-database';
   const capturedAt = new Date().toISOString();
+  const others = await readOtherTables(run, php);
   const before = await readTables(run, php);
   const database = await withFile(folder, 'database.sql', (file) =>
-    readDatabase(run, php, (content) => file.add(counted(content))),
+    readDatabase(run, exportCommand(php, others), (content) => file.add(counted(content))),
   );
   const after = await readTables(run, php);
   const unreadRoutines = await readUnreadRoutines(run, php);
   // What came or went meanwhile may be in the export or not.
-  const tables = before.filter((name) => after.includes(name));
+  const tables = before.filter((name) => after.includes(name) && !others.includes(name));
   progress.phase = 'verifying-copy';
   return {
     schema: 1,
@@ -87,7 +93,7 @@ export async function exportWebsite(
  * The export has to be whole before it is read, so it lies on the server for a moment: where no web server looks, and
  * readable by the account alone. One that a power cut has left behind is removed by the next.
  */
-const exportCommand = (php: string) => `umask 077
+const exportCommand = (php: string, others: readonly string[]) => `umask 077
 here=$(pwd -P) place=$HOME
 case "$place/" in "$here/"*) place=\${TMPDIR:-/tmp};; esac
 find "$place" -maxdepth 1 -name '.trellane-export.*' -mmin +1440 -exec rm -rf {} + 2>/dev/null
@@ -96,14 +102,14 @@ trap 'rm -rf "$folder"' EXIT
 trap 'exit 1' HUP INT TERM PIPE
 ${wpCli(php)}
 ${EXPORT_OPTIONS}
-wp db export "$folder/database.sql" --single-transaction $options >&2 && cat "$folder/database.sql"`;
+wp db export "$folder/database.sql" --single-transaction $options ${others.length ? quoted(`--exclude_tables=${others}`) : ''} >&2 && cat "$folder/database.sql"`;
 
 async function readDatabase(
   run: Run,
-  php: string,
+  command: string,
   store: (content: AsyncIterable<Buffer>) => Promise<StoredContent>,
 ) {
-  const { output, ended } = await run({ command: exportCommand(php) });
+  const { output, ended } = await run({ command });
   const database = await store(output);
   demandDone(await ended, database.bytes > 0);
   return database;
@@ -113,7 +119,15 @@ async function readDatabase(
 const tablesCommand = (php: string) => `${wpCli(php)}
 wp db query 'SHOW TABLES' --skip-column-names --table || wp db tables --all-tables --skip-plugins --skip-themes`;
 
-/** The tables of the website as its server names them. */
+/** Those of other websites, which are none of its own. */
+async function readOtherTables(run: Run, php: string): Promise<string[]> {
+  const { output, ended } = await run({ command: `${wpCli(php)}\n${OTHER_TABLES}` });
+  const names = (await text(output)).trim().split(',').filter(Boolean);
+  await ended;
+  return names;
+}
+
+/** The tables of the database as its server names them. */
 async function readTables(run: Run, php: string): Promise<string[]> {
   const { output, ended } = await run({ command: tablesCommand(php) });
   const names = tablesIn(await text(output));

@@ -3,13 +3,17 @@ import { LINK_COMMANDS, linksIn } from '../../shared/server-lists.ts';
 import { quoted } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import type { Run } from './website-files.ts';
+import { wpCli } from './wp-cli.ts';
+
+/** By this `find_own` leaves them out. */
+export const without = (others: readonly string[]) => `others=${quoted(others.join('\n'))}`;
 
 export type WebsiteLinks = Awaited<ReturnType<typeof readLinks>>;
 
-/** A copy has already what lies in the held folders. */
-export async function readLinks(run: Run, held: readonly string[] = []) {
+/** A copy has already what lies in the held folders, and leaves out the other websites. */
+export async function readLinks(run: Run, php: string, held: readonly string[] = []) {
   const { output, ended } = await run({
-    command: `set -- ${held.map(quoted).join(' ')}\n${LINK_COMMANDS}`,
+    command: `${wpCli(php)}\nset -- ${held.map(quoted).join(' ')}\n${LINK_COMMANDS}`,
   });
   const links = linksIn(await text(output));
   const { exitCode } = await ended;

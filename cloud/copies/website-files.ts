@@ -2,9 +2,10 @@ import { once } from 'node:events';
 import { text } from 'node:stream/consumers';
 import { Parser, type ReadEntry } from 'tar';
 import type { CopyLink } from '../../shared/cloud/index.ts';
-import type { LongCommand, RunningCommand } from '../website-server/index.ts';
+import { OWN_WEBSITE } from '../../shared/server-lists.ts';
+import { type LongCommand, quoted, type RunningCommand } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
-import type { WebsiteLinks } from './links.ts';
+import { type WebsiteLinks, without } from './links.ts';
 import { Names } from './names.ts';
 import type { StoredContent } from './stored-export.ts';
 
@@ -34,7 +35,7 @@ export const emptyTree = (): WebsiteTree => ({
 export interface WebsitePart {
   path: string;
   run: Run;
-  /** All of the folder, or one file of it. */
+  /** All of the folder but the other websites below it, or one file of it. */
   content: { links: WebsiteLinks } | { file: string };
 }
 
@@ -48,7 +49,9 @@ const GONE = /: (?:File removed before we read it|Cannot stat: No such file or d
 const SUMMARY = /^tar: Exiting with failure status/;
 
 /** Archives of the website's folder, and of the named places in it. */
-const ALL = { command: 'LC_ALL=C tar -cf - .' };
+const allBut = (others: readonly string[]) => ({
+  command: `LC_ALL=C tar -cf - --anchored --no-wildcards ${others.map((path) => quoted(`--exclude=./${path}`)).join(' ')} .`,
+});
 const inFolders = (paths: readonly string[]) => ({
   command: 'LC_ALL=C tar -cf - -T -',
   // With a dot at the end it is the folder, and no link to it.
@@ -64,10 +67,13 @@ const listOf = (paths: readonly string[]) => paths.map((path) => `${path}\n`).jo
 export async function measureFiles({ run, content }: WebsitePart) {
   const places =
     'file' in content ? [content.file] : ['.', ...content.links.folders, ...content.links.files];
+  const others = 'file' in content ? [] : content.links.others;
   const { output, ended } = await run({
-    command: `while IFS= read -r place; do find -H "$place" -type f -exec stat -L -c %s {} +; done |
+    command: `${without(others)}
+${OWN_WEBSITE}
+while IFS= read -r place; do find_own "$place" -type f -exec stat -L -c %s {} +; done |
 awk '{ files++; bytes += $1 } END { printf "%d %.0f", files, bytes }'`,
-    input: listOf(places.map((path) => `./${path}`)),
+    input: listOf(places.map((path) => (path === '.' ? path : `./${path}`))),
   });
   const [, count, bytes] = /^([1-9]\d*) (\d+)$/.exec(await text(output)) ?? [];
   await ended;
@@ -152,8 +158,8 @@ export async function readFiles(
     }
   }
   if ('file' in content) return read(singleFiles([`./${content.file}`]));
-  const { folders, files, leftOut } = content.links;
-  await read(ALL);
+  const { folders, files, leftOut, others } = content.links;
+  await read(allBut(others));
   if (folders.length) await read(inFolders(folders));
   if (files.length) await read(singleFiles(files.map((path) => `./${path}`)));
   tree.links.push(...leftOut.map((link) => ({ ...link, path: inside(link.path) })));

@@ -37,8 +37,9 @@ export async function readPlaces(run: Run, php: string) {
 const SETTINGS = 'wp-config.php';
 
 /** The website's folder, and what WordPress has elsewhere. */
-async function partsOf(run: Run, places: Places): Promise<WebsitePart[]> {
-  const parts: WebsitePart[] = [{ path: '', run, content: { links: await readLinks(run) } }];
+async function partsOf(run: Run, php: string, places: Places): Promise<WebsitePart[]> {
+  const content = { links: await readLinks(run, php) };
+  const parts: WebsitePart[] = [{ path: '', run, content }];
   const held = places ? [places.folder] : [];
   for (const { path, place } of places?.elsewhere ?? []) {
     const isFile = path === SETTINGS;
@@ -47,7 +48,7 @@ async function partsOf(run: Run, places: Places): Promise<WebsitePart[]> {
       run({ command: `cd ${quoted(folder)} || exit\n${command}`, ...more });
     const content = isFile
       ? { file: posix.basename(place) }
-      : { links: await readLinks(there, held) };
+      : { links: await readLinks(there, php, held) };
     parts.push({ path, run: there, content });
     held.push(place);
   }
@@ -57,10 +58,11 @@ async function partsOf(run: Run, places: Places): Promise<WebsitePart[]> {
 /** Takes over the website's folder, and to its usual path there whatever WordPress has elsewhere. */
 export async function readWebsite(
   run: Run,
+  php: string,
   places: Places,
   { onMeasured, store, onSecondName }: Taking,
 ): Promise<WebsiteTree & Pick<CopyNotes, 'places'>> {
-  const parts = await partsOf(run, places);
+  const parts = await partsOf(run, php, places);
   const measured = await Promise.all(parts.map(measureFiles));
   if (measured.every((size) => size !== undefined))
     onMeasured({
@@ -77,6 +79,13 @@ export async function readWebsite(
   if (!places) return { ...tree, places: null };
   const { folder, elsewhere, missing } = places;
   tree.links.push(...missing.map((link) => ({ ...link, isInside: false })));
-  const held = parts.flatMap(({ content }) => ('links' in content ? content.links.held : []));
-  return { ...tree, places: { folder, elsewhere, beside: leftBeside(places, held) } };
+  const read = parts.flatMap(({ path, content }) =>
+    'links' in content ? { own: path, ...content.links } : [],
+  );
+  const linked = read.flatMap(({ own, linked }) =>
+    linked.map(({ path, place }) => ({ path: posix.join(own, path), place })),
+  );
+  const others = read.flatMap(({ own, others }) => others.map((path) => posix.join(own, path)));
+  const beside = leftBeside(places, linked);
+  return { ...tree, places: { folder, elsewhere, linked, others, beside } };
 }

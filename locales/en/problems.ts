@@ -430,6 +430,8 @@ export default {
   copyRoomMade: 'Finish or decline them to make room.',
   copyNoPlaces:
     'WordPress could not say where its settings, contents, plugins and uploads lie: the backup holds what is in the website’s folder.',
+  copyNoOthers:
+    'The backup leaves out other websites below this one, which need backups of their own: {names}.',
   copyNoBeside: 'The backup lacks what the website needs outside of its folder: {names}.',
   copyNoRoutines:
     'The backup lacks the functions and procedures of the database, which its account may not read: {names}.',

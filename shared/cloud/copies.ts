@@ -58,6 +58,10 @@ const copyPlaces = z.object({
   folder: z.string().max(4096),
   /** What WordPress has outside of that folder, by the usual path at which a copy has it. */
   elsewhere: z.array(z.object({ path: copyPath, place: z.string().max(4096) })),
+  /** What links lead to elsewhere in its account: a copy has it at the paths of these links. */
+  linked: z.array(z.object({ path: copyPath, place: z.string().max(4096) })).optional(),
+  /** Below that folder, and left out: other websites, with settings of their own. */
+  others: z.array(z.string().max(4096)).optional(),
   /** What its settings need outside of that folder, of which a copy holds nothing. */
   beside: z.array(z.string().max(4096)).optional(),
 });

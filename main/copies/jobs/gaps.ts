@@ -11,6 +11,10 @@ export function gapsOf({ places, unreadRoutines = [] }: CopyNotes): string[] {
     gaps.push(
       `The backup lacks what the website needs outside of its folder: ${places.beside.join(', ')}.`,
     );
+  if (places?.others?.length)
+    gaps.push(
+      `The backup leaves out other websites below this one, which need backups of their own: ${places.others.join(', ')}.`,
+    );
   if (unreadRoutines.length)
     gaps.push(
       `The backup lacks the functions and procedures of the database, which its account may not read: ${unreadRoutines.join(', ')}.`,

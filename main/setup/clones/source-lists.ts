@@ -9,6 +9,7 @@ import type { StagedTree } from './folders.ts';
 
 const LINKS = 'source-links.tsv';
 const TABLES = 'source-tables.txt';
+const OTHER_TABLES = 'source-other-tables.txt';
 const PLACES = 'source-places.tsv';
 const DATABASE_SUM = 'source-database.sha256';
 const MOST_BYTES = 16 * 1024 * 1024;
@@ -27,7 +28,8 @@ export async function missingList(staging: string) {
 
 /** The tables of the website, where they are known. */
 export async function listedTables(staging: string): Promise<string[] | undefined> {
-  const names = tablesIn(await listAt(staging, TABLES));
+  const others = (await listAt(staging, OTHER_TABLES)).trim().split(',');
+  const names = tablesIn(await listAt(staging, TABLES)).filter((name) => !others.includes(name));
   return names.length ? names : undefined;
 }
 
@@ -53,6 +55,7 @@ export async function listedLinks(
   if (!listed) return;
   const places = placesIn(await listAt(staging, PLACES));
   const { elsewhere = [], missing = [] } = places ?? {};
+  const { linked, others } = listed;
   // What a link leads to that lies in the way of WordPress's own is not wanted.
   const isWanted = (path: string) =>
     !elsewhere.some((place) => path === place.path || path.startsWith(`${place.path}/`));
@@ -62,14 +65,14 @@ export async function listedLinks(
   ];
   const here = new Set([...tree.directories, ...tree.files].map(({ path }) => path));
   const known = new Set(leftOut.map(({ path }) => path));
-  const others = tree.links.filter((path) => !known.has(path));
+  const unlisted = tree.links.filter((path) => !known.has(path));
   return {
-    leftOut: [...leftOut, ...others.map((path) => ({ path, place: '', isInside: false }))],
+    leftOut: [...leftOut, ...unlisted.map((path) => ({ path, place: '', isInside: false }))],
     missing: [...listed.folders, ...listed.files].filter(
       (path) => isWanted(path) && !here.has(path),
     ),
     places: places
-      ? { folder: places.folder, elsewhere, beside: leftBeside(places, listed.held) }
+      ? { folder: places.folder, elsewhere, linked, others, beside: leftBeside(places, linked) }
       : null,
   };
 }

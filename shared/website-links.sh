@@ -1,0 +1,20 @@
+others=$(other_websites)
+[ -z "$others" ] || printf "%s\n" "$others" | sed "s|.*|other	./&	|"
+home=$(cd && pwd -P)
+look() {
+  at=$1
+  shift
+  find_own "$at" -type l -print | while IFS= read -r link; do
+    place=$(readlink -f "$link") kind=outside
+    case $place in "$home"/*) [ -d "$link" ] && kind=folder || [ ! -f "$link" ] || kind=file ;; esac
+    for held; do
+      case $held/ in "$place"/*) kind=outside ;; esac
+    done
+    for held; do
+      case $place in "$held" | "$held"/*) kind=inside ;; esac
+    done
+    printf "%s\t%s\t%s\n" "$kind" "$link" "$place"
+    [ "$kind" != folder ] || look "$link" "$place" "$@"
+  done
+}
+look . "$(pwd -P)" "$@"
