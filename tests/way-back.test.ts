@@ -26,6 +26,7 @@ import { localPrograms } from '../main/local/app/index.ts';
 import { stagedTree } from '../main/setup/clones/folders.ts';
 import { compareInventory } from '../main/setup/clones/inventory.ts';
 import { listedDatabaseSum, listedLinks, listedTables } from '../main/setup/clones/source-lists.ts';
+import { copyRequests } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
 import { EXPORT_OPTIONS, PLACE_COMMANDS } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
@@ -393,13 +394,18 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     expect(await all()).toEqual(before);
 
     const slow = backupWith('SELECT SLEEP(60);');
+    const place = { org: website.site.workspace_id, site: website.site.id };
     for (const name of ['HUP', 'KILL']) {
       const cut = run(bring, { backup: slow });
       await expect.poll(isClosed, { timeout: 60_000 }).toBe(true);
       signal(name);
       expect((await cut).code).not.toBe(0);
       expect(isClosed()).toBe(name === 'KILL');
-      if (name === 'KILL') await website.run('bash ~/trellane-restore/put-back');
+      const state = async () =>
+        (await website.person.ask(copyRequests.lastRestore, place)).last?.state;
+      expect(await state()).toBe(name === 'KILL' ? 'closed' : 'before');
+      if (name === 'KILL') await website.person.ask(copyRequests.putBack, place);
+      expect(await state()).toBe('before');
       expect(isClosed()).toBe(false);
       expect(await all()).toEqual(before);
     }
@@ -445,11 +451,14 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
       '#!/bin/sh\ncase $3 in */index.php) echo "----i---- $3" ;; *) echo "--------- $3" ;; esac\n',
       { mode: 0o755 },
     );
+    const { runId, close } = await website.openRelay();
     const { code, output } = await run(bring, { backup: small });
     rmSync(lsattr);
+    close();
+    await website.cloud.database.deleteFrom('project_runs').where('id', '=', runId).execute();
     expect(code).toBe(1);
     expect(output).toMatch(
-      /not enough room.*may not replace .*\/index\.php\.\nNothing was changed\.$/s,
+      /not enough room.*At work on this website: .+ in a terminal\..*may not replace .*\/index\.php\.\nNothing was changed\.$/s,
     );
   });
 

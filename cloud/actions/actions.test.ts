@@ -531,6 +531,12 @@ test('an Action says for whose computer it waits, and what keeps that from it', 
   expect(await waitsFor(owner)).toMatchObject({ reason: 'moment' });
   await cloud.database.updateTable('tasks').set({ site_id: site }).where('id', '=', task).execute();
   await commands.end(command, 0);
+  const restore = randomUUID();
+  const bringing = 'TRELLANE_PUTS_BACK=1 TRELLANE_BRINGS_BACK=1; cd .';
+  await commands.begin(restore, { runId: run }, bringing);
+  expect(await waitsFor(owner)).toMatchObject({ reason: 'restore' });
+  expect(await claim()).toBeNull();
+  await commands.end(restore, 0);
   await owner.ask(websiteAccessRequests.end, { org, run });
   await cloud.database
     .updateTable('runner_devices')

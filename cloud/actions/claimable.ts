@@ -2,7 +2,7 @@ import { type ExpressionBuilder, sql } from 'kysely';
 import type { z } from 'zod';
 import type { attemptRequests } from '../../shared/cloud/index.ts';
 import type { Database, Tables } from '../database/index.ts';
-import { leftBehind, touching } from '../website-server/index.ts';
+import { leftBehind, restoring, touching } from '../website-server/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
 
 /** A person's computer that asks for work. */
@@ -44,7 +44,7 @@ export function claimable(open: Database, asking: Asking) {
   return waiting;
 }
 
-/** Nobody else changes its website, and nothing runs there that its computer has left. */
+/** Nobody else changes its website or brings it back, and nothing runs there that its computer has left. */
 const isUndisturbed = (open: Database, { and, not, exists, selectFrom }: Waiting) =>
   and([
     not(
@@ -57,6 +57,7 @@ const isUndisturbed = (open: Database, { and, not, exists, selectFrom }: Waiting
       ),
     ),
     not(exists(leftBehind(open).select('server_commands.id').where(touching(changedWebsite)))),
+    not(exists(restoring(open, changedWebsite))),
   ]);
 
 /** The person's other computers that have been there lately. */

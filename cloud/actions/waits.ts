@@ -1,5 +1,5 @@
 import type { Database } from '../database/index.ts';
-import { leftBehind, liveAccesses, touching } from '../website-server/index.ts';
+import { leftBehind, presentAccesses, restoring, touching } from '../website-server/index.ts';
 import { computersOf, hasModel, isOnline } from './computers.ts';
 import type { Task } from './tasks.ts';
 
@@ -37,6 +37,8 @@ async function onWebsite(database: Database, { phase, site_id, delivery }: Task)
     .limit(1)
     .executeTakeFirst();
   if (command) return { reason: 'command' as const };
+  const restore = await restoring(database, site).executeTakeFirst();
+  if (restore) return { reason: 'restore' as const };
   const attempt = await openAttempts(database)
     .where('task_attempts.site_id', '=', site)
     .where('task_attempts.phase', '=', 'execute')
@@ -57,10 +59,9 @@ async function onComputer(database: Database, { user_id, device_id, isOn }: Busy
     .where('task_attempts.device_id', '=', device_id)
     .executeTakeFirst();
   if (attempt && isOn) return { reason: 'action' as const, action: attempt.title };
-  const reply = await liveAccesses(database)
+  const reply = await presentAccesses(database)
     .where('user_id', '=', user_id)
     .where('chat_id', 'is not', null)
-    .where('renewed_at', '>', new Date(Date.now() - RENEWED))
     .where(({ and, not, exists, selectFrom, ref }) =>
       and([
         not(
@@ -85,9 +86,6 @@ async function onComputer(database: Database, { user_id, device_id, isOn }: Busy
   if (reply) return { reason: 'replies' as const };
   return isOn ? { reason: 'moment' as const } : undefined;
 }
-
-/** A running reply renews its access every minute. */
-const RENEWED = 2 * 60_000;
 
 const openAttempts = (database: Database) =>
   database

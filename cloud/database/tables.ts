@@ -496,6 +496,7 @@ export interface Tables {
     begun_at: Time;
     left_at: Date | null;
     putting_back: Generated<boolean>;
+    brings_back: Generated<boolean>;
     is_lost: Generated<boolean>;
     ended_at: Date | null;
     exit_code: number | null;

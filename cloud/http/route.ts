@@ -41,6 +41,7 @@ export interface Services {
     | 'endOfReply'
     | 'run'
     | 'runForAgent'
+    | 'placeFor'
     | 'hearOfReply'
   >;
   exports: Pick<WebsiteExports, 'source' | 'operate'>;

@@ -789,6 +789,8 @@ const CASES: readonly Case[] = [
     operation: entry,
     body: { binding: '0'.repeat(64), request: { action: 'status' } },
   }),
+  refusal(copyRequests.lastRestore, ownerOnly, { org, site: otherSite }),
+  refusal(copyRequests.putBack, ownerOnly, { org, site: otherSite }),
   refusal(copyRequests.links, ownerOnly, { org, site: otherSite }),
   refusal(copyRequests.acceptLinks, editorsOfSite, {
     org,

@@ -1,5 +1,5 @@
 import type { copyRequests } from '../../shared/cloud/index.ts';
-import { acceptLinks, knownLinks, waysBack } from '../copies/index.ts';
+import { acceptLinks, knownLinks, lastRestore, putBack, waysBack } from '../copies/index.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace, signedIn } from '../rights/index.ts';
 
@@ -13,6 +13,15 @@ export const copyRoutes: Routes<typeof copyRequests> = {
   operate: inWorkspace('work', ({ exports, parts: { org, site, operation }, user, body }) =>
     exports.operate(operation, { org, siteId: site, userId: user.id }, body),
   ),
+  lastRestore: inWorkspace('work', async (request) => {
+    const { servers, parts, user } = request;
+    const place = () => servers.placeFor(user.id, parts.org, parts.site);
+    return { last: await lastRestore(request, parts.site, place) };
+  }),
+  putBack: inWorkspace('work', async ({ servers, parts, user }) => {
+    await putBack({ servers }, await servers.placeFor(user.id, parts.org, parts.site));
+    return {};
+  }),
   links: inWorkspace('see', async ({ database, parts }) => ({
     links: await knownLinks(database, parts.site),
   })),

@@ -19,16 +19,18 @@ import type { Instances, News } from '../instances/index.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
 import { RemoteChannel, UNKNOWN } from './channel.ts';
 import {
+  bringsBack,
   commandOf,
   FIND_TRANSFER_PROGRAM,
   isSignal,
   putsBack,
   signalCommand,
+  telling,
   transferCommand,
 } from './commands.ts';
 import { NothingStarted, type OnRefused, ServerConnections } from './connections.ts';
 import { identityOf } from './identity.ts';
-import { ACCESS_ENDED, liveAccess, renewedAccess } from './live-access.ts';
+import { ACCESS_ENDED, liveAccess, othersAtWork, renewedAccess } from './live-access.ts';
 import { type LongCommand, type RunningCommand, runLong } from './long-command.ts';
 import { lostCommands } from './lost.ts';
 import { type ServerPlace, serverFor } from './place.ts';
@@ -445,12 +447,19 @@ export class WebsiteServers {
       return channel.end({ type: 'refused', reason: ACCESS_ENDED });
     }
     try {
-      channel.start(await this.#run(request, parts.channel, place));
+      channel.start(await this.#run(await this.#informed(request, parts), parts.channel, place));
     } catch (error) {
       channel.end(
         error instanceof NothingStarted ? { type: 'refused', reason: error.message } : UNKNOWN,
       );
     }
+  }
+
+  /** Whoever brings a website back has to know who else is at work there. */
+  async #informed(request: OpenSshChannel, { run }: Parts): Promise<OpenSshChannel> {
+    if (request.kind !== 'exec' || !bringsBack(request.command)) return request;
+    const names = await othersAtWork(this.#options.database, run);
+    return { ...request, command: telling(names, request.command) };
   }
 
   async #run(request: OpenSshChannel, id: string, { signIn, folder }: ServerPlace) {

@@ -9,6 +9,12 @@ const MARK = 'TRELLANE_CHANNEL';
 /** Where the account gets what a server lacks, after all that it has itself. */
 export const OWN_TOOLS = '$HOME/.trellane/bin';
 
+/** By this such a command learns who is at work. */
+export const telling = (names: readonly string[], command: string) =>
+  names.length
+    ? `TRELLANE_PUTS_BACK=1; export TRELLANE_AT_WORK=${quoted(names.join(', '))}\n${command}`
+    : command;
+
 const inFolder = (channel: string, folder: string, command: string) =>
   `export ${MARK}=${channel} PATH="$PATH:${OWN_TOOLS}"; cd ${quoted(folder)} || exit\n${command}`;
 
@@ -27,6 +33,10 @@ export function commandOf(
 /** It says beforehand that it puts back what it has begun, when a signal asks it to end. */
 export const putsBack = (command: string) =>
   /^\s*(?:export\s+)?TRELLANE_PUTS_BACK=1[\s;]/.test(command);
+
+/** It brings the website back from its backup, for which nobody else may be at work there. */
+export const bringsBack = (command: string) =>
+  /^TRELLANE_PUTS_BACK=1 TRELLANE_BRINGS_BACK=1;/.test(command);
 
 /** So long a command may go on after it was asked to end. */
 export const graceOf = (command: string) => (putsBack(command) ? 2 * 60_000 : 3000);

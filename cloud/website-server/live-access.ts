@@ -13,6 +13,40 @@ export const leaseStart = () => new Date(Date.now() - LEASE);
 export const liveAccesses = (database: Database) =>
   database.selectFrom('project_runs').selectAll().where('renewed_at', '>', leaseStart());
 
+/** Whoever works renews it every minute. */
+const RENEWED = 2 * 60_000;
+
+/** Those whose holders are there at this moment. */
+export const presentAccesses = (database: Database) =>
+  liveAccesses(database).where('renewed_at', '>', new Date(Date.now() - RENEWED));
+
+/** Who else is at work on a website, in words for the agent that asks. */
+export async function othersAtWork(database: Database, run: string) {
+  const own = await database
+    .selectFrom('project_runs')
+    .select(['site_id', 'chat_id'])
+    .where('id', '=', run)
+    .executeTakeFirstOrThrow();
+  const others = await presentAccesses(database)
+    .innerJoin('users', 'users.id', 'project_runs.user_id')
+    .leftJoin('task_attempts', 'run_id', 'project_runs.id')
+    .leftJoin('tasks', 'tasks.id', 'task_id')
+    .clearSelect()
+    .select(['users.name', 'tasks.title', 'project_runs.chat_id'])
+    .where('project_runs.site_id', '=', own.site_id)
+    .where('project_runs.id', '!=', run)
+    .where(({ or, eb }) =>
+      or([
+        eb('project_runs.chat_id', 'is', null),
+        eb('project_runs.chat_id', 'is distinct from', own.chat_id),
+      ]),
+    )
+    .execute();
+  return others.map(({ name, title, chat_id }) =>
+    title ? `the Action “${title}”` : `${name} in ${chat_id ? 'a conversation' : 'a terminal'}`,
+  );
+}
+
 /** The person's own access to a website. */
 export const liveAccess = (database: Database, id: string, userId: string) =>
   liveAccesses(database).where('id', '=', id).where('user_id', '=', userId).executeTakeFirst();

@@ -1,6 +1,7 @@
 import { type Expression, sql } from 'kysely';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
+import { bringsBack } from './commands.ts';
 
 /** Done by the login of a hosting, which leads to all its websites. */
 export interface HostingWork {
@@ -39,6 +40,7 @@ export function commandRecord(
       const begun = {
         id,
         command: secrets.seal(command.slice(0, LONGEST)),
+        brings_back: bringsBack(command),
         instance_id: instanceId(),
       };
       const place =
@@ -106,6 +108,14 @@ export const touching = (siteId: string | Expression<string>) => sql<boolean>`(
   server_commands.site_id = ${siteId} or server_commands.site_id is null
     and server_commands.hosting_id = (select hosting_id from websites where id = ${siteId})
 )`;
+
+/** The command that brings a website back from its backup at this moment. */
+export const restoring = (database: Database, siteId: string | Expression<string>) =>
+  runningCommands(database)
+    .select('server_commands.id')
+    .where('brings_back', '=', true)
+    .where('server_commands.site_id', '=', siteId)
+    .limit(1);
 
 /** Whether an Action that is to change the website waits for its turn. */
 export const isAwaited = async (database: Database, siteId: string): Promise<boolean> =>

@@ -521,6 +521,7 @@ export default {
   // Whose computer an Action waits for.
   waitsCommand:
     'Waits for a command that still runs on the website. Its computer has left it, and it comes to its end.',
+  waitsRestore: 'Waits until the website is back from its backup.',
   waitsAction: 'Waits for the Action “{title}”.',
   waitsRepliesOwn: 'Waits for the replies on your computer {computer}.',
   waitsRepliesOther: 'Waits for the replies on the computer {computer} of {person}.',

@@ -430,6 +430,9 @@ export default {
   copyRoomMade: 'Finish or decline them to make room.',
   copyNoPlaces:
     'WordPress could not say where its settings, contents, plugins and uploads lie: the backup holds what is in the website’s folder.',
+  restoreNotPutBack:
+    'The website could not be put back. Ask your AI in this conversation to bring it back.',
+  restoreNoAnswer: 'The website’s server does not answer.',
   copyNoOthers:
     'The backup leaves out other websites below this one, which need backups of their own: {names}.',
   copyNoBeside: 'The backup lacks what the website needs outside of its folder: {names}.',

@@ -704,4 +704,11 @@ export default {
   backupLinksInside: 'These links are left out. The copy holds what they lead to:',
   backupLinksMore: 'And {count} more.',
   backupLinksAccept: 'Accept backups without them',
+  // A website that was being brought back from its backup when its conversation was cut off.
+  restoreRunning: 'The backup of {website} is still being brought back.',
+  restorePuttingBack: 'Putting {website} back as it was …',
+  restoreBack: '{website} is open, and what was to come back from the backup is there.',
+  restoreBefore: '{website} is open, as it was before. Nothing of the backup was brought back.',
+  restoreClosed: '{website} is closed for visitors: only a part of its backup came back.',
+  restorePutBack: 'Open it as it was before',
 } as const;

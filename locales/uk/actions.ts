@@ -544,6 +544,7 @@ export default {
   // Whose computer an Action waits for.
   waitsCommand:
     'Очікує на команду, яка ще виконується на сайті. Її комп’ютер від неї від’єднався, і вона дійде до кінця.',
+  waitsRestore: 'Очікує, доки сайт буде відновлено з резервної копії.',
   waitsAction: 'Очікує на дію «{title}».',
   waitsRepliesOwn: 'Очікує на відповіді на вашому комп’ютері {computer}.',
   waitsRepliesOther: 'Очікує на відповіді на комп’ютері {computer} ({person}).',

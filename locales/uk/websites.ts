@@ -729,4 +729,12 @@ export default {
   backupLinksInside: 'Ці посилання пропущено. Те, на що вони вказують, у копії є:',
   backupLinksMore: 'І ще {count}.',
   backupLinksAccept: 'Погодитися на копії без них',
+  restoreRunning: 'Сайт {website} ще відновлюється з резервної копії.',
+  restorePuttingBack: 'Сайт {website} повертається до попереднього стану …',
+  restoreBack: 'Сайт {website} відкрито, і все, що мало повернутися з резервної копії, на місці.',
+  restoreBefore:
+    'Сайт {website} відкрито, він такий, як був. З резервної копії нічого не відновлено.',
+  restoreClosed:
+    'Сайт {website} закрито для відвідувачів: з резервної копії відновлено лише частину.',
+  restorePutBack: 'Відкрити його таким, як був',
 } satisfies Translation<typeof en>;

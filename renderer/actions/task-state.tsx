@@ -68,6 +68,8 @@ function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boole
   switch (waitsFor.reason) {
     case 'command':
       return t('actions.waitsCommand');
+    case 'restore':
+      return t('actions.waitsRestore');
     case 'action':
       return t('actions.waitsAction', { title: action ?? '' });
     case 'replies':

@@ -1,5 +1,6 @@
 import { ArrowDown, Monitor } from 'lucide-react';
 import { type DragEvent, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import { RestoreNote } from '../backups/index.ts';
 import { Button, classes, IconButton, keyboardScroller } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
@@ -15,6 +16,7 @@ import type { ChatPanelProps } from './index.tsx';
 import { MessageJump, MessageList } from './message-list/index.tsx';
 import { ModelPicker } from './models/model-picker.tsx';
 import { ProblemReports } from './problem-reports/index.tsx';
+import { endedEarly } from './thread/messages.ts';
 import { useLaunch } from './use-launch.ts';
 import { useStayAtEnd } from './use-stay-at-end.ts';
 
@@ -92,6 +94,14 @@ export function ConversationView(props: ConversationViewProps) {
               />
             </ConversationActions>
             <EditsOnTheirWay orgId={orgId} chatId={props.reportChatId} />
+            {site && props.reportChatId && !isRunning && (
+              <RestoreNote
+                orgId={orgId}
+                site={site}
+                chatId={props.reportChatId}
+                isCutOff={endedEarly(messages)}
+              />
+            )}
             <ActionNotices siteId={site?.id} />
             <SetAsideTexts chatId={props.reportChatId} />
             <ProblemReports chatId={props.reportChatId} busy={isRunning} />

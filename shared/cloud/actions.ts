@@ -321,10 +321,10 @@ export const actionRequests = {
           isOwn: z.boolean(),
           computer: z.string().optional(),
           /**
-           * Why it has not done so: a command that still runs on the website, another Action, replies on that computer,
-           * or only a moment. Without one it is off.
+           * Why it has not done so: a command that still runs on the website, its restore from a backup, another Action,
+           * replies on that computer, or only a moment. Without one it is off.
            */
-          reason: z.enum(['command', 'action', 'replies', 'moment']).optional(),
+          reason: z.enum(['command', 'restore', 'action', 'replies', 'moment']).optional(),
           /** The title of that other Action. */
           action: z.string().optional(),
         })

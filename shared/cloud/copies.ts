@@ -149,6 +149,16 @@ export const copyAction = z.discriminatedUnion('action', [
 ]);
 export type CopyAction = z.infer<typeof copyAction>;
 
+/** A website that was brought back from its backup, or was to be. */
+const restore = z.object({
+  /** It is as the backup has it, as it was before, or closed since only a part of it is back. */
+  state: z.enum(['running', 'puttingBack', 'back', 'before', 'closed']),
+  /** The conversation in which that was done. */
+  chatId: id.nullable(),
+  at: time,
+});
+export type Restore = z.infer<typeof restore>;
+
 const outsideLink = copyLink.pick({ path: true, place: true });
 
 export const copyRequests = {
@@ -170,6 +180,11 @@ export const copyRequests = {
       z.strictObject({}),
     ]),
   }),
+  lastRestore: request('GET', '/api/workspaces/{org}/sites/{site}/restore', {
+    answer: z.object({ last: restore.nullable() }),
+  }),
+  /** Opens a website whose restore was cut off, as it was before. */
+  putBack: request('POST', '/api/workspaces/{org}/sites/{site}/put-back', {}),
   /** The links that lead out of the website's account, as its last backup has found them or somebody has accepted them. */
   links: request('GET', '/api/workspaces/{org}/sites/{site}/links', {
     answer: z.object({ links: z.array(outsideLink.extend({ isAccepted: z.boolean() })) }),

@@ -39,6 +39,7 @@ const routes: [string, number | ((body: unknown) => number | undefined)][] = [
   ['/api/support', 90 * SECOND],
   ['/api/support/chats/{any}/reports/{any}/send', 90 * SECOND],
   ['/api/workspaces/{id}/sites/{id}/repository/seed', 65 * SECOND],
+  ['/api/workspaces/{id}/sites/{id}/put-back', 75 * SECOND],
   ...REPOSITORY_TRANSFER_PATHS.flatMap((repository): [string, number][] => [
     [`${repository}/objects`, 120 * SECOND],
     [`${repository}/files`, 120 * SECOND],

@@ -51,6 +51,12 @@ export const isUnasked = (activity: readonly ToolStep[]) =>
 export const lastOfTalk = (messages: readonly ThreadMessage[]) =>
   messages.findLast((message) => message.role === 'user' || !isUnasked(message.activity));
 
+/** Whether the last reply was stopped or has failed. */
+export function endedEarly(messages: readonly ThreadMessage[]): boolean {
+  const last = lastOfTalk(messages);
+  return last?.role === 'assistant' && ['stopped', 'failed'].includes(last.status.kind);
+}
+
 /** What the message is called in the cloud; a reply that is being written here has its own name until then. */
 export const savedIdOf = (message: ThreadMessage) =>
   message.role === 'assistant'

@@ -1,0 +1,48 @@
+import type { Restore } from '../../shared/cloud/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
+import type { ServerPlace } from '../website-server/index.ts';
+
+type Parts = Pick<Services, 'database' | 'servers'>;
+
+/** Names a restore of this website that was cut off halfway. */
+const LOOK = `kept=$(cat ~/trellane-restore/under-way 2>/dev/null) &&
+[ "$(cat ~/trellane-restore/"$kept"/website)" = "$(pwd -P)" ] && echo closed`;
+
+/** How the website's last restore stands; nothing where there was none. */
+export async function lastRestore(
+  { database, servers }: Parts,
+  siteId: string,
+  place: () => Promise<ServerPlace | string>,
+): Promise<Restore | null> {
+  const last = await database
+    .selectFrom('server_commands')
+    .select(['chat_id', 'begun_at', 'ended_at', 'exit_code', 'putting_back'])
+    .where('site_id', '=', siteId)
+    .where('brings_back', '=', true)
+    .orderBy('begun_at', 'desc')
+    .limit(1)
+    .executeTakeFirst();
+  if (!last) return null;
+  const known = { chatId: last.chat_id, at: last.begun_at.toISOString() };
+  if (!last.ended_at) return { ...known, state: last.putting_back ? 'puttingBack' : 'running' };
+  if (last.exit_code === 0) return { ...known, state: 'back' };
+  const server = await place();
+  if (typeof server === 'string') throw new Refusal(409, server);
+  const { exitCode, stdout } = await servers.run(server, { command: LOOK, limit: 15_000 });
+  if (exitCode === null) throw new Refusal(409, 'The website’s server does not answer.');
+  return { ...known, state: stdout.includes('closed') ? 'closed' : 'before' };
+}
+
+/** Ends a restore that was cut off: the website is as it was before. */
+export async function putBack({ servers }: Pick<Parts, 'servers'>, place: ServerPlace | string) {
+  if (typeof place === 'string') throw new Refusal(409, place);
+  const command = 'TRELLANE_PUTS_BACK=1; bash ~/trellane-restore/put-back';
+  const { exitCode, stderr } = await servers.run(place, { command });
+  if (exitCode === 0) return;
+  console.error('A website could not be put back:', stderr);
+  throw new Refusal(
+    409,
+    'The website could not be put back. Ask your AI in this conversation to bring it back.',
+  );
+}

@@ -1,0 +1,61 @@
+import { useEffect } from 'react';
+import { copyRequests } from '../../shared/cloud/index.ts';
+import { ask, useRemote } from '../cloud/index.ts';
+import { Alert, AlertDescription, Button, Failure } from '../kit/index.ts';
+import { errorText, useT } from '../language/index.ts';
+import { useOperation } from '../window/index.ts';
+
+const LOOK_EVERY = 3000;
+
+const SENTENCES = {
+  running: 'websites.restoreRunning',
+  puttingBack: 'websites.restorePuttingBack',
+  back: 'websites.restoreBack',
+  before: 'websites.restoreBefore',
+  closed: 'websites.restoreClosed',
+} as const;
+
+interface RestoreNoteProps {
+  orgId: string;
+  site: { id: string; name: string };
+  chatId: string;
+  /** Its agent could not say itself how it went. */
+  isCutOff: boolean;
+}
+
+/** How a website stands that this conversation was bringing back from its backup when its reply ended early. */
+export function RestoreNote({ orgId, site, chatId, isCutOff }: RestoreNoteProps) {
+  const t = useT();
+  const place = { org: orgId, site: site.id };
+  const { value, reload } = useRemote(copyRequests.lastRestore, place);
+  const { isBusy, failure, operate } = useOperation();
+  const last = value?.last?.chatId === chatId ? value.last : undefined;
+  const isUnderWay = last?.state === 'running' || last?.state === 'puttingBack';
+  useEffect(() => {
+    if (!isUnderWay) return;
+    const looking = setInterval(reload, LOOK_EVERY);
+    return () => clearInterval(looking);
+  }, [isUnderWay, reload]);
+  if (!last || (last.state !== 'closed' && !isCutOff)) return null;
+
+  const putBack = () =>
+    operate(async () => {
+      await ask(copyRequests.putBack, place);
+      await reload();
+    });
+  return (
+    <Alert role="status">
+      <AlertDescription className="flex flex-col items-start gap-2">
+        <p className={last.state === 'closed' ? 'text-warn' : undefined}>
+          {t(SENTENCES[last.state], { website: site.name })}
+        </p>
+        {last.state === 'closed' && (
+          <Button size="sm" disabled={isBusy} onClick={putBack}>
+            {t('websites.restorePutBack')}
+          </Button>
+        )}
+        <Failure text={errorText(failure)} />
+      </AlertDescription>
+    </Alert>
+  );
+}
