@@ -333,7 +333,9 @@ test('an Action that was cut off says what may be live, until its work is done',
   const part = { state: 'part', running: true, backup: { ...BACKUP, computer: 'Laptop' } };
   expect(await read()).toMatchObject({ status: 'backlog', live: part });
   const waysBack = async () => (await owner.ask(copyRequests.waysBack, {})).backups;
-  expect(await waysBack()).toEqual([{ folder: BACKUP.folder, action: 'Update a plugin' }]);
+  expect(await waysBack()).toEqual([
+    { folder: BACKUP.folder, action: 'Update a plugin', isReviewed: false },
+  ]);
   expect((await viewer.ask(copyRequests.waysBack, {})).backups).toEqual([]);
   await decide('update', { details: 'Simple Forms and Gallery' });
   expect((await read()).live).toMatchObject(part);
@@ -350,6 +352,9 @@ test('an Action that was cut off says what may be live, until its work is done',
   await decide('retry');
   const checks = [{ name: 'Version', passed: true, evidence: '2.4.1' }];
   await report(await claimed(), { summary: 'It is', checks });
+  expect((await read()).live).toMatchObject({ state: 'all', isVerified: true, backup: BACKUP });
+  expect(await waysBack()).toMatchObject([{ folder: BACKUP.folder, isReviewed: true }]);
+  await decide('complete');
   expect((await read()).live).toBeUndefined();
   expect(await waysBack()).toEqual([]);
 });

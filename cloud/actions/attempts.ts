@@ -17,7 +17,7 @@ import { INTERRUPTED, releaseAbandoned, releaseFromConversations, SILENT } from 
 import { type Asking, claimable } from './claimable.ts';
 import { queue } from './decisions.ts';
 import { notePutBack } from './delivered-files.ts';
-import { allLive, liveAfter } from './live.ts';
+import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
 import { reachesStaging, sourcePathsOf } from './route.ts';
@@ -247,7 +247,7 @@ async function judge(open: Database, task: Task, outcome: Pick<Report, 'summary'
   }
   const status = task.delivery?.stage === 'staging' ? 'review_staging' : 'ready_for_review';
   const isLive = status === 'ready_for_review' && { open_changes: [] };
-  const verified = { status, outcome, live: null, ...isLive } as const;
+  const verified = { status, outcome, live: verifiedLive(task), ...isLive } as const;
   await changeTask(open, task, verified, { kind: 'verified', note: outcome.summary });
 }
 

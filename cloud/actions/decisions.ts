@@ -89,7 +89,7 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
         return changeTask(open, task, { ...underWay, ...changes }, event);
       }
       case 'complete':
-        return changeTask(open, task, { status: 'complete' }, { kind: 'complete' });
+        return changeTask(open, task, { status: 'complete', live: null }, { kind: 'complete' });
     }
   });
   if (action === 'decline') await takeBackQuietly(store, decided, userId);

@@ -21,7 +21,7 @@ export { decide, queue } from './decisions.ts';
 export { deliveryFor } from './delivered-files.ts';
 export { demandNoForeignEdits } from './foreign-edits.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
-export { liveAfterConversation, liveNow, returnToPerson } from './live.ts';
+export { liveAfterConversation, liveNow, returnToPerson, verifiedLive } from './live.ts';
 export {
   assess,
   carryOut,

@@ -65,6 +65,10 @@ export async function allLive(open: Database, task: Task, attempt: Attempt): Pro
   return { state: 'all', siteId: attempt.site_id, at, ...(backup && { backup }) };
 }
 
+/** It turned out right. Its backup still leads back, for as long as nobody has said that it may stay. */
+export const verifiedLive = ({ live }: Pick<Task, 'live'>): Task['live'] =>
+  live && { ...live, state: 'all', isVerified: true };
+
 const liveBefore = ({ live }: Task, siteId: string) => (live?.siteId === siteId ? live : undefined);
 
 async function backupOf(open: Database, { backup, user_id, device_id }: Attempt) {

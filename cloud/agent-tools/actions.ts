@@ -23,6 +23,7 @@ import {
   type Task,
   taskOf,
   taskRecord,
+  verifiedLive,
 } from '../actions/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { agentsRequestId, answeredOnce } from '../http/answered-once.ts';
@@ -161,7 +162,9 @@ export const ACTION_OPERATIONS = {
             ...(status !== 'queued' && { status, waiting: false }),
             ...(isTakenUp && { taken_up_in: place.chat.id, taken_up_at: new Date() }),
             ...(isGivenUp && { live: await liveAfterConversation(open, task) }),
-            ...(DONE.includes(status) && { live: null }),
+            ...(DONE.includes(status) && {
+              live: status === 'complete' ? null : verifiedLive(task),
+            }),
           },
           { kind: 'progress', note },
         );

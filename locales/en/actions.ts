@@ -512,6 +512,12 @@ export default {
   liveDown: 'The website is down: its visitors get error {failure}.',
   liveRetry: 'If this work has caused it, “Retry task” mends it.',
   liveBackup: 'The backup from before it ({time}) lies on the computer {computer}: {folder}',
+  liveVerified: 'This work is live on {website}, and has passed its checks.',
+  liveNoBackup: 'No backup was made before this work.',
+  declineLiveTitle: 'Decline “{title}”?',
+  declineLiveText:
+    'A part of this work is live. Once it is declined, the backup from before it may be removed to make room for others. Undo the work first if it shall not stay.',
+  declineLiveKeep: 'Keep the Action',
   liveBackupGone: 'The backup from before it ({time}) is no longer on this computer.',
   liveBackupShow: 'Show backup',
   bringBack: 'Undo with the backup',

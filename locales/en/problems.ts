@@ -427,6 +427,7 @@ export default {
   copyNoProgram:
     'This computer has no program that checks the database of a backup. Install Local, then try again.',
   copyRoomKept: 'The backups from before these unfinished Actions are kept: {names}.',
+  copyRoomFree: 'Free {size} GB on this computer’s disk.',
   copyRoomMade: 'Finish or decline them to make room.',
   copyNoPlaces:
     'WordPress could not say where its settings, contents, plugins and uploads lie: the backup holds what is in the website’s folder.',

@@ -1,4 +1,4 @@
-import type { ListedAction } from '../../shared/cloud/index.ts';
+import { IN_REVIEW, type ListedAction } from '../../shared/cloud/index.ts';
 import { WayBack } from '../backups/index.ts';
 import { launchConversation } from '../chat/index.tsx';
 import { Alert, AlertDescription, Button, Failure, formatDateTime } from '../kit/index.ts';
@@ -23,7 +23,7 @@ export function LiveWork({ task }: { task: ListedAction }) {
   return (
     <Alert role="note">
       <AlertDescription className="wrap-anywhere flex flex-col gap-1">
-        <LiveSentence task={task} live={live} />
+        {!awaitsLook(task) && <LiveSentence task={task} live={live} />}
         {failure && (
           <p className="text-warn">
             {t('actions.liveDown', { failure })} {canRetry(task) && t('actions.liveRetry')}
@@ -35,10 +35,15 @@ export function LiveWork({ task }: { task: ListedAction }) {
             <BringBack title={task.title} siteId={live.siteId} backup={backup} />
           </WayBack>
         )}
+        {!backup && live.state !== 'nothing' && <p>{t('actions.liveNoBackup')}</p>}
       </AlertDescription>
     </Alert>
   );
 }
+
+/** What is done and checked needs no word on how far it has come. */
+export const awaitsLook = ({ status, live }: Pick<ListedAction, 'status' | 'live'>) =>
+  live?.isVerified && IN_REVIEW.includes(status);
 
 interface BringBackProps {
   title: string;
@@ -72,14 +77,19 @@ type LiveSentenceProps = {
   live: Live;
 };
 
-export function LiveSentence({ task, live: { state, siteId, at } }: LiveSentenceProps) {
+export function LiveSentence({ task, live }: LiveSentenceProps) {
   const t = useT();
+  const { state, siteId, at } = live;
   const { data } = useWorkspace();
   const website = data.sites.find(({ id }) => id === siteId)?.name ?? '';
   const isLeftOnStaging = task.status === 'declined' && siteId !== task.site_id;
   // Whoever has checked it sends it back to be mended, and never lets it wait for another look.
   const hasFailed = state === 'all' && task.error && task.phase !== 'qa';
-  const stands = hasFailed ? 'actions.liveFailed' : STATES[state];
+  const stands = live.isVerified
+    ? 'actions.liveVerified'
+    : hasFailed
+      ? 'actions.liveFailed'
+      : STATES[state];
   const text = isLeftOnStaging && state !== 'nothing' ? 'actions.liveDeclined' : stands;
   return <p>{t(text, { website, time: formatDateTime(at) })}</p>;
 }

@@ -27,6 +27,7 @@ import {
 import { errorText, t, useT } from '../language/index.ts';
 import { SkillPage } from '../skills/index.tsx';
 import { useAi, useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
+import { useAskedDecline } from './asked-decline.tsx';
 import { type Decision, sendDecision } from './decision.ts';
 import { LiveWork } from './live-work.tsx';
 import { assigned, editableTask, isHuman, isYetToBegin, nextAction } from './task.ts';
@@ -382,6 +383,7 @@ type TaskActionsProps = {
 
 function TaskActions({ task, disabled, onAction, onChat }: TaskActionsProps) {
   const text = useT();
+  const { decide, question } = useAskedDecline(task, onAction);
   const { action, label } = nextAction(task);
   const isMain = ['needs_approval', 'review_staging', 'ready_for_review'].includes(task.status);
   const isOpen = ['needs_approval', 'queued', 'review_staging'].includes(task.status);
@@ -396,12 +398,13 @@ function TaskActions({ task, disabled, onAction, onChat }: TaskActionsProps) {
       >
         {label}
       </Button>
-      <Button variant="outline" disabled={disabled || !isOpen} onClick={() => onAction('decline')}>
+      <Button variant="outline" disabled={disabled || !isOpen} onClick={() => decide('decline')}>
         {text('actions.TaskPageDecline')}
       </Button>
       <Button variant="ghost" onClick={onChat}>
         {text('actions.TaskPageChatAboutThisTask')}
       </Button>
+      {question}
     </fieldset>
   );
 }

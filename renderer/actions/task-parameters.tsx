@@ -9,6 +9,7 @@ import {
   SelectValue,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useAskedDecline } from './asked-decline.tsx';
 import { canRetry, editableTask, isStopped, priorities, taskNames } from './task.ts';
 
 type TaskParametersProps = {
@@ -51,6 +52,7 @@ function decisionsFor(task: ListedAction): readonly Decision[] {
 export function TaskParameters(props: TaskParametersProps) {
   const { task, disabled, onAction, onPriority, actions = true, labeled = false } = props;
   const t = useT();
+  const { decide, question } = useAskedDecline(task, onAction);
   const status = (
     <fieldset
       className="action-status"
@@ -66,11 +68,12 @@ export function TaskParameters(props: TaskParametersProps) {
             size="sm"
             variant={isMain ? 'default' : 'ghost'}
             disabled={disabled}
-            onClick={() => onAction(action)}
+            onClick={() => decide(action)}
           >
             {t(label)}
           </Button>
         ))}
+      {question}
     </fieldset>
   );
   const priority = (

@@ -1,8 +1,9 @@
 import type { ActionDecision, ActionFields, ListedAction } from '../../shared/cloud/index.ts';
+import { MissingBackup } from '../backups/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
-import { LiveSentence } from './live-work.tsx';
+import { awaitsLook, LiveSentence } from './live-work.tsx';
 import { isHuman, liveWork, procedureName } from './task.ts';
 import { TaskParameters } from './task-parameters.tsx';
 
@@ -44,7 +45,8 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
         <Failure text={task.error} />
         {live && live.state !== 'nothing' && (
           <div className="text-small text-warn">
-            <LiveSentence task={task} live={live} />
+            {!awaitsLook(task) && <LiveSentence task={task} live={live} />}
+            <MissingBackup backup={live.backup} />
           </div>
         )}
       </div>

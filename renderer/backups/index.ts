@@ -1,4 +1,4 @@
 export { KeptBackups } from './kept-backups.tsx';
 export { MissingLinks } from './missing-links.tsx';
 export { RestoreNote } from './restore-note.tsx';
-export { WayBack } from './way-back.tsx';
+export { MissingBackup, WayBack } from './way-back.tsx';

@@ -38,6 +38,20 @@ export function WayBack({ backup, children }: WayBackProps) {
   );
 }
 
+/** Says of live work that nothing leads back from it any more, as far as this computer knows. */
+export function MissingBackup({ backup }: { backup: Backup | undefined }) {
+  const t = useT();
+  if (!backup) return <p>{t('actions.liveNoBackup')}</p>;
+  return <GoneBackup backup={backup} />;
+}
+
+function GoneBackup({ backup }: { backup: Backup }) {
+  const t = useT();
+  const { folder, deviceId, at } = backup;
+  const isGone = useWhereabouts({ folder, deviceId }) === 'gone';
+  return isGone && <p>{t('actions.liveBackupGone', { time: formatDateTime(at) })}</p>;
+}
+
 /** Nothing until it is known; a computer that keeps no backups never knows. */
 function useWhereabouts({ folder, deviceId }: WayBackRequest) {
   const [place, setPlace] = useState<'here' | 'gone' | 'elsewhere'>();

@@ -104,6 +104,8 @@ export type AttemptBackup = z.infer<typeof attemptBackup>;
 /** How much of an Action's work is on a website, as far as its last attempt there came. */
 const liveWork = z.object({
   state: z.enum(['nothing', 'part', 'all']),
+  /** It has passed its checks there. */
+  isVerified: z.boolean().optional(),
   siteId: id,
   /** When the attempt ended. */
   at: time,
@@ -192,6 +194,9 @@ const listedAction = workflowTask.pick({
   queued_at: true,
 });
 export type ListedAction = z.infer<typeof listedAction>;
+
+/** Done and checked, and waiting for a person's look. */
+export const IN_REVIEW: readonly ActionStatus[] = ['review_staging', 'ready_for_review'];
 
 /** As their people want them: nothing of them is left to do or to undo. */
 export const CLOSED = ['complete', 'declined'] as const;

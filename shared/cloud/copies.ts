@@ -164,7 +164,16 @@ const outsideLink = copyLink.pick({ path: true, place: true });
 export const copyRequests = {
   /** The caller's own backups from before Actions that are still open, on whichever of their computers they lie. */
   waysBack: request('GET', '/api/copies/ways-back', {
-    answer: z.object({ backups: z.array(z.object({ folder: z.string(), action: z.string() })) }),
+    answer: z.object({
+      backups: z.array(
+        z.object({
+          folder: z.string(),
+          action: z.string(),
+          /** It is done, and waits for a person's look. */
+          isReviewed: z.boolean(),
+        }),
+      ),
+    }),
   }),
   source: request('GET', '/api/workspaces/{org}/sites/{site}/copy/source', { answer: copySource }),
   /** The caller makes the operation's id. What comes back depends on the action. */

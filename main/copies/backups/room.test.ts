@@ -7,7 +7,7 @@ const GIB = 1024 ** 3;
 /** A disk with copies on it, each with its backup beside it. */
 function diskOf(gigabytes: number) {
   let copies: (KnownCopy & { bytes: number })[] = [];
-  const open: string[] = [];
+  const open: { folder: string; action: string; isReviewed: boolean }[] = [];
   const add = (name: string, bytes: number, more: Partial<CopyScope> = {}, isWhole = true) => {
     const scope = { accountId: 'robin', siteId: 'bakery', sourceRevision: name, ...more };
     copies.push({
@@ -33,7 +33,7 @@ function diskOf(gigabytes: number) {
     },
     isNeeded: async ({ sourceRevision }: CopyScope) => sourceRevision === 'setup',
     removed: async () => {},
-    waysBack: async () => open.map((folder) => ({ folder, action: `Update ${folder}` })),
+    waysBack: async () => open,
   };
   const demand = (bytes: number) => demandRoom(room, bytes, 'There is no room.');
   const kept = () => copies.map(({ scope }) => scope.sourceRevision);
@@ -41,7 +41,8 @@ function diskOf(gigabytes: number) {
     add,
     kept,
     /** Leaves an Action open that names the copy. */
-    leaveOpen: (name: string) => open.push(name),
+    leaveOpen: (folder: string, isReviewed = false) =>
+      open.push({ folder, action: `Update ${folder}`, isReviewed }),
     demandRoom: demand,
     hasRoom: (bytes: number) =>
       demand(bytes).then(
@@ -72,10 +73,29 @@ test('the way back from an open Action outlives all later copies, and says so wh
     disk.add(`action-${action}`, GIB);
   }
   expect(disk.kept()).toEqual(['half-done', 'action-4']);
-  await expect(disk.demandRoom(2 * GIB)).rejects.toThrow(
+  await expect(disk.demandRoom(1.5 * GIB)).rejects.toThrow(
     'There is no room. The backups from before these unfinished Actions are kept: “Update half-done”. Finish',
   );
+  // Declined, it would still leave too little.
+  await expect(disk.demandRoom(2 * GIB)).rejects.toThrow(
+    'There is no room. Free 1 GB on this computer’s disk.',
+  );
   expect(disk.kept()).toEqual(['half-done', 'action-4']);
+});
+
+test('before a new Action has to do without, what leads back from finished work goes, and then the last copies of others', async () => {
+  const disk = diskOf(17);
+  for (const name of ['shop', 'blog']) disk.add(name, GIB, { siteId: name });
+  for (const name of ['reviewed-1', 'reviewed-2', 'half-done']) {
+    disk.add(name, GIB);
+    disk.leaveOpen(name, name !== 'half-done');
+  }
+  expect(await disk.hasRoom(GIB)).toBe(true);
+  expect(disk.kept()).toEqual(['shop', 'blog', 'reviewed-1', 'reviewed-2', 'half-done']);
+  expect(await disk.hasRoom(2 * GIB)).toBe(true);
+  expect(disk.kept()).toEqual(['shop', 'blog', 'reviewed-2', 'half-done']);
+  expect(await disk.hasRoom(3 * GIB)).toBe(true);
+  expect(disk.kept()).toEqual(['blog', 'half-done']);
 });
 
 test('what was stopped or refused goes before the next copy begins', async () => {
@@ -101,8 +121,9 @@ test('only copies of ended Actions make room, and not while there is enough', as
   expect(disk.kept()).toEqual(all);
   expect(await disk.hasRoom(4 * GIB)).toBe(true);
   expect(disk.kept()).toEqual(all.filter((name) => name !== 'unfinished'));
+  // What can't make enough room stays.
   expect(await disk.hasRoom(100 * GIB)).toBe(false);
-  expect(disk.kept()).toEqual(['setup', 'clone:1', 'of-kim', 'only-one', 'newest']);
+  expect(disk.kept()).toEqual(all.filter((name) => name !== 'unfinished'));
 });
 
 test('a tenth of the disk stays free after a copy and its backup', async () => {
@@ -110,7 +131,7 @@ test('a tenth of the disk stays free after a copy and its backup', async () => {
   disk.add('locked', 1);
   disk.add('old', 44 * GIB);
   disk.add('newest', GIB);
-  expect(Math.round((await disk.possible()) / GIB)).toBe(98);
+  expect(Math.round((await disk.possible()) / GIB)).toBe(100);
   expect(await disk.hasRoom(GIB)).toBe(true);
   expect(disk.kept()).toEqual(['locked', 'newest']);
 });

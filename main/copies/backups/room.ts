@@ -24,19 +24,24 @@ export interface Room {
   /** The copy is still needed: by its Action, or by the website's setup. */
   isNeeded(scope: CopyScope): Promise<boolean>;
   removed(scope: CopyScope): Promise<void>;
-  /** The person's backups from before Actions that are still open. */
-  waysBack(): Promise<readonly { folder: string; action: string }[]>;
+  /** The person's backups from before Actions that are still open; those in review are done. */
+  waysBack(): Promise<readonly { folder: string; action: string; isReviewed: boolean }[]>;
 }
 
-/** Fails with the refusal unless a copy of so many bytes fits beside its backup and the checks of both. */
+/** Fails with the refusal, and what would help, unless a copy of so many bytes fits beside its backup and the checks of both. */
 export async function demandRoom(room: Room, bytes: number, refusal: string) {
   const wanted = 4 * bytes + GIB;
-  if (Number.isSafeInteger(wanted) && (await makeRoom(room, wanted, 2 * bytes)) >= wanted) return;
-  const here = new Set((await ownCopies(room)).map(({ backupDirectory }) => backupDirectory));
-  const names = (await room.waysBack())
-    .filter(({ folder }) => here.has(folder))
-    .map(({ action }) => `“${action}”`);
-  throw new Error(names.length ? `${refusal} ${keptFor(names)}` : refusal);
+  if (!Number.isSafeInteger(wanted)) throw new Error(refusal);
+  if ((await makeRoom(room, wanted, 2 * bytes)) >= wanted) return;
+  let missing = wanted - (await possibleRoom(room));
+  const names: string[] = [];
+  for (const { copy, action } of (await removable(room)).unfinished) {
+    if (missing <= 0) break;
+    missing -= sizeOf([copy]);
+    names.push(`“${action}”`);
+  }
+  const help = missing > 0 ? `Free ${Math.ceil(missing / GIB)} GB on this computer’s disk.` : keptFor(names);
+  throw new Error(`${refusal} ${help}`);
 }
 
 const keptFor = (names: readonly string[]) =>
@@ -44,20 +49,21 @@ const keptFor = (names: readonly string[]) =>
 
 /**
  * Answers what is free, if need be after removing old copies: until so much is, and a tenth of the disk stays when `kept`
- * of it is taken. Copies are kept for as long as that is so, and the oldest ones of ended Actions go first.
+ * of it is taken. Copies are kept for as long as that is so, and the oldest ones of ended Actions go first. Where all of
+ * them would not make room for so much, all of them stay.
  */
 export async function makeRoom(room: Room, wanted: number, kept: number): Promise<number> {
   const suffices = ({ free, disk }: DiskSpace) => free >= wanted && free - kept >= disk / 10;
   let space = await room.space();
   if (suffices(space)) return space.free;
-  const { old, replaceable } = await removable(room);
+  const { old, valued } = await removable(room);
+  if (space.free + sizeOf([...old, ...valued]) < wanted) return space.free;
   for (const { scope } of old) {
     await remove(room, scope);
     space = await room.space();
     if (suffices(space)) return space.free;
   }
-  if (space.free + sizeOf(replaceable) < wanted) return space.free;
-  for (const { scope } of replaceable) {
+  for (const { scope } of valued) {
     if (space.free >= wanted) break;
     await remove(room, scope);
     space = await room.space();
@@ -79,8 +85,8 @@ async function remove({ jobs, removed }: Room, scope: CopyScope) {
 /** What could be free for a new copy. */
 export async function possibleRoom(room: Room): Promise<number> {
   const { free } = await room.space();
-  const { old, replaceable } = await removable(room);
-  return free + sizeOf(old) + sizeOf(replaceable);
+  const { old, valued } = await removable(room);
+  return free + sizeOf([...old, ...valued]);
 }
 
 /** A whole copy has its backup beside it. */
@@ -96,29 +102,37 @@ export async function spaceOf(folder: string): Promise<DiskSpace> {
 }
 
 /**
- * Of each website the newest copy stays, and the way back from each open Action. Where there is such a way back, a new
- * copy may replace the newest one if nothing else makes room for it.
+ * In the order in which they go. Of each website the newest copy is valued, and the way back from each open Action. What
+ * leads back from unfinished work never goes; the others do before a new Action has to do without: first the newest copies
+ * beside such a way back, then the ways back from what is done and waits for a look, then the newest copies of the others.
  */
 async function removable(room: Room) {
   const own = await ownCopies(room);
-  const folders = new Set((await room.waysBack()).map(({ folder }) => folder));
-  const isWayBack = ({ backupDirectory = '' }: KnownCopy) => folders.has(backupDirectory);
+  const open = new Map((await room.waysBack()).map((way) => [way.folder, way]));
+  const wayOf = ({ backupDirectory = '' }: KnownCopy) => open.get(backupDirectory);
+  const ways = own.filter(wayOf);
   // The later ones take the earlier ones' places.
   const newest = new Map(
     own.filter(({ capturedAt }) => capturedAt).map((copy) => [copy.scope.siteId, copy]),
   );
   const isNewest = (copy: KnownCopy) => newest.get(copy.scope.siteId) === copy;
-  const withWayBack = new Set(own.filter(isWayBack).map(({ scope }) => scope.siteId));
-  const others = own.filter((copy) => !isWayBack(copy));
+  const withWayBack = new Set(ways.map(({ scope }) => scope.siteId));
+  const others = await unneeded(
+    room,
+    own.filter((copy) => !wayOf(copy)),
+  );
+  const last = others.filter(isNewest);
   return {
-    old: await unneeded(
-      room,
-      others.filter((copy) => !isNewest(copy)),
-    ),
-    replaceable: await unneeded(
-      room,
-      others.filter((copy) => isNewest(copy) && withWayBack.has(copy.scope.siteId)),
-    ),
+    old: others.filter((copy) => !isNewest(copy)),
+    valued: [
+      ...last.filter(({ scope }) => withWayBack.has(scope.siteId)),
+      ...ways.filter((copy) => wayOf(copy)?.isReviewed),
+      ...last.filter(({ scope }) => !withWayBack.has(scope.siteId)),
+    ],
+    unfinished: ways.flatMap((copy) => {
+      const way = wayOf(copy);
+      return way && !way.isReviewed ? { copy, action: way.action } : [];
+    }),
   };
 }
 
