@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   statSync,
@@ -165,6 +166,28 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     renameSync(backup, `${backup}.away`);
     expect(await wayBack(backup)).toBe('gone');
   }, 120_000);
+
+  test('that is refused leaves no command on the website’s server', async () => {
+    const odd = join(website.siteFolder, 'a\\b.txt');
+    writeFileSync(odd, 'odd');
+    // More than fits between the two.
+    writeFileSync(join(website.siteFolder, 'wp-content/large.bin'), Buffer.alloc(32 * 1024 ** 2));
+    await expect(openExport()).rejects.toThrow('can’t be kept on every computer');
+    const running = () =>
+      readdirSync('/proc').filter((id) => {
+        try {
+          const folder = readlinkSync(`/proc/${id}/cwd`);
+          return (
+            folder === website.siteFolder && readFileSync(`/proc/${id}/comm`, 'utf8') === 'tar\n'
+          );
+        } catch {
+          return false;
+        }
+      });
+    await expect.poll(running, { timeout: 10_000 }).toEqual([]);
+    rmSync(odd);
+    rmSync(join(website.siteFolder, 'wp-content/large.bin'));
+  });
 
   test('ends with the access to the website, and nothing of it is kept', async () => {
     const { operationId } = await openExport();

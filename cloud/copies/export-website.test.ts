@@ -60,17 +60,27 @@ const wp = (commands: string, places = 'exit 1') =>
   );
 
 /** The website's server is this computer. */
-const run: Run = async ({ command, input }) => {
+const run: Run = async ({ command, input, limit }) => {
   const shell = spawn('sh', ['-c', command], {
     cwd: website,
     env: { HOME: home, PATH: `${join(home, '../bin')}:${process.env.PATH}` },
+    detached: true,
   });
   shell.stdin.end(input);
+  let isLate = false;
+  if (limit)
+    setTimeout(() => {
+      isLate = shell.exitCode === null;
+      if (isLate) process.kill(-(shell.pid ?? 0));
+    }, 1500).unref();
   const stderr = text(shell.stderr);
   const exit = new Promise<number | null>((done) => shell.on('close', done));
   return {
     output: shell.stdout,
-    ended: Promise.all([exit, stderr]).then(([exitCode, errors]) => ({ exitCode, stderr: errors })),
+    ended: Promise.all([exit, stderr]).then(([exitCode, errors]) => ({
+      exitCode: isLate ? null : exitCode,
+      stderr: errors,
+    })),
   };
 };
 const exported = (progress: Progress = { filesCopied: 0, bytesCopied: 0 }) =>
@@ -183,6 +193,13 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       ['uploads/older/round', join(home, 'shared/uploads'), true],
     ]);
   });
+
+  test('is made though the code of WordPress hangs, and names a WordPress that never answers', async () => {
+    wp('echo x > "$3"', 'exec sleep 60');
+    expect(await exported()).toMatchObject({ files: 1, places: null });
+    program('wp', 'exec sleep 60');
+    await expect(exported()).rejects.toThrow('WordPress did not answer');
+  }, 30_000);
 
   test('leaves out the other websites below it and in its database', async () => {
     const put = (path: string, text = path) => {

@@ -130,15 +130,19 @@ export class WebsiteExports {
 
   /** An export is its maker's own: for everybody else there is none of that id. */
   async #known(id: string, { siteId, userId }: Asking): Promise<Known | undefined> {
-    const known = await this.#options.database
-      .selectFrom('website_exports')
-      .selectAll()
-      .where('id', '=', id)
-      .executeTakeFirst();
+    const known = await this.#row(id);
     if (known && (known.site_id !== siteId || known.user_id !== userId)) throw notFound('copy');
     if (known && Date.now() - +known.asked_at > NOTED_EVERY)
       await this.#change(id, { asked_at: new Date() });
     return known;
+  }
+
+  #row(id: string): Promise<Known | undefined> {
+    return this.#options.database
+      .selectFrom('website_exports')
+      .selectAll()
+      .where('id', '=', id)
+      .executeTakeFirst();
   }
 
   async #begin(id: string, order: Asking & { known?: Known; binding: string; place: ServerPlace }) {
@@ -204,7 +208,11 @@ export class WebsiteExports {
     }, PROGRESS_EVERY).unref();
     try {
       const contents = await exportWebsite(
-        (command) => servers.runLong(place, { ...command, signal }),
+        ({ limit, ...command }) =>
+          servers.runLong(place, {
+            ...command,
+            signal: limit ? AbortSignal.any([signal, AbortSignal.timeout(limit)]) : signal,
+          }),
         { folder, php: place.php, progress },
       );
       signal.throwIfAborted();
@@ -216,6 +224,8 @@ export class WebsiteExports {
       await this.#changeRunning(id, { state: 'interrupted', error }).catch(() => {});
     } finally {
       clearInterval(telling);
+      // What nobody reads any more would wait on the website's server for ever.
+      ending.abort();
     }
     await rm(folder, { recursive: true, force: true });
   }
@@ -226,6 +236,9 @@ export class WebsiteExports {
     const elsewhere = (await this.#runsElsewhere(known)) && (known.progress ?? NOTHING_YET);
     const progress = this.#running.get(id)?.progress || elsewhere;
     if (progress) return { identity, state: progress.phase ? 'running' : 'starting', ...progress };
+    // It has ended since its row was read.
+    const now = state === 'running' ? await this.#row(id) : undefined;
+    if (now && now.state !== 'running') return this.#status(now);
     if (state !== 'complete' || !manifest)
       return {
         identity,

@@ -1,4 +1,5 @@
 import { copyPath } from '../../shared/cloud/index.ts';
+import { folded, sameNames } from '../../shared/same-names.ts';
 import { ExportFault } from './fault.ts';
 
 /** Stands where the bytes of a name are no text. */
@@ -14,12 +15,8 @@ export class Names {
       throw new ExportFault(
         `The name of “${path}” can’t be kept on every computer. Rename it on the website’s server.`,
       );
-    const folded = path.normalize('NFC').toLowerCase();
-    const other = this.#known.get(folded) ?? path;
-    if (other !== path)
-      throw new ExportFault(
-        `The names “${other}” and “${path}” are the same on many computers. Rename one of them on the website’s server.`,
-      );
-    this.#known.set(folded, path);
+    const other = this.#known.get(folded(path)) ?? path;
+    if (other !== path) throw new ExportFault(sameNames(other, path));
+    this.#known.set(folded(path), path);
   }
 }

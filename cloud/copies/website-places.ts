@@ -26,12 +26,22 @@ interface Taking {
   onSecondName(content: StoredContent): void;
 }
 
+const PATIENCE = 60_000;
+const SILENT =
+  'WordPress did not answer on the website’s server within a minute. Look there for what holds it up, then try again.';
+
 /** Where WordPress has what belongs to it; nothing where it can't say. */
 export async function readPlaces(run: Run, php: string) {
-  const { output, ended } = await run({ command: `${wpCli(php)}\n${PLACE_COMMANDS}` });
-  const places = placesIn(await text(output));
-  await ended;
-  return places;
+  const ask = async (question: string) => {
+    const command = `${wpCli(php)}\n${question}`;
+    const { output, ended } = await run({ command, limit: PATIENCE });
+    const answer = await text(output).catch(() => '');
+    return { answer, isLate: (await ended).exitCode === null };
+  };
+  const { answer, isLate } = await ask(PLACE_COMMANDS);
+  // Its code may hang where its settings can still be read, which is all that a backup needs.
+  if (isLate && (await ask('wp config get table_prefix')).isLate) throw new ExportFault(SILENT);
+  return placesIn(answer);
 }
 
 const SETTINGS = 'wp-config.php';

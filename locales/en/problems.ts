@@ -434,6 +434,10 @@ export default {
   restoreNotPutBack:
     'The website could not be put back. Ask your AI in this conversation to bring it back.',
   restoreNoAnswer: 'The website’s server does not answer.',
+  copySameNames:
+    'The names “{one}” and “{other}” are the same on many computers. Rename one of them on the website’s server.',
+  copySilent:
+    'WordPress did not answer on the website’s server within a minute. Look there for what holds it up, then try again.',
   copyNoOthers:
     'The backup leaves out other websites below this one, which need backups of their own: {names}.',
   copyNoBeside: 'The backup lacks what the website needs outside of its folder: {names}.',

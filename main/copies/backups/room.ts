@@ -40,7 +40,8 @@ export async function demandRoom(room: Room, bytes: number, refusal: string) {
     missing -= sizeOf([copy]);
     names.push(`“${action}”`);
   }
-  const help = missing > 0 ? `Free ${Math.ceil(missing / GIB)} GB on this computer’s disk.` : keptFor(names);
+  const help =
+    missing > 0 ? `Free ${Math.ceil(missing / GIB)} GB on this computer’s disk.` : keptFor(names);
   throw new Error(`${refusal} ${help}`);
 }
 

@@ -49,7 +49,7 @@ export async function* importable(pieces: AsyncIterable<Uint8Array>): AsyncGener
       .replace(SANDBOX, '/*');
     if (database && VIEW.test(own)) {
       const whole = own + line.toString('latin1', HEAD);
-      return Buffer.from(whole.replaceAll(`\`${database}\`.`, ''), 'latin1');
+      return Buffer.from(withoutDatabase(whole, database), 'latin1');
     }
     return own === head ? line : Buffer.concat([Buffer.from(own, 'latin1'), line.subarray(HEAD)]);
   }
@@ -72,6 +72,15 @@ export async function* importable(pieces: AsyncIterable<Uint8Array>): AsyncGener
   }
   yield changed(waiting);
 }
+
+/** Before tables, their columns and functions. A table or its other name may be called the same. */
+function withoutDatabase(view: string, database: string): string {
+  const name = `\`${database.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}\`\\.`;
+  return view
+    .replace(new RegExp(`${name}(${PART}[.(])`, 'g'), '$1')
+    .replace(new RegExp(`\\b((?:from|join) \\(*)${name}`, 'g'), '$1');
+}
+const PART = '`(?:``|[^`])*`';
 
 /** Those of statements, columns and notes, and of no data. */
 const STARTS = [...'/C-) '].map((letter) => letter.charCodeAt(0));

@@ -106,6 +106,20 @@ ${view}
     );
   });
 
+  test('keeps apart the database and a table that is called the same', async () => {
+    const views = [
+      'VIEW `own` AS select `shop`.`id` AS `id` from (`shop` join `other` on(`shop`.`id` = `other`.`id`))',
+      'VIEW `told` AS select `shop`.`shop`.`id` AS `id` from (`shop`.`shop` join `shop`.`other` on(`shop`.`shop`.`id` = `shop`.`other`.`id`))',
+    ].map((view) => `/*!50001 CREATE ALGORITHM=UNDEFINED */\n/*!50001 ${view} */;\n`);
+    const tables = ['shop', 'other'].map(
+      (name) => `CREATE TABLE \`${name}\` (id INT);\nINSERT INTO \`${name}\` VALUES (7);\n`,
+    );
+    const text = ['-- Host: localhost    Database: shop\n', ...tables, ...views].join('');
+    await verify(exportOf(text), runtime, undefined, async ({ query }) => {
+      expect(await query('SELECT * FROM own, told')).toBe('7\t7\n');
+    });
+  });
+
   test('of a newer MariaDB server is one that MySQL can restore, too', async () => {
     const text = `CREATE TABLE wp_options (
   name TEXT,

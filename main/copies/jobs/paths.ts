@@ -13,9 +13,6 @@ export function safePath(path: string): string {
   return path;
 }
 
-/** Paths that many disks take for the same one have one folded form. */
-export const folded = (path: string) => path.normalize('NFC').toLowerCase();
-
 /** Every folder that leads to a path, from the first segment on, with the path itself at the end. */
 export function prefixes(path: string): string[] {
   const segments = path.split('/');

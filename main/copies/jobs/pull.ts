@@ -1,9 +1,10 @@
 import { lstat, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { folded } from '../../../shared/same-names.ts';
 import { hasCode } from '../../base/errors/index.ts';
 import type { CopyBytes, CopyEntry, CopySnapshotSource, FormerFile } from './copy.ts';
 import type { JournalWriter } from './journal.ts';
-import { folded, plainLevel, prefixes, safePath } from './paths.ts';
+import { plainLevel, prefixes, safePath } from './paths.ts';
 import type { Progress } from './progress.ts';
 import { copyFormerFile, forAll, verifyFile, writeAndHash } from './tree.ts';
 

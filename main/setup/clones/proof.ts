@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { localRoute } from '../../../shared/cloud/index.ts';
 import { unknownFailure, userErrorMessage } from '../../../shared/errors/index.ts';
 import { modesOf } from '../../../shared/file-modes.ts';
+import { folded, sameNames } from '../../../shared/same-names.ts';
 import { standingAt } from '../../base/files/index.ts';
 import type { SiteCopyNative } from '../../copies/jobs/index.ts';
 import {
@@ -178,6 +179,9 @@ export class CloneProof {
       throw error.message === 'inventory-invalid' ? new Unproven(error.message) : error;
     });
     const { totals, examples, listed, hashed } = compared;
+    // Many disks keep one of them only, and no download could bring the other.
+    const same = firstSameNames([...listed.keys()]);
+    if (same) throw new Unproven('same-names', { doubt: sameNames(...same) });
     const links = await listedLinks(staging, tree);
     if (!links) throw new Unproven('inventory-invalid');
     const { leftOut, missing, places } = links;
@@ -201,6 +205,7 @@ export class CloneProof {
     const scope = this.#store.scope(record);
     const tables = await listedTables(staging);
     let changed: string | undefined;
+    let fault = unknownFailure;
     const files = async function* () {
       for (const { path } of tree.files) {
         const onChange = () => {
@@ -233,6 +238,9 @@ export class CloneProof {
         close() {},
       }),
       preflight: async () => {},
+      onFailure(error) {
+        fault = userErrorMessage(error);
+      },
       verifyDatabase: (path, own, wanted) =>
         this.#native.verifyDatabase(path, runtime, own, undefined, wanted),
     });
@@ -251,7 +259,14 @@ export class CloneProof {
       });
     if (job?.state === 'cancelled') throw new Unproven('interrupted');
     if (!receipt)
-      throw new Unproven('recovery-failed', job?.failure && restoreDetails(job.failure));
+      throw new Unproven(
+        'recovery-failed',
+        job?.failure
+          ? restoreDetails(job.failure)
+          : fault === unknownFailure
+            ? undefined
+            : { doubt: fault },
+      );
     const details = {
       ...receiptDetails(receipt),
       contentsHashedAgainstServer: hashed,
@@ -315,6 +330,15 @@ export class CloneProof {
         preview.state = 'failed';
       },
     );
+  }
+}
+
+function firstSameNames(paths: readonly string[]): [string, string] | undefined {
+  const known = new Map<string, string>();
+  for (const path of paths) {
+    const other = known.get(folded(path));
+    if (other !== undefined) return [other, path];
+    known.set(folded(path), path);
   }
 }
 

@@ -126,6 +126,8 @@ function problemIn(
     ? `Files of the copy are missing or differ: ${names.join(', ')}.`
     : CLONE_FAULTS[record.verification.reason ?? ''];
   const { doubt } = Object(record.verification.details);
+  // Only a person can mend that, on the website’s server.
+  if (record.verification.reason === 'same-names') return { category, message: doubt };
   return { category, message: [fault, doubt, message].filter(Boolean).join(' ') };
 }
 
