@@ -374,6 +374,12 @@ test('a reply in Arabic runs from right to left, and its link says where it lead
   const direction = (selector: string) =>
     text.locator(selector).evaluate((part) => getComputedStyle(part).direction);
   expect([await direction('a'), await direction('code')]).toEqual(['rtl', 'ltr']);
+
+  // Nothing that it writes takes the window along.
+  await ai(page, 'say', 'https://other.example:PORT/x');
+  await text.getByRole('link').hover();
+  await ai(page, 'say', `${'> '.repeat(5000)}Still here`);
+  await page.getByText('Still here').waitFor();
   await ai(page, 'end');
 });
 

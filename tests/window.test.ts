@@ -313,6 +313,31 @@ test('an owner chooses which versions the workspace gets, and sees where the nex
   await expect.poll(() => channel.textContent()).toBe('Beta');
 });
 
+test('a part of the window that breaks takes neither the others nor the work behind them along', async () => {
+  const { page } = await example.open({
+    prepare: (page) =>
+      page.addInitScript(() => {
+        const { trellane } = window as never as { trellane: Record<string, unknown> };
+        const { workflow } = trellane as { workflow: (request: { action: string }) => unknown };
+        let ticks = 0;
+        Object.assign(trellane, {
+          // No version, but something that can't be shown.
+          updates: async () => ({ status: 'disabled', appVersion: {} }),
+          workflow(request: { action: string }) {
+            if (request.action === 'tick') document.documentElement.dataset.ticks = `${++ticks}`;
+            return workflow(request);
+          },
+        });
+      }),
+  });
+  await page.getByText('Trellane could not complete this request.').waitFor();
+  await choose(page, 'Pinewood Dental');
+  await page.getByRole('textbox', { name: 'Message Trellane' }).first().waitFor();
+  const ticks = () => page.locator('html').getAttribute('data-ticks').then(Number);
+  const before = await ticks();
+  await expect.poll(ticks, { timeout: 20_000 }).toBeGreaterThan(before);
+});
+
 test('a workspace that answers late does not cover the one chosen since', async () => {
   const { page } = await opened();
   await chooseWorkspace(page, 'Create workspace');

@@ -6,7 +6,7 @@ import { outdatedEvent } from '../cloud/index.ts';
 import { AccountHome } from '../console/index.tsx';
 import { AccountConnectionsProvider } from '../github/index.tsx';
 import { HostingRunsProvider } from '../guided-connections/index.ts';
-import { ConfirmDialog } from '../kit/index.ts';
+import { ConfirmDialog, Contained } from '../kit/index.ts';
 import { applyLanguage, getLocale, useT } from '../language/index.ts';
 import { LinkTarget } from '../markdown/index.tsx';
 import {
@@ -179,48 +179,60 @@ export function App() {
         {desktop ? (
           <BackgroundChatScope identity={store.accountIdentity}>
             <HostingRunsProvider onOpen={openConnection} otherwise={<UpdateToast />}>
-              <Workbench
-                key={store.workbenchKey}
-                websiteRequest={websiteRequest}
-                onNewWorkspace={() => setCreating(true)}
-                onSignOut={() => askToSignOut(user)}
-              >
-                <SetupVisitContext value={setup.visit}>
-                  <PageSwitch onNewWorkspace={() => setCreating(true)} />
-                </SetupVisitContext>
-              </Workbench>
+              {/* Replies and Actions go on behind it. */}
+              <Contained key={store.workbenchKey}>
+                <Workbench
+                  websiteRequest={websiteRequest}
+                  onNewWorkspace={() => setCreating(true)}
+                  onSignOut={() => askToSignOut(user)}
+                >
+                  <SetupVisitContext value={setup.visit}>
+                    <PageSwitch onNewWorkspace={() => setCreating(true)} />
+                  </SetupVisitContext>
+                </Workbench>
+              </Contained>
             </HostingRunsProvider>
           </BackgroundChatScope>
         ) : (
-          <AccountHome onSignOut={() => askToSignOut(user)} />
+          <Contained>
+            <AccountHome onSignOut={() => askToSignOut(user)} />
+          </Contained>
         )}
-        <ProviderInteraction />
-        {desktop && <LinkTarget />}
-        {leaving && (
-          <ConfirmDialog
-            title={t(leavingTitle(leaving))}
-            description={[
-              ...leaving.running,
-              leaving.hasWords && t('common.signOutUnsavedDescription'),
-              leaving.backups && t('common.signOutBackupsDescription'),
-            ]
-              .filter(Boolean)
-              .join(' ')}
-            keep={t('common.signOutStay')}
-            confirm={t('common.SidebarSignOut')}
-            isBusy={false}
-            onKeep={() => setAskingToLeave(undefined)}
-            onConfirm={() => signOut(user.id)}
-          >
-            {leaving.backups && <p className="wrap-anywhere">{leaving.backups}</p>}
-          </ConfirmDialog>
+        <Contained isAbove>
+          <ProviderInteraction />
+        </Contained>
+        {desktop && (
+          <Contained otherwise={null}>
+            <LinkTarget />
+          </Contained>
         )}
-        {isCreating && (
-          <CreateWorkspace
-            onCreated={(id) => store.refreshWorkspaces(id)}
-            onClose={() => setCreating(false)}
-          />
-        )}
+        <Contained isAbove>
+          {leaving && (
+            <ConfirmDialog
+              title={t(leavingTitle(leaving))}
+              description={[
+                ...leaving.running,
+                leaving.hasWords && t('common.signOutUnsavedDescription'),
+                leaving.backups && t('common.signOutBackupsDescription'),
+              ]
+                .filter(Boolean)
+                .join(' ')}
+              keep={t('common.signOutStay')}
+              confirm={t('common.SidebarSignOut')}
+              isBusy={false}
+              onKeep={() => setAskingToLeave(undefined)}
+              onConfirm={() => signOut(user.id)}
+            >
+              {leaving.backups && <p className="wrap-anywhere">{leaving.backups}</p>}
+            </ConfirmDialog>
+          )}
+          {isCreating && (
+            <CreateWorkspace
+              onCreated={(id) => store.refreshWorkspaces(id)}
+              onClose={() => setCreating(false)}
+            />
+          )}
+        </Contained>
       </AccountConnectionsProvider>
     </WindowContexts>
   );

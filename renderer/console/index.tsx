@@ -1,6 +1,7 @@
 import { Menu } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import {
+  Contained,
   Failure,
   IconButton,
   SaidAbove,
@@ -92,7 +93,9 @@ export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
                 <Failure text={refusal} />
               </div>
             )}
-            <SectionContent key={`${orgId} ${section}`} section={section} title={t(title)} />
+            <Contained key={`${orgId} ${section}`}>
+              <SectionContent section={section} title={t(title)} />
+            </Contained>
           </main>
         </div>
       </div>

@@ -1,4 +1,4 @@
-import { Contained, PageTop } from '../kit/index.ts';
+import { PageTop } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { pageEntry, whenOpened } from '../pages/index.ts';
 import { useStore, useWindowStore } from '../window/index.ts';
@@ -37,11 +37,7 @@ export function SectionContent({ section, title }: { section: Section; title: st
   if (section === 'websites') return <Websites />;
   if (section === 'schedules') return <Schedules />;
   const { screen: Screen } = pageEntry(section);
-  return (
-    <Contained>
-      <Screen />
-    </Contained>
-  );
+  return <Screen />;
 
   function whatIsMissing() {
     if (!error && (!workspacesLoaded || orgId)) return 'settings.AccountHomeLoadingYourWorkspace';

@@ -1,7 +1,7 @@
 import { type ComponentProps, isValidElement, memo, type ReactNode, useMemo } from 'react';
 import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { keyboardScroller } from '../kit/index.ts';
+import { Contained, keyboardScroller } from '../kit/index.ts';
 import { t, useLocale } from '../language/index.ts';
 import { markdownBlocks } from './blocks.ts';
 import { CodeBlock } from './code-block.tsx';
@@ -24,7 +24,14 @@ type MarkdownTextProps = {
 };
 
 /** Markdown as GitHub writes it. Of a text that is still being written only the end is drawn anew. */
-export const MarkdownText = memo((props: MarkdownTextProps) => {
+export const MarkdownText = (props: MarkdownTextProps) => (
+  // One that can't be laid out, for example as it nests thousands of quotes, is read as it was written.
+  <Contained otherwise={<p className="whitespace-pre-wrap">{props.text}</p>}>
+    <LaidOut {...props} />
+  </Contained>
+);
+
+const LaidOut = memo((props: MarkdownTextProps) => {
   const { text, components = defaultComponents, skipHtml = false } = props;
   const locale = useLocale();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the texts are those of the language

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 
 /** Says where the link under the pointer or the focus leads, as a browser does. A reply's words may claim another place. */
 export function LinkTarget() {
-  const [address, setAddress] = useState('');
+  const [address, setAddress] = useState<URL>();
   useEffect(() => {
     const look = ({ target }: Event) => setAddress(addressOf(target));
     const events = ['pointerover', 'focusin'];
@@ -12,8 +12,8 @@ export function LinkTarget() {
     };
   }, []);
   if (!address) return null;
-  const { host, protocol } = new URL(address);
-  const [before, after] = [`${protocol}//`, address.slice(address.indexOf(host) + host.length)];
+  const { href, host, protocol } = address;
+  const [before, after] = [`${protocol}//`, href.slice(href.indexOf(host) + host.length)];
   return (
     // A screen reader tells a link's address itself.
     <div className="link-target" dir="ltr" aria-hidden="true">
@@ -24,7 +24,9 @@ export function LinkTarget() {
   );
 }
 
-function addressOf(target: EventTarget | null): string {
+function addressOf(target: EventTarget | null): URL | undefined {
   const link = target instanceof Element ? target.closest('a') : null;
-  return link && /^https?:/.test(link.href) && link.target === '_blank' ? link.href : '';
+  // An address that can't be read leads nowhere.
+  const address = link?.target === '_blank' ? URL.parse(link.href) : null;
+  return address && /^https?:$/.test(address.protocol) ? address : undefined;
 }

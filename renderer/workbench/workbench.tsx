@@ -90,14 +90,19 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
     workbench.tabs.chooseChat(chat);
   }
 
-  const sidebar = <WorkbenchSidebar onNewWorkspace={onNewWorkspace} onSignOut={onSignOut} />;
+  const sidebar = (
+    <Contained>
+      <WorkbenchSidebar onNewWorkspace={onNewWorkspace} onSignOut={onSignOut} />
+    </Contained>
+  );
   const documents = isKnown && (
-    <WorkbenchInspector
-      key={`${orgId} ${website?.id}`}
-      site={website}
-      onOpenDocument={workbench.openDocument}
-      onOpenSkill={workbench.openSkill}
-    />
+    <Contained key={`${orgId} ${website?.id}`}>
+      <WorkbenchInspector
+        site={website}
+        onOpenDocument={workbench.openDocument}
+        onOpenSkill={workbench.openSkill}
+      />
+    </Contained>
   );
 
   return (
@@ -178,20 +183,28 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
               </ContextPanel>
             )}
           </div>
-          <AgentActions />
-          <StatusBar onSettings={() => navigate('settings')} />
+          <Contained isAbove>
+            <AgentActions />
+          </Contained>
+          <Contained>
+            <StatusBar onSettings={() => navigate('settings')} />
+          </Contained>
           <NavigationDrawer open={side.leftDrawer}>{sidebar}</NavigationDrawer>
-          <CommandMenu key={`${orgId} ${layout.selectedSite}`} />
-          {renamed && (
-            <RenameConversation
-              key={renamed.id}
-              orgId={orgId}
-              chat={renamed}
-              onSaved={(title) => chats.rename(orgId, renamed.id, title)}
-              onClose={() => workbench.change({ renamed: undefined })}
-            />
-          )}
-          <CloseTabDialog />
+          <Contained key={`${orgId} ${layout.selectedSite}`} isAbove>
+            <CommandMenu />
+          </Contained>
+          <Contained isAbove>
+            {renamed && (
+              <RenameConversation
+                key={renamed.id}
+                orgId={orgId}
+                chat={renamed}
+                onSaved={(title) => chats.rename(orgId, renamed.id, title)}
+                onClose={() => workbench.change({ renamed: undefined })}
+              />
+            )}
+            <CloseTabDialog />
+          </Contained>
         </div>
       </NavigationContext>
     </WorkbenchContext>

@@ -1,4 +1,5 @@
 import type { RefObject } from 'react';
+import { Contained } from '../../kit/index.ts';
 import { AssistantMessageView } from '../messages/assistant-message.tsx';
 import { UserMessageView } from '../messages/user-message.tsx';
 import { savedIdOf, type ThreadMessage } from '../thread/messages.ts';
@@ -45,18 +46,19 @@ export function MessageList({ messages, viewport, targetId }: MessageListProps) 
           ),
           ...messages
             .slice(first, end)
-            .map((message, offset) =>
-              message.role === 'user' ? (
-                <UserMessageView key={message.id} message={message} />
-              ) : (
-                <AssistantMessageView
-                  key={message.id}
-                  message={message}
-                  isLast={first + offset === count - 1}
-                  reply={nextReply(messages, first + offset)}
-                />
-              ),
-            ),
+            .map((message, offset) => (
+              <Contained key={message.id}>
+                {message.role === 'user' ? (
+                  <UserMessageView message={message} />
+                ) : (
+                  <AssistantMessageView
+                    message={message}
+                    isLast={first + offset === count - 1}
+                    reply={nextReply(messages, first + offset)}
+                  />
+                )}
+              </Contained>
+            )),
         ];
       })}
     </div>
