@@ -1,5 +1,5 @@
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
-import { cloudErrorMessage } from '../../shared/errors/index.ts';
+import { cloudErrorMessage, failureBehind } from '../../shared/errors/index.ts';
 import { t } from '../language/index.ts';
 import { ApiError } from './api-error.ts';
 
@@ -38,7 +38,8 @@ async function overHttp(path: string, method: string, body: unknown) {
     throw new ApiError(cloudErrorMessage(error));
   });
   const answer = await response.json().catch(() => {
-    throw new ApiError(t('common.clientTheRequestFailed'));
+    const failure = failureBehind(response.status);
+    throw new ApiError(cloudErrorMessage(failure, t('common.clientTheRequestFailed')));
   });
   if (response.ok) return answer;
   throw new ApiError(

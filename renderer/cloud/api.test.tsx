@@ -49,8 +49,12 @@ test('failures of the desktop app: the service answered, or nothing came back', 
 test.each([
   [
     new Response('<p>Bad gateway</p>', { status: 502 }),
-    { message: 'The request failed.', status: undefined },
+    {
+      message: 'Trellane could not be reached. Check your connection and try again.',
+      status: undefined,
+    },
   ],
+  [new Response('<p>Broken</p>', { status: 500 }), { message: 'The request failed.' }],
   [
     Response.json(
       { error: 'Too many.', code: 'busy' },

@@ -1,4 +1,5 @@
 export { cloudErrorMessage } from './cloud-error-message.ts';
+export { failureBehind } from './gateway.ts';
 export {
   certificateNotTrusted,
   didNotAnswer,

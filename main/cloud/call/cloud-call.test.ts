@@ -106,8 +106,18 @@ test.each<[string, number, Record<string, string>, unknown, Partial<CloudRequest
 });
 
 const notReached = 'Trellane could not be reached. Check your connection and try again.';
+const tooLate =
+  'Trellane did not answer in time. The action may still finish, so check its result before trying again.';
 test.each<[string, (response: ServerResponse) => void, string, string]>([
-  ['a page of HTML', (r) => r.writeHead(502).end('<html>'), 'SyntaxError', 'Could not load this.'],
+  ['a page of HTML', (r) => r.writeHead(500).end('<html>'), 'SyntaxError', 'Could not load this.'],
+  [
+    'a proxy before a service that is away',
+    (r) => r.writeHead(502).end('<'),
+    'TypeError',
+    notReached,
+  ],
+  ['a proxy that sends nobody there', (r) => r.writeHead(503).end('<'), 'TypeError', notReached],
+  ['a proxy that gave up', (r) => r.writeHead(504).end('<'), 'TimeoutError', tooLate],
   [
     'a page of HTML about its size',
     (r) => r.writeHead(413).end('<html>'),

@@ -1,4 +1,5 @@
 import type { Method } from '../../../shared/cloud/index.ts';
+import { failureBehind } from '../../../shared/errors/index.ts';
 import { SCHEME } from '../../../shared/product.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { withTimeLimit } from '../../base/time-limit/index.ts';
@@ -7,7 +8,8 @@ import { routeLimit, transferTime } from './route-limit.ts';
 /**
  * Sends one JSON request to the cloud service and answers its JSON, unchecked; never repeats it. A
  * refusal of the cloud is a `CloudRequestError`, an answer without JSON a `SyntaxError`, no answer a
- * `TypeError`, and `timeout` milliseconds replace the limit of the route, which grows with what is sent.
+ * `TypeError`, also where a proxy says so, and `timeout` milliseconds replace the limit of the route, which grows with
+ * what is sent.
  */
 export type CloudCall = (
   path: string,
@@ -65,7 +67,7 @@ async function readJson(response: Response): Promise<unknown> {
     if (response.status === 413) return { error: 'This request is larger than Trellane accepts.' };
     // A connection that breaks inside the body is reported in other words than one that breaks before it.
     if (error instanceof TypeError) throw new TypeError('fetch failed', { cause: error });
-    throw error;
+    throw failureBehind(response.status) ?? error;
   }
 }
 

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Method } from '../../../shared/cloud/index.ts';
-import { notReached } from '../../../shared/errors/index.ts';
+import { cloudErrorMessage, failureBehind } from '../../../shared/errors/index.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
 import type { Session } from '../../account/session/index.ts';
 import { exclusiveQueue } from '../../base/files/index.ts';
@@ -18,7 +18,6 @@ export type CopyRequest = (
 const ID = '[0-9a-f-]{36}';
 const COPY_PATH = new RegExp(`^/api/workspaces/${ID}/sites/${ID}/copy/(?:source|${ID})$`);
 const LIMIT = 65_000;
-const GATEWAY = new Set([502, 503, 504]);
 const MOST_BYTES = 2 * 1024 * 1024;
 
 export const CONTEXT_CHANGED =
@@ -78,7 +77,7 @@ async function readText({ body }: Response): Promise<string> {
 function refusalOf(status: number, text: string): string {
   const reason = Object(parsedJson(text)).error;
   const known = typeof reason === 'string' && reason.length <= 500;
-  // A proxy answers for a service that is away.
-  if (!known && GATEWAY.has(status)) return notReached;
+  const behind = failureBehind(status);
+  if (!known && behind) return cloudErrorMessage(behind);
   return `${known ? reason : 'The website backup request was refused.'} (HTTP ${status}). Existing copies were preserved.`;
 }
