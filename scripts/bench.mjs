@@ -1,10 +1,22 @@
 // `npm run bench`: measured ratios, never seconds. Each module of scripts/bench/ compares two ways in one run
 // and names the ratio that must hold. Names after `--` choose modules.
-import { execFileSync } from 'node:child_process';
-import { readdirSync } from 'node:fs';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { chromium, installDisplay, installForTests, postgresPrograms, root } from './set-up.mjs';
+import { setTimeout as pause } from 'node:timers/promises';
+import {
+  chromium,
+  installDisplay,
+  installForTests,
+  postgresPrograms,
+  root,
+  whenEnded,
+} from './set-up.mjs';
+
+/** No module takes nearly as long. */
+const LONGEST = 30 * 60_000;
 
 const folder = join(root, 'scripts/bench');
 const files = readdirSync(folder).sort();
@@ -26,40 +38,68 @@ process.env.TRELLANE_CHROMIUM ??= chromium();
 execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, stdio: 'inherit' });
 
 // These need the packages.
-const { createServer } = await import('vite');
+const { runnerImport } = await import('vite');
 const { plugins } = await import('./plugins.mjs');
 
-// The modules read the program's own sources, which Node alone cannot load.
-const server = await createServer({
-  root,
-  configFile: false,
-  plugins,
-  logLevel: 'error',
-  server: { middlewareMode: true, ws: false, watch: null },
-  optimizeDeps: { noDiscovery: true },
-  appType: 'custom',
-});
-const load = (file) => server.ssrLoadModule(pathToFileURL(file).pathname);
 // As where many people use the service: the embedded database takes longer for long lists.
-const { default: startDatabase } = await load(join(root, 'scripts/test-database.mjs'));
-const endDatabase = await startDatabase({
+const { module } = await runnerImport(join(root, 'scripts/test-database.mjs'), {
+  configFile: false,
+  logLevel: 'error',
+  plugins,
+});
+const endDatabase = await module.default({
   provide(_, address) {
     process.env.DATABASE_URL = address;
   },
 });
-let failed = false;
-try {
-  for (const file of files) {
-    if (wanted.length && !wanted.some((name) => file.startsWith(name))) continue;
-    const { measure } = await load(join(folder, file));
-    for (const { name, ratio, limit } of await measure()) {
-      const holds = ratio <= limit;
-      failed ||= !holds;
-      console.log(`${holds ? 'holds' : 'FAILS'}  ${ratio.toFixed(2)} (at most ${limit})  ${name}`);
-    }
-  }
-} finally {
-  await server.close();
-  await endDatabase();
+const temporary = mkdtempSync(join(tmpdir(), 'tb-'));
+
+let running;
+let isOver = false;
+whenEnded(() => {
+  isOver = true;
+  if (running) void endGroup(running.pid);
+});
+const failed = [];
+for (const file of files) {
+  if (isOver || (wanted.length && !wanted.some((name) => file.startsWith(name)))) continue;
+  if (!(await measured(file))) failed.push(file.replace(/\.ts$/, ''));
 }
-process.exit(failed ? 1 : 0);
+await endDatabase();
+rmSync(temporary, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+if (failed.length) console.log(`Not all is well with ${failed.join(', ')}.`);
+process.exit(failed.length || isOver ? 1 : 0);
+
+/** Whether all of its figures hold. Nothing that it has started outlasts it, however it ended. */
+async function measured(file) {
+  running = spawn(process.execPath, [join(root, 'scripts/measure.mjs'), join(folder, file)], {
+    stdio: 'inherit',
+    env: { ...process.env, TMPDIR: temporary },
+    // It leads a group of processes, which is ended as a whole.
+    detached: true,
+  });
+  const slow = setTimeout(() => {
+    console.error(`${file} has not come to an end.`);
+    void endGroup(running.pid);
+  }, LONGEST);
+  const [code] = await once(running, 'exit');
+  clearTimeout(slow);
+  await endGroup(running.pid);
+  return code === 0;
+}
+
+/** Politely at first: programs that lead groups of their own are ended by those that have started them. */
+async function endGroup(leader) {
+  for (const signal of ['SIGTERM', 'SIGKILL']) {
+    for (let tries = 0; tries < 50 && signalGroup(leader, signal); tries++) await pause(100);
+  }
+}
+
+/** Whether any of them was there to hear it. */
+function signalGroup(leader, signal) {
+  try {
+    return process.kill(-leader, signal);
+  } catch {
+    return false;
+  }
+}

@@ -12,6 +12,9 @@ export interface CloudInstance {
   child: ChildProcess;
 }
 
+/** An instance checks passwords that `fill` has made: tests make cheaper ones, benchmarks ordinary ones. */
+const MADE_AS_HERE = process.env.VITEST ? ['--import', './scripts/quick-passwords.mjs'] : [];
+
 /** The built service as several programs behind one address, with what `fill` has put into their database. */
 export async function startCloudInstances(
   databaseServer: string,
@@ -37,8 +40,7 @@ export async function startCloudInstances(
 
   /** Resolves when it answers. */
   async function start(port: number, build = resolve('dist')): Promise<CloudInstance> {
-    // It checks passwords that `fill` has made.
-    const program = ['--import', './scripts/quick-passwords.mjs', join(build, 'cloud/index.js')];
+    const program = [...MADE_AS_HERE, join(build, 'cloud/index.js')];
     const child = spawn(process.execPath, program, {
       stdio: ['ignore', 'pipe', 'inherit'],
       env: {
