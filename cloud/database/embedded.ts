@@ -24,6 +24,8 @@ export const openEmbedded = (folder?: string, template?: Blob): Promise<PGlite> 
 const LASTING = [
   ...PGlite.defaultStartParams.filter((parameter) => parameter !== '-F'),
   ...['-c', 'wal_sync_method=fsync'],
+  // Files of the log that it would otherwise keep for the next time that so much is written.
+  ...['-c', 'max_wal_size=128MB'],
 ];
 
 /** As it comes, it fills 128 MB with zeros at each start, which takes longer than all the rest of it. */
@@ -60,8 +62,8 @@ function syncNames(path: string) {
   closeSync(folder);
 }
 
-/** The embedded database in the form of a pool of one connection, which its users take in turn. */
-export function embeddedPool(database: PGlite): PostgresPool {
+/** The embedded database in the form of a pool of one connection, which its users take in turn. Each is prepared for. */
+export function embeddedPool(database: PGlite, prepare = async () => {}): PostgresPool {
   let last: Promise<void> = Promise.resolve();
 
   const query = async (text: string, values: readonly unknown[]) => {
@@ -79,6 +81,12 @@ export function embeddedPool(database: PGlite): PostgresPool {
         release = resolve;
       });
       await before;
+      try {
+        await prepare();
+      } catch (error) {
+        release();
+        throw error;
+      }
       return { query, release } as unknown as PostgresPoolClient;
     },
     end: () => database.close(),

@@ -13,6 +13,7 @@ import { hashOf } from '../../shared/hash.ts';
 import { embeddedPool, openEmbedded } from './embedded.ts';
 import { lockFolder } from './folder-lock.ts';
 import { migrate } from './migrations.ts';
+import { freeIn, roomKeeper, roomToStart } from './room.ts';
 import type { Tables } from './tables.ts';
 import { isPlannedOnce } from './together.ts';
 
@@ -24,7 +25,8 @@ export type Database = Kysely<Tables>;
 
 export type DatabasePlace =
   | { kind: 'server'; address: string }
-  | { kind: 'folder'; folder: string }
+  /** Its disk has so many bytes left, unless a test says otherwise. */
+  | { kind: 'folder'; folder: string; free?: () => number }
   | { kind: 'memory'; template: Blob };
 
 /** Opens the database, whichever kind it is, with all its tables. `destroy` closes it. */
@@ -114,11 +116,15 @@ async function poolOf(place: DatabasePlace): Promise<PostgresPool> {
       return keepingPlans(pool);
     }
     case 'folder': {
+      mkdirSync(place.folder, { recursive: true, mode: 0o700 });
+      const { free = () => freeIn(place.folder) } = place;
+      await roomToStart(place.folder, free);
       const unlock = lockFolder(place.folder);
       const folder = join(place.folder, 'database');
       // Its files are open to everybody, and the folder around them may be one that was there before.
       mkdirSync(folder, { recursive: true, mode: 0o700 });
-      const pool = embeddedPool(await openEmbedded(folder));
+      const database = await openEmbedded(folder);
+      const pool = embeddedPool(database, roomKeeper(database, free));
       return { ...pool, end: () => pool.end().finally(unlock) };
     }
     case 'memory':

@@ -85,14 +85,32 @@ function isOwnOrigin({ method, headers }: Request, own: string): boolean {
   );
 }
 
+/**
+ * What the system and the database say when a disk is full. Before that happens, the embedded database can only be read,
+ * as can many that others run.
+ */
+const NO_ROOM = new Set<unknown>(['ENOSPC', 'EDQUOT', '53100', '25006']);
+
 function failure(error: unknown, context: Context): Response {
   if (error instanceof Refusal) {
     if (error.status === 429 || error.status === 503) context.header('Retry-After', '5');
     const questions = error instanceof AskFirst ? error.questions : undefined;
     return context.json({ error: error.message, code: error.code, questions }, error.status);
   }
+  const request = `${context.req.method} ${context.req.path}`;
+  if (error instanceof Error && 'code' in error && NO_ROOM.has(error.code)) {
+    console.error(`No room: ${request}: ${error.message}`);
+    context.header('Retry-After', '5');
+    return context.json(
+      {
+        error:
+          'The service’s disk is full, so nothing can be saved there. Whoever runs the service has to free up space.',
+      },
+      503,
+    );
+  }
   const reference = randomUUID();
-  console.error(`Failure ${reference}: ${context.req.method} ${context.req.path}`, error);
+  console.error(`Failure ${reference}: ${request}`, error);
   return context.json(
     { error: 'Trellane could not finish this. Try again in a moment.', reference },
     500,

@@ -78,6 +78,8 @@ export default {
   requestUnknown: 'This request does not exist.',
   requestForeign: 'This request came from another website.',
   requestFailed: 'Trellane could not finish this. Try again in a moment.',
+  serviceDiskFull:
+    'The service’s disk is full, so nothing can be saved there. Whoever runs the service has to free up space.',
   requestTooLarge: 'This request is larger than Trellane accepts.',
   requestUnreadable: 'This request could not be read.',
   requestInvalid: 'This request is not valid ({field}).',

@@ -83,6 +83,8 @@ export default {
   requestUnknown: 'Такого запиту немає.',
   requestForeign: 'Цей запит надійшов з іншого сайту.',
   requestFailed: 'Trellane не вдалося це завершити. Спробуйте ще раз за мить.',
+  serviceDiskFull:
+    'Диск сервісу заповнений, тому зберегти там нічого не вдасться. Той, хто керує сервісом, має звільнити місце.',
   requestTooLarge: 'Цей запит більший, ніж приймає Trellane.',
   requestUnreadable: 'Цей запит не вдалося прочитати.',
   requestInvalid: 'Цей запит некоректний ({field}).',
