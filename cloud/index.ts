@@ -18,6 +18,7 @@ import {
 import { type NewService, startCloud } from './service.ts';
 import { askForNewPassword } from './sign-in/index.ts';
 import { invite } from './team/invitations.ts';
+import { endWhenHanging } from './watcher.ts';
 
 const { env } = process;
 /** A start of the whole program runs the service for itself, and takes it along when it ends. */
@@ -46,6 +47,8 @@ async function printNewPasswordLink(email: string | undefined) {
 }
 
 async function run() {
+  let end = (): void => process.exit();
+  if (withParent) process.stdin.once('close', () => end()).resume();
   const cloud = await startCloud({
     database: env.DATABASE_URL
       ? { kind: 'server', address: env.DATABASE_URL }
@@ -76,12 +79,13 @@ async function run() {
     prepare: prepareFirstUse,
   });
   console.log(`The cloud service answers at ${cloud.origin}`);
+  // A migration, and whatever else a start does, may take its time.
+  endWhenHanging();
 
-  const end = () => void cloud.close().finally(() => process.exit());
+  end = () => void cloud.close().finally(() => process.exit());
   // Whoever updates the service lets it finish; whoever has started it by hand wants it gone.
   process.once('SIGTERM', () => (withParent ? end() : void cloud.drain().finally(end)));
   process.once('SIGINT', end);
-  if (withParent) process.stdin.once('close', end).resume();
 }
 
 /** A host and a port, as "10.0.0.2:4311". */

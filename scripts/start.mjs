@@ -132,7 +132,17 @@ const leave = (code) => {
 };
 whenEnded(() => app.end(leave));
 app.ended = unlessLive('app', leave);
-if (cloud) cloud.ended = unlessLive('cloud service', () => app.end(leave));
+if (cloud) cloud.ended = startAgain;
+
+/** A cloud service that was ended from outside, as one that hangs is, comes back. One that can't start does not. */
+async function startAgain(code) {
+  const end = unlessLive('cloud service', () => app.end(leave));
+  if (code === 0) return end(code);
+  console.error('The cloud service has ended, and starts again.');
+  cloud.ended = end;
+  cloud.renew();
+  if (await answers(cloud)) cloud.ended = startAgain;
+}
 
 /** One program's end is that of both, but for one that failed while somebody works on it. */
 function unlessLive(name, end) {
@@ -253,13 +263,19 @@ function namesFirst() {
 
 async function startCloud() {
   const cloud = keepRunning(spawnCloud);
-  while (cloud.runs()) {
-    const answer = await fetch(`${cloudOrigin}/api/me`).catch(() => undefined);
-    if (answer) return cloud;
-    await new Promise((resolve) => setTimeout(resolve, 100));
-  }
+  if (await answers(cloud)) return cloud;
   console.error('The cloud service did not start.');
   process.exit(1);
+}
+
+/** Waits until it does, or has ended. */
+async function answers(cloud) {
+  while (cloud.runs()) {
+    const answer = await fetch(`${cloudOrigin}/api/me`).catch(() => undefined);
+    if (answer) return true;
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  return false;
 }
 
 /** It ends by itself when this process does. */

@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { cookieOf, freshDataFolder, signInCookie } from '../cloud/test-cloud.ts';
 import { SERVICE_ACCOUNTS } from '../stand-ins/services/index.ts';
@@ -72,6 +73,28 @@ test('a first start has an example to sign in to, which outlives the program', a
 test('the program reads no more of its build once it runs, as an update puts another in its place', () => {
   const program = readFileSync('dist/cloud/index.js', 'utf8');
   expect(program.match(/\bimport\("\.\/.*?"/g)).toBeNull();
+});
+
+test('a service that hangs is ended, and one on a computer that slept is not', async () => {
+  const folder = await freshDataFolder();
+  const clock = join(folder, 'clock.cjs');
+  // In both of its threads seconds pass ten times as fast. It hangs when it is told to.
+  writeFileSync(
+    clock,
+    `const usual = setInterval;
+    globalThis.setInterval = (work, time) => usual(work, time / 10);
+    process.on('SIGUSR2', () => { for (;;); });`,
+  );
+  const settings = { NODE_OPTIONS: `--require=${clock}` };
+  const { child, ended, lines, origin } = await start(folder, settings);
+  child.kill('SIGSTOP');
+  await pause(8000);
+  child.kill('SIGCONT');
+  await pause(500);
+  expect((await fetch(`${origin}/health`)).status).toBe(200);
+  child.kill('SIGUSR2');
+  expect(await ended).toBeNull();
+  expect(lines.at(-1)).toBe('The cloud service has hung for a minute, and is ended.');
 });
 
 test('the owner of a team’s own service is invited at each start until they have joined', async () => {
