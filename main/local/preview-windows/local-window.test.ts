@@ -10,12 +10,15 @@ function shellWindow(answer: { status?: number; url?: string; fails?: boolean; h
     show: vi.fn(),
     destroy: vi.fn(),
     isDestroyed: () => window.destroy.mock.calls.length > 0,
+    loaded: [] as string[],
     async loadURL(url: string) {
+      window.loaded.push(url);
       if (answer.fails) throw new Error('ERR_PROXY_CONNECTION_FAILED');
       if (answer.hangs) await new Promise(() => {});
       window.webContents.emit('did-navigate', {}, answer.url ?? url, answer.status ?? 200);
     },
     webContents: Object.assign(new EventEmitter(), {
+      getURL: () => `${LOCAL}menu/`,
       setWindowOpenHandler() {},
       setWebRTCIPHandlingPolicy() {},
       session: Object.assign(new EventEmitter(), {
@@ -68,7 +71,20 @@ test.each([
   const window = shellWindow({});
   await open(runtime(url, provider), window);
   expect(window.show).toHaveBeenCalled();
+  window.emit('closed');
   expect(window.mayRequest(address)).toBe(may);
+});
+
+test('a website has one window, which stays where the person is', async () => {
+  const [first, second, third] = [shellWindow({}), shellWindow({}), shellWindow({})];
+  await open(runtime(LOCAL), first);
+  expect(await open(runtime(LOCAL), second)).toBe(first);
+  expect(first.loaded).toEqual([LOCAL, `${LOCAL}menu/`]);
+  expect([second.show.mock.calls.length, second.isDestroyed()]).toEqual([0, true]);
+  await expect(open(runtime(LOCAL), shellWindow({ status: 500 }))).rejects.toThrow('successful');
+  expect(first.isDestroyed()).toBe(false);
+  first.emit('closed');
+  expect(await open(runtime(LOCAL), third)).toBe(third);
 });
 
 test.each([

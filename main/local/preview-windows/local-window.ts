@@ -16,7 +16,13 @@ const PROXIES = {
   mamp: { mode: 'direct' },
 } as const;
 
-/** Shows the website in a window of its own, which is the person's as soon as it has a good page to show. */
+/** By the addresses of their websites. */
+const windows = new Map<string, BrowserWindow>();
+
+/**
+ * Shows the website in a window of its own, which is the person's as soon as it has a good page to show. One that is open
+ * already shows its page anew.
+ */
 export async function openLocalRuntimePreviewWindow(
   runtime: ShownRuntime,
   create: (settings: BrowserWindowConstructorOptions) => BrowserWindow,
@@ -54,6 +60,16 @@ export async function openLocalRuntimePreviewWindow(
       throw new Error(
         'The Local preview did not return a successful page. Existing changes were preserved.',
       );
+    const open = windows.get(site.href);
+    if (open && !open.isDestroyed()) {
+      window.destroy();
+      // Not reloaded: that could send a form again.
+      open.loadURL(open.webContents.getURL()).catch(() => {});
+      open.show();
+      return open;
+    }
+    windows.set(site.href, window);
+    window.once('closed', () => windows.delete(site.href));
     window.show();
     return window;
   } catch (error) {
