@@ -140,6 +140,13 @@ test('the fingerprint sees what is staged, not when or by whom', async () => {
   expect(await gitIndexFingerprint(root)).not.toBe(before);
 });
 
+test('an index is read also where only a part of the files is checked out', async () => {
+  const before = await gitIndexFingerprint(root);
+  git('sparse-checkout', 'set', '--no-cone', 'a.txt');
+  expect(await readdir(root)).toEqual(['.git', 'a.txt']);
+  expect(await gitIndexFingerprint(root)).toBe(before);
+});
+
 test('an unmerged or damaged index has no fingerprint', async () => {
   git('checkout', '-qb', 'other');
   await writeFile(join(root, 'a.txt'), 'theirs');
