@@ -411,6 +411,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     tellOfEdits,
     accesses,
     source: websiteSources.status,
+    waitingCommit: websiteSources.waitingCommit,
     local: {
       prepare: workflowSetups.actionRuntime,
       open: (runtime, signal) =>

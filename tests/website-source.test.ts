@@ -171,6 +171,42 @@ test('an update takes what was published from here for no work of its own', asyn
   expect(await get(true)).toMatchObject({ upToDate: true });
 });
 
+test('a commit that only the copy has is told of with a way to GitHub, until it is there', async () => {
+  const theme = await themeInWordPress();
+  const git = gitIn(theme);
+  const { orgId, siteId, cloud } = example;
+  const waiting = (...paths: string[]) =>
+    sources.waitingCommit(orgId, siteId, paths, new AbortController().signal);
+  expect(await waiting('style.css')).toBeUndefined();
+  appendFileSync(join(theme, 'style.css'), '/* mine */');
+  git('commit', '-qam', 'Mine');
+  const mine = git('rev-parse', 'HEAD').slice(0, 10);
+  writeFileSync(join(theme, 'other.txt'), '');
+  git('add', '.');
+  git('commit', '-qm', 'Another');
+  // An Action was published meanwhile, and the copy shows its new file.
+  await publish('new', 'main', 'parts/new.css');
+  mkdirSync(join(theme, 'parts'), { recursive: true });
+  writeFileSync(join(theme, 'parts/new.css'), 'new');
+  appendFileSync(join(theme, 'functions.php'), '// typed');
+
+  expect(await waiting('functions.php', 'parts/new.css')).toBeUndefined();
+  const found = await waiting('functions.php', 'style.css');
+  expect(found).toMatchObject({ folder: theme, commit: mine, path: 'style.css' });
+  const address = `${cloud.origin}/github/robin-vale/harbor-bakery`;
+  const command = found?.command.replaceAll(address, repository) ?? '';
+  expect(command).toContain(`git push ${repository} main`);
+  git('config', 'user.name', 'Ana');
+  git('config', 'user.email', 'ana@example.com');
+  execFileSync('sh', ['-c', command], { cwd: theme, stdio: 'pipe' });
+  expect(await waiting('functions.php', 'style.css')).toBeUndefined();
+  expect(git('status', '--porcelain')).toBe(' M functions.php\n');
+  git('branch', '-q', 'redesign');
+  git('checkout', '-q', 'redesign');
+  git('commit', '-qam', 'On a branch');
+  expect(await waiting('functions.php')).toBeUndefined();
+});
+
 test('an update takes what waits for its review on staging for no work of its own', async () => {
   const first = await get();
   if (!first.bound) throw new Error('There is no copy.');

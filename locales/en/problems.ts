@@ -168,12 +168,10 @@ export default {
   refusedFile: 'The file is {path}.',
   repositoryTooMany:
     'The repository holds more than 10,000 files and folders. Existing files were preserved.',
-  refusedWorkInWay:
-    'Somebody has changed {names} in the working copy since this Action was finished. That was kept. Retry the Action to have its agent begin anew.',
-  attemptPutBack:
-    'These files were put back to how they were before this attempt: {names}. What had changed in them, also what people had written themselves, is kept on the computer {computer} in {folder}.',
-  attemptLeftFiles:
-    'These files stay as they are, as somebody has changed them later or their former content is not known: {names}.',
+  attemptKeptLines:
+    'Somebody has changed the same lines of these files in {folder}, or removed them, so they stay as they are there: {names}.',
+  commitWaits:
+    'Nothing was published, as the commit {commit} in {folder} has changed {path}, too, and is not in the website’s repository yet: run “{command}” there, then retry this Action.',
   attemptNotPutBack:
     'The website’s files in {folder} could not be put back. Look at them before the next attempt.',
   workerFull:
@@ -517,6 +515,8 @@ export default {
   ownFolder: 'This is your own folder. Update it with Git; nothing was changed.',
   copyOwnChanges:
     'This copy has changes of its own. Publish or undo them, then update; nothing was changed.',
+  copyInPart:
+    'Only a part of this copy’s files is checked out. Run “git sparse-checkout disable” in its folder, then update; nothing was changed.',
   copyOwnCommits:
     'This copy has commits of its own. Publish them, then update; nothing was changed.',
   downloadIncomplete:

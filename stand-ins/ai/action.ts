@@ -42,8 +42,7 @@ export async function workOnAction(
       const output = await deploy(turn, reviewed, rest);
       isUndelivered ||= output !== DONE;
       say(deliveryNote(reviewed, output));
-    } else if (word !== 'edit' || !reviewed)
-      await follow({ ...turn, say, step: inWorkingCopy(turn, action) }, instruction);
+    } else if (word !== 'edit' || !reviewed) await follow({ ...turn, say }, instruction);
   }
   // What runs on the website needs no preparation of its source.
   const isLater = action.phase === 'prepare' && commandsIn(message).length > 0;
@@ -62,14 +61,6 @@ export async function workOnAction(
   turn.say(`\n\n${report ?? JSON.stringify({ summary, checks, ...asks })}`);
   return 'complete';
 }
-
-/** What is changed in the folder "source" lies in the working copy, where the Action names one. */
-const inWorkingCopy =
-  ({ step }: Turn, { workingCopy }: Action): Turn['step'] =>
-  (work, asks) =>
-    work.kind === 'edit' && workingCopy && work.file.startsWith('source/')
-      ? step({ ...work, file: work.file.slice('source/'.length), folder: workingCopy }, asks)
-      : step(work, asks);
 
 /** What a command is told to have said that said nothing. */
 const DONE = 'Ended with code 0.';

@@ -3,18 +3,15 @@ import { appendFile, mkdir } from 'node:fs/promises';
 import { dirname, isAbsolute, relative, resolve } from 'node:path';
 
 export type LocalWork =
-  | { kind: 'command'; command: string }
-  /** The file lies in the working folder, or in another one that is named. */
-  | { kind: 'edit'; file: string; line: string; folder?: string };
+  { kind: 'command'; command: string } | { kind: 'edit'; file: string; line: string };
 
 const LONGEST_OUTPUT = 4_000;
 
 /** Runs the command or changes the file, and says what came of it. */
 export async function perform(work: LocalWork, workingFolder: string): Promise<string> {
   if (work.kind === 'command') return commandOutput(work.command, workingFolder);
-  const { folder = workingFolder } = work;
-  const file = resolve(folder, work.file);
-  const way = relative(folder, file);
+  const file = resolve(workingFolder, work.file);
+  const way = relative(workingFolder, file);
   if (way.startsWith('..') || isAbsolute(way)) return `${work.file} lies outside this folder.`;
   await mkdir(dirname(file), { recursive: true });
   await appendFile(file, `${work.line}\n`);

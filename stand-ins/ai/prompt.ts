@@ -28,13 +28,11 @@ const actionRecord = z.looseObject({
     phase: z.enum(['generate', 'prepare', 'execute', 'qa']),
     source: z.looseObject({ instance: z.looseObject({ extraContext: z.string() }).optional() }),
   }),
-  /** The working copy on this computer, in place of the folder "source". */
-  localSource: z.looseObject({ path: z.string() }).nullish(),
   output: z.string(),
   followUps: z.array(z.looseObject({ text: z.string() })),
   previousReport: z.unknown().optional(),
 });
-export type Action = z.infer<typeof actionRecord>['task'] & { workingCopy?: string };
+export type Action = z.infer<typeof actionRecord>['task'];
 
 interface Prompt {
   message: string;
@@ -47,10 +45,7 @@ interface Prompt {
 /** The app sends its prompts as JSON that holds the conversation; anything else is the message itself. */
 export function readPrompt(prompt: string): Prompt {
   const action = actionRecord.safeParse(parsedJson(prompt)).data;
-  if (action) {
-    const workingCopy = action.localSource?.path;
-    return { message: orderOf(action), action: { ...action.task, workingCopy } };
-  }
+  if (action) return { message: orderOf(action), action: action.task };
   const parsed = record.safeParse(parsedJson(prompt)).data;
   if (!parsed) return { message: prompt };
   const { conversation = [], admittedActions, website, location } = parsed;

@@ -5,8 +5,8 @@ import type { WebsiteCommands } from '../../website-access/commands/index.ts';
 import type { FinishedWork } from './finished-work.ts';
 import type { Lease } from './lease.ts';
 import type { LiveView } from './live-view.ts';
-import type { OpenEdits } from './open-edits.ts';
 import type { TaskRunnerOptions } from './options.ts';
+import type { ShownChange } from './shown-change.ts';
 
 export type ClaimedTask = NonNullable<AnswerOf<typeof attemptRequests.claim>['task']>;
 
@@ -39,8 +39,8 @@ export interface Attempt {
   sourcePlace: string | undefined;
   /** What people have written about the work since they approved it, as far as its agent knows. */
   heard: string[];
-  /** What it changes in the person's working copy. */
-  edits: OpenEdits | undefined;
+  /** What the person's working copy shows of its change. */
+  shown: ShownChange | undefined;
   /** Where the backup from before the work is, or why there is none: however it ends, people read that at its end. */
   backupNote: string;
   finished: FinishedWork;

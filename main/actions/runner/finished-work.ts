@@ -8,8 +8,9 @@ import { isFinalRefusal } from '../../base/errors/index.ts';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { type CloudCall, tell } from '../../cloud/call/index.ts';
 import { LONG_REQUEST } from './attempt.ts';
-import { closeEdits } from './open-edits.ts';
 import { canBePutRight, forgetRefused, keepRefused, type MadeFor } from './refused-work.ts';
+import { keepShown } from './shown-change.ts';
+import { forgetUnfinished } from './unfinished.ts';
 
 /** What an attempt hands over at its end. */
 type Result =
@@ -41,7 +42,8 @@ async function deliver(
 ): Promise<void> {
   if (kind === 'report') return tell(api, attemptRequests.report, input, { timeout });
   await tell(api, attemptRequests.deliverPrepared, input, { timeout });
-  await closeEdits(root, { task: input.task, attempt: input.body.attempt });
+  await keepShown(root, input.body.attempt);
+  await forgetUnfinished(root, input.task);
   await forgetRefused(root, input.task);
 }
 

@@ -3,9 +3,9 @@ import { attemptRequests } from '../../../shared/cloud/index.ts';
 import { studyDevice } from '../../account/device-id/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
 import { handOverKept, isStillKept } from './finished-work.ts';
-import { putBackLeftEdits } from './open-edits.ts';
 import type { TaskRunnerOptions } from './options.ts';
 import { runAttempt } from './run-attempt.ts';
+import { takeBackLeft } from './shown-change.ts';
 
 export type { TaskRunnerOptions } from './options.ts';
 export { createTaskTick, type TaskTickOptions } from './tick.ts';
@@ -22,7 +22,7 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
   if (!assessmentId) {
     pollSkillSources(api, orgId, siteId);
     await handOverKept(root, person);
-    await putBackLeftEdits(root, person, {
+    await takeBackLeft(root, person, {
       isWaiting: (attempt) => isStillKept(root, attempt),
       hasEnded: formerId !== undefined,
     });

@@ -5,6 +5,7 @@ import type { Session } from '../../account/session/index.ts';
 import type { AgentTools } from '../../ai/providers/index.ts';
 import type { TellOfEdits, WaitingEdits } from '../../context/save/index.ts';
 import type { WorkingFolders } from '../../context/working-folder/index.ts';
+import type { WaitingCommit } from '../../repositories/website-source/index.ts';
 import type { WebsiteAccesses } from '../../website-access/access/index.ts';
 import type { WebsiteBackup } from './backup.ts';
 import type { LocalActionRuntime } from './prompt.ts';
@@ -24,6 +25,12 @@ export interface TaskRunnerParts {
   accesses: Pick<WebsiteAccesses, 'open'>;
   /** The website's own repository on this computer. */
   source?: (siteId: string, signal: AbortSignal) => Promise<WebsiteSourceStatus>;
+  /** A commit there that has changed one of these files and that GitHub doesn't have yet. */
+  waitingCommit?: (
+    siteId: string,
+    paths: readonly string[],
+    signal: AbortSignal,
+  ) => Promise<WaitingCommit | undefined>;
   /** The WordPress on this computer that shows what was prepared there. */
   local?: {
     prepare(siteId: string, signal: AbortSignal): Promise<LocalActionRuntime>;

@@ -73,28 +73,24 @@ export async function handOverRefused(attempt: Attempt): Promise<boolean> {
 
   await stage('Handing over the changes that an earlier attempt has finished.');
   const { folder } = await ownFolder(attempt);
+  let note: string | undefined;
   try {
     const source = await layOutSource(attempt, folder, reviewed);
-    const own = files.flatMap(({ path }) =>
-      source.localSource?.protected.includes(path) ? [path] : [],
-    );
-    if (own.length)
-      throw new Error(
-        `Somebody has changed ${own.join(', ')} in the working copy since this Action was finished. That was kept. Retry the Action to have its agent begin anew.`,
-      );
     for (const { path, content } of files) {
       const file = join(source.root, path);
       await mkdir(dirname(file), { recursive: true });
       await writeFile(file, content);
     }
-    const body = { attempt: task.attempt, files: await source.collect() };
+    const changed = await source.collect();
+    note = changed.note;
+    const body = { attempt: task.attempt, files: changed.files };
     await finished.keep({ kind: 'prepared', input: { ...place, body }, madeFor });
   } catch (error) {
     // It fits no more, and must not keep the agent from beginning anew.
     if (!signal.aborted) await forgetRefused(root, task.id);
     throw error;
   }
-  await view.complete(HANDED_OVER);
+  await view.complete([HANDED_OVER, note].filter(Boolean).join('\n\n'));
   await lease.finish();
   await finished.handOver(attempt.api);
   return true;

@@ -68,7 +68,7 @@ export async function runAttempt(
     access: undefined,
     sourcePlace: undefined,
     heard: wordsIn(task.recovery),
-    edits: undefined,
+    shown: undefined,
     backupNote: '',
     finished: createFinishedWork(options.root, person.userId),
     lease: keepLease({
@@ -118,10 +118,9 @@ export async function runAttempt(
   for (const close of owned) close();
   options.aiTools.forgetProviderSession(attempt.sessionKey);
 
-  const { edits, finished } = attempt;
-  const isWaiting = finished.holdsFiles();
+  const { shown, finished } = attempt;
   // Comes first: whoever quits leaves little time.
-  const note = isWaiting ? edits?.leave() : await edits?.putBack();
+  const note = finished.holdsFiles() ? undefined : await shown?.takeBack();
   if (finished.isKept()) {
     // Whoever quits may only come back after the cloud has given the attempt up.
     if (stopped) await finished.handOver(api, LIMIT_AFTER_STOP).catch(() => {});
@@ -129,10 +128,10 @@ export async function runAttempt(
     const withNote = (text: string) => [text, note].filter(Boolean).join(' ');
     const goesOn = !stopped && failure === UNCHANGED_SOURCE && needsNoSource(task.delivery);
     const reason = stopped ? STOPPED : `Recovery needed: ${failure}`;
-    const shown = goesOn
+    const last = goesOn
       ? view.end(NO_SOURCE_NEEDED, 'complete')
       : view.end([withNote(reason), attempt.backupNote].filter(Boolean).join('\n\n'), 'failed');
-    await lastly(attemptRequests.tell, { ...place, body: { ...body, ...shown } });
+    await lastly(attemptRequests.tell, { ...place, body: { ...body, ...last } });
     const error = beginningOf(withNote(failure), 1000);
     const { sourcePlace } = attempt;
     await lastly(attemptRequests.fail, {
@@ -146,6 +145,5 @@ export async function runAttempt(
     });
   }
   await attempt.access?.close();
-  if (!isWaiting) await edits?.finish();
   return failure;
 }

@@ -1,33 +1,24 @@
 import { rm, writeFile } from 'node:fs/promises';
-import { join, relative, sep } from 'node:path';
-import { type AnswerOf, attemptRequests } from '../../../shared/cloud/index.ts';
+import { join } from 'node:path';
+import { type AnswerOf, attemptRequests, localRoute } from '../../../shared/cloud/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import { ask } from '../../cloud/call/index.ts';
-import { noteActionsFiles } from '../../repositories/website-source/index.ts';
-import {
-  type BoundSource,
-  collectBoundTaskSource,
-  collectTaskSource,
-  prepareBoundTaskSource,
-  prepareTaskSource,
-  type SourceFile,
-  showReviewed,
-} from '../source/index.ts';
+import { collectTaskSource, prepareTaskSource, type SourceFile } from '../source/index.ts';
 import { type Attempt, LONG_REQUEST } from './attempt.ts';
-import { noteOpenEdits, unfinishedEdits } from './open-edits.ts';
-import type { LocalActionRuntime } from './prompt.ts';
+import { type LocalLook, lookLocally } from './local-look.ts';
+import { unfinishedSource } from './unfinished.ts';
 
-type Reviewed = AnswerOf<typeof attemptRequests.readSource>;
+export type Reviewed = AnswerOf<typeof attemptRequests.readSource>;
 
 interface PreparedSource {
-  /** Where it lies. */
+  /** Where the agent changes it. */
   root: string;
-  localSource?: BoundSource;
-  localRuntime?: LocalActionRuntime;
+  /** On the routes that begin on this computer. */
+  local?: LocalLook | undefined;
   /** The folder with what an earlier attempt had to leave unfinished. */
-  unfinished?: string | undefined;
-  /** What the agent has changed. */
-  collect(): Promise<SourceFile[]>;
+  unfinished: string | undefined;
+  /** What the agent has changed, and what people have to know of it. */
+  collect(): Promise<{ files: SourceFile[]; note?: string | undefined }>;
 }
 
 /** The website's source as the change is made of it. */
@@ -45,79 +36,25 @@ export async function readReviewed(attempt: Attempt): Promise<Reviewed> {
   return reviewed;
 }
 
-/** Gives the agent the website's source to change: a copy of its own, or the person's working copy. */
+/** Gives the agent a copy of the website's source to change, which is its own on every route. */
 export async function layOutSource(
   attempt: Attempt,
   folder: string,
   reviewed: Reviewed,
 ): Promise<PreparedSource> {
-  const { mode } = attempt.task.delivery ?? {};
-  if (mode === 'local-first' || mode === 'local-production')
-    return inWorkingCopy(attempt, folder, reviewed);
+  const isLocal = localRoute(attempt.task.delivery?.mode);
+  const unfinished = await unfinishedSource(folder);
   await prepareTaskSource(folder, reviewed.files);
+  const most = isLocal ? Number.POSITIVE_INFINITY : undefined;
+  const changed = () => collectTaskSource(folder, reviewed.files, most);
+  const local = isLocal ? await lookLocally(attempt, reviewed, changed) : undefined;
   return {
     root: join(folder, 'source'),
-    collect: () => collectTaskSource(folder, reviewed.files),
-  };
-}
-
-async function inWorkingCopy(
-  attempt: Attempt,
-  folder: string,
-  reviewed: Reviewed,
-): Promise<PreparedSource> {
-  const { options, task, signal, stage } = attempt;
-  const { source, local } = options;
-  const { site_id: siteId, delivery } = task;
-  if (!source)
-    throw new Error('Connect this website’s local working copy before preparing changes.');
-  const binding = await source(siteId, signal);
-  signal.throwIfAborted();
-  if (binding.bound && binding.repository === reviewed.repository)
-    await showReviewed(binding.path, binding.revision, reviewed, signal);
-  const localSource = await prepareBoundTaskSource(folder, binding, reviewed, signal);
-  if (!local)
-    throw new Error(
-      'Local runtime recovery is unavailable. Continue this website’s workflow setup before preparing the Action.',
-    );
-  await stage('Checking the bound Local WordPress website.');
-  const localRuntime = await local.prepare(siteId, signal);
-  signal.throwIfAborted();
-  if (
-    localRuntime.mode !== delivery?.mode ||
-    localRuntime.sourcePath !== localSource.root ||
-    localRuntime.repository !== localSource.repository ||
-    localRuntime.sourceRevision !== localSource.revision ||
-    localRuntime.sourceBranch !== localSource.branch
-  )
-    throw new Error(
-      'The Action source and verified Local website differ. Existing files were preserved.',
-    );
-  attempt.edits = await noteOpenEdits(options.root, {
-    userId: options.person.userId,
-    org: options.orgId,
-    task: task.id,
-    attempt: task.attempt,
-    folder,
-    source: localSource.root,
-  });
-  attempt.sourcePlace = relative(localRuntime.wordpressPath, localSource.root).split(sep).join('/');
-  return {
-    root: localSource.root,
-    localSource,
-    localRuntime,
-    unfinished: await unfinishedEdits(folder),
+    local,
+    unfinished,
     async collect() {
-      const changes = await collectBoundTaskSource(
-        localSource,
-        await source(siteId, signal),
-        signal,
-      );
-      await noteActionsFiles(localSource.root, changes);
-      await localRuntime.recheck();
-      signal.throwIfAborted();
-      await local.open(localRuntime, signal);
-      return changes;
+      const files = await changed();
+      return { files, note: await local?.finish(files) };
     },
   };
 }

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import {
+  appendFileSync,
   cpSync,
   existsSync,
   mkdirSync,
@@ -9,7 +10,6 @@ import {
   readFileSync,
   realpathSync,
   symlinkSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -256,7 +256,7 @@ function workingCopy() {
       encoding: 'utf8',
     }).trim();
   git('init', '-q', '-b', 'main', sourcePath);
-  writeFileSync(join(sourcePath, 'style.css'), 'live');
+  writeFileSync(join(sourcePath, 'style.css'), LIVE);
   git('-C', sourcePath, 'add', '.');
   git('-C', sourcePath, 'commit', '-q', '-m', 'First');
   writeFileSync(join(sourcePath, 'mine.css'), 'mine');
@@ -268,22 +268,19 @@ function workingCopy() {
     wordpressPath,
     sourcePath,
     repository: copy.repository,
-    sourceRevision: revision,
-    sourceBranch: copy.branch,
     recheck: async () => {},
   };
   const read = (name: string) => {
     const file = join(sourcePath, name);
     return existsSync(file) ? readFileSync(file, 'utf8') : undefined;
   };
+  const files = [{ path: 'style.css', content: LIVE }];
   return {
+    sourcePath,
+    git: (...args: string[]) => git('-C', sourcePath, ...args),
     style: join(sourcePath, 'style.css'),
     texts: () => ['style.css', 'new.css', 'mine.css'].map(read),
-    edit(text: string) {
-      writeFileSync(join(sourcePath, 'style.css'), text);
-      writeFileSync(join(sourcePath, 'new.css'), text);
-    },
-    source: { files: [{ path: 'style.css', content: 'live' }], ...copy },
+    source: { files, ...copy },
     options: {
       task: { phase: 'prepare', delivery: { mode, stage: 'production' } },
       source: async () => ({ bound: true, path: sourcePath, ...copy }) as WebsiteSourceStatus,
@@ -295,29 +292,104 @@ function workingCopy() {
   };
 }
 
-const UNTOUCHED = ['live', undefined, 'mine'];
-const PUT_BACK = 'before this attempt: new.css, style.css. What had changed in them';
+const LIVE = 'a\nb\nc\nd\n';
+const UNTOUCHED = [LIVE, undefined, 'mine'];
+const CHANGED = [LIVE.replace('a', 'new'), 'new', 'mine'];
+/** What an agent does to its own copy. */
+function edit({ cwd }: ProviderRunOptions, text = 'new') {
+  writeFileSync(join(cwd, 'source/style.css'), LIVE.replace('a', text));
+  writeFileSync(join(cwd, 'source/new.css'), text);
+}
+const look = ({ tools }: ProviderRunOptions) => tools?.call('trellane_local_runtime', {});
 
-test.each<[string, string, (end: () => void) => string]>([
+test('publishes exactly what its agent has changed, whatever people do in their copy meanwhile', async () => {
+  const copy = workingCopy();
+  const typed = LIVE.replace('d', 'typed');
+  const { sent, turns } = await attempt({
+    ...copy.options,
+    answers: { source: () => copy.source },
+    says: [
+      async (turn) => {
+        writeFileSync(copy.style, typed);
+        edit(turn);
+        expect(await look(turn)).not.toHaveProperty('note');
+        expect(copy.texts()).toEqual([typed.replace('a', 'new'), 'new', 'mine']);
+        writeFileSync(join(copy.sourcePath, 'todo.css'), 'not for anybody');
+        copy.git('add', '.');
+        copy.git('commit', '-qm', 'Mine');
+        copy.git('checkout', '-qb', 'redesign');
+        return REPORT;
+      },
+    ],
+  });
+  expect(turns[0]?.tools?.definitions.map(({ name }) => name)).toContain('trellane_local_runtime');
+  expect(sent('prepared')).toMatchObject([
+    {
+      files: [
+        { path: 'new.css', content: 'new' },
+        { path: 'style.css', content: LIVE.replace('a', 'new') },
+      ],
+    },
+  ]);
+  expect(copy.git('log', '--format=%s', 'redesign')).toBe('Mine\nFirst');
+});
+
+test('says which lines stay the person’s, and publishes its own', async () => {
+  const copy = workingCopy();
+  const own = LIVE.replace('a', 'mine');
+  writeFileSync(copy.style, own);
+  const answers = { source: () => copy.source };
+  const says = [
+    async (turn: ProviderRunOptions) => {
+      edit(turn);
+      return REPORT;
+    },
+  ];
+  const { sent } = await attempt({ ...copy.options, answers, says });
+  expect(copy.texts()).toEqual([own, 'new', 'mine']);
+  expect(sent('prepared')).toHaveLength(1);
+  expect(sent('activity').at(-1)?.text).toContain('as they are there: style.css.');
+});
+
+test('stops before it publishes a file that a waiting commit of the person’s has changed', async () => {
+  const copy = workingCopy();
+  const waitingCommit = async (_site: string, [path = '']: readonly string[]) => ({
+    folder: copy.sourcePath,
+    commit: 'abc',
+    path,
+    command: 'git push',
+  });
+  const answers = { source: () => copy.source };
+  const says = [
+    async (turn: ProviderRunOptions) => {
+      edit(turn);
+      return REPORT;
+    },
+  ];
+  const { sent } = await attempt({ ...copy.options, waitingCommit, answers, says });
+  expect(sent('prepared')).toEqual([]);
+  expect(sent('failure')).toMatchObject([{ error: expect.stringContaining('run “git push”') }]);
+  expect(copy.texts()).toEqual(UNTOUCHED);
+});
+
+test.each<[string, (end: () => void) => string]>([
   [
     'stopped',
-    'failure',
     (stop) => {
       stop();
       return REPORT;
     },
   ],
-  ['without a report', 'failure', () => 'You have reached your limit.'],
-  ['refused by the cloud', 'failure', () => REPORT],
+  ['without a report', () => 'You have reached your limit.'],
+  ['refused by the cloud', () => REPORT],
   [
     'with a question',
-    'activity',
     () => '{"summary":"Stuck","disposition":"waiting_for_user","question":"Which menu?"}',
   ],
-])('leaves the working copy as it found it when it ends %s', async (_, told, end) => {
+])('takes its change out of the working copy, and no more, when it ends %s', async (_, end) => {
   const copy = workingCopy();
   const owner = new AbortController();
-  const { sent, folder, root } = await attempt({
+  const { folder, root } = await attempt({
     ...copy.options,
     signal: owner.signal,
     answers: {
@@ -327,15 +399,16 @@ test.each<[string, string, (end: () => void) => string]>([
       },
     },
     says: [
-      async () => {
-        copy.edit('half');
+      async (turn) => {
+        edit(turn);
+        await look(turn);
+        expect(copy.texts()).toEqual(CHANGED);
+        appendFileSync(copy.style, 'typed\n');
         return end(() => owner.abort());
       },
     ],
   });
-  expect(copy.texts()).toEqual(UNTOUCHED);
-  expect(JSON.stringify(sent(told).at(-1))).toContain(PUT_BACK);
-  expect(readFileSync(join(folder, 'unfinished/style.css'), 'utf8')).toBe('half');
+  expect(copy.texts()).toEqual([`${LIVE}typed\n`, undefined, 'mine']);
 
   const { turns } = await attempt({
     ...copy.options,
@@ -343,55 +416,52 @@ test.each<[string, string, (end: () => void) => string]>([
     task: { ...copy.options.task, id: basename(dirname(folder)), attempt: 'two' },
     answers: { source: () => copy.source },
   });
-  const { localSource } = JSON.parse(turns[0]?.prompt ?? '');
-  expect(localSource).toMatchObject({ unfinished: join(folder, 'unfinished') });
+  const { unfinished } = JSON.parse(turns[0]?.prompt ?? '');
+  expect(readFileSync(join(unfinished, 'new.css'), 'utf8')).toBe('new');
 });
 
-test('leaves what somebody changes in the working copy once they were told that it has ended', async () => {
-  const copy = workingCopy();
-  const later = Date.now() / 1000 + 60;
-  const failure = () => {
-    writeFileSync(copy.style, 'theirs');
-    utimesSync(copy.style, later, later);
-  };
-  const work = async () => {
-    copy.edit('half');
-    return 'You have reached your limit.';
-  };
-  const answers = { source: () => copy.source, failure };
-  await attempt({ ...copy.options, answers, says: [work] });
-  expect(copy.texts()).toEqual(['theirs', undefined, 'mine']);
-});
-
-test('after a crash the next start puts the working copy back, and leaves what the cloud has taken', async () => {
+test('after a crash the next start takes the change back, and leaves what the cloud has taken', async () => {
   const copy = workingCopy();
   const root = mkdtempSync(join(tmpdir(), 'runner-'));
   const crashed = mkdtempSync(join(tmpdir(), 'crashed-'));
-  const copied = mkdtempSync(join(tmpdir(), 'copied-'));
-  const crash = async () => {
-    copy.edit('new');
-    for (const left of [crashed, copied])
-      cpSync(root, left, { recursive: true, preserveTimestamps: true });
+  const crash = async (turn: ProviderRunOptions) => {
+    edit(turn);
+    await look(turn);
+    cpSync(root, crashed, { recursive: true });
     return REPORT;
   };
   const answers = { source: () => copy.source };
   const { sent } = await attempt({ ...copy.options, root, answers, says: [crash] });
   expect(sent('prepared')).toHaveLength(1);
-  expect(copy.texts()).toEqual(['new', 'new', 'mine']);
+  expect(copy.texts()).toEqual(CHANGED);
 
   const idle = { claim: () => ({ task: null }) };
   await attempt({ root, answers: idle });
-  expect(copy.texts()).toEqual(['new', 'new', 'mine']);
-  const { sent: after } = await attempt({ root: crashed, answers: idle });
+  expect(copy.texts()).toEqual(CHANGED);
+  await attempt({ root: crashed, answers: idle });
   expect(copy.texts()).toEqual(UNTOUCHED);
-  expect(after('failure')).toMatchObject([{ error: expect.stringContaining(PUT_BACK) }]);
+});
 
-  copy.edit('new');
+test('what an agent of a former version has left in the working copy itself stays, and is told of', async () => {
+  const copy = workingCopy();
+  const root = mkdtempSync(join(tmpdir(), 'runner-'));
+  writeFileSync(copy.style, 'half');
+  const edited = { userId: 'robin', org: 'o', task: 't', attempt: 'one' };
+  const record = { ...edited, folder: root, source: copy.sourcePath };
+  mkdirSync(join(root, 'task-edits'));
+  writeFileSync(join(root, 'task-edits/one.json'), JSON.stringify(record));
+  const copied = mkdtempSync(join(tmpdir(), 'copied-'));
+  cpSync(root, copied, { recursive: true });
+  const answers = { claim: () => ({ task: null }) };
   // The computer from which it was copied may be at work still.
   const appStart = async () => ({ id: randomUUID() });
-  const { sent: elsewhere } = await attempt({ root: copied, answers: idle, appStart });
-  expect(copy.texts()).toEqual(UNTOUCHED);
-  expect(elsewhere('failure')).toEqual([]);
+  expect((await attempt({ root: copied, answers, appStart })).sent('failure')).toEqual([]);
+  const { sent } = await attempt({ root, answers });
+  expect(sent('failure')).toMatchObject([
+    { attempt: 'one', error: expect.stringContaining(`${copy.sourcePath} could not be put back`) },
+  ]);
+  expect(copy.texts()[0]).toBe('half');
+  expect((await attempt({ root, answers })).sent('failure')).toEqual([]);
 });
 
 test('tells where the source lies in its WordPress when it found nothing to change there', async () => {
@@ -606,27 +676,21 @@ test('refused work is in the person’s working copy again when it is handed ove
       },
     },
     says: [
-      async () => {
-        copy.edit('new');
+      async (turn) => {
+        edit(turn);
         return REPORT;
       },
     ],
   });
   expect(copy.texts()).toEqual(UNTOUCHED);
-  const changed = mkdtempSync(join(tmpdir(), 'runner-'));
-  cpSync(first.root, changed, { recursive: true });
-  const retry = (root: string, id: string) =>
-    attempt({ ...copy.options, root, task: { ...first.task, attempt: id }, answers });
-  const { turns, sent } = await retry(first.root, 'two');
+  // Somebody has written in the same line meanwhile.
+  const own = LIVE.replace('a', 'theirs');
+  writeFileSync(copy.style, own);
+  const task = { ...first.task, attempt: 'two' };
+  const { turns, sent } = await attempt({ ...copy.options, root: first.root, task, answers });
   expect([turns.length, sent('prepared').length]).toEqual([0, 1]);
-  expect(copy.texts()).toEqual(['new', 'new', 'mine']);
-
-  // Not over what the person has written there meanwhile.
-  writeFileSync(copy.style, 'theirs');
-  const other = await retry(changed, 'three');
-  expect(other.result).toMatchObject({ error: expect.stringContaining('changed style.css') });
-  expect(copy.texts()).toEqual(['theirs', undefined, 'mine']);
-  expect((await retry(changed, 'four')).turns).toHaveLength(1);
+  expect(copy.texts()).toEqual([own, 'new', 'mine']);
+  expect(sent('activity').at(-1)?.text).toContain('as they are there: style.css.');
 });
 
 test('people’s words are answered twenty times at most', async () => {

@@ -7,7 +7,7 @@ import { runNextTask } from './index.ts';
 import type { TaskRunnerParts } from './options.ts';
 
 export interface TaskTickOptions
-  extends Omit<TaskRunnerParts, 'person' | 'source' | 'local' | 'verifyCopy'> {
+  extends Omit<TaskRunnerParts, 'person' | 'source' | 'waitingCommit' | 'local' | 'verifyCopy'> {
   state: Pick<AppState, 'runs' | 'pollingRuns' | 'connectorRunId' | 'changingProviderAccount'>;
   session: () => Session | undefined;
   workingRoot: () => string;
@@ -16,6 +16,10 @@ export interface TaskTickOptions
     siteId: string,
     signal: AbortSignal,
   ) => ReturnType<NonNullable<TaskRunnerParts['source']>>;
+  waitingCommit: (
+    orgId: string,
+    ...asked: Parameters<NonNullable<TaskRunnerParts['waitingCommit']>>
+  ) => ReturnType<NonNullable<TaskRunnerParts['waitingCommit']>>;
   local: {
     prepare: (
       orgId: string,
@@ -41,6 +45,7 @@ export function createTaskTick(options: TaskTickOptions) {
     session,
     workingRoot,
     source,
+    waitingCommit,
     local,
     verifyCopy,
     questions,
@@ -79,6 +84,7 @@ export function createTaskTick(options: TaskTickOptions) {
         root: workingRoot(),
         signal: ending.signal,
         source: (site, signal) => source(orgId, site, signal),
+        waitingCommit: (...asked) => waitingCommit(orgId, ...asked),
         local: { ...local, prepare: (...site) => local.prepare(orgId, ...site) },
         verifyCopy: (...copy) => verifyCopy(orgId, ...copy),
         claimed(taskId) {

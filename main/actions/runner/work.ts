@@ -1,6 +1,6 @@
-import { hostname } from 'node:os';
 import { attemptRequests, MODEL_UNAVAILABLE } from '../../../shared/cloud/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
+import { combineTools } from '../../ai/tool-group/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
 import type { Attempt } from './attempt.ts';
@@ -13,9 +13,6 @@ import { handOverRefused, orderOf } from './refused-work.ts';
 import { isUnfinished } from './report.ts';
 import { layOutReviewed, layOutSource, readReviewed } from './source.ts';
 import { workWithAgent } from './turns.ts';
-
-const IN_WORKING_COPY =
-  '\nFor this admitted Action, localSource.path is the authoritative source directory instead of source/. Preserve every localSource.preserve path and all Git metadata. Trellane publishes only this Action’s delta.';
 
 /** The way of an attempt from its claim to its report. */
 export async function carryOut(attempt: Attempt) {
@@ -70,28 +67,32 @@ export async function carryOut(attempt: Attempt) {
     run: {
       selection,
       cwd: folder,
-      instructions: `${phaseInstructions(task)}${source?.localSource ? IN_WORKING_COPY : ''}${skills ? `\n\n${skills}` : ''}`,
-      tools: readTools(attempt, session),
+      instructions: `${phaseInstructions(task)}${skills ? `\n\n${skills}` : ''}`,
+      tools: combineTools(
+        ...(source?.local ? [source.local.tools] : []),
+        readTools(attempt, session),
+      ),
     },
     chatId: session.chatId,
     asker: { website: websiteName, title: task.title },
-    note: [note, source?.unfinished && earlierNote(source.unfinished)].filter(Boolean).join(' '),
+    note,
     facts: {
       task,
       website: session.context,
       pinnedProcedures,
-      localSource: source?.localSource,
-      localRuntime: source?.localRuntime,
+      localRuntime: source?.local?.runtime,
       unfinished: source?.unfinished,
       backupWarning: warning,
     },
   });
-  const putBack = isUnfinished(report) && (await attempt.edits?.putBack());
-  if (putBack) await view.add(putBack);
+  const takenBack = isUnfinished(report) && (await attempt.shown?.takeBack());
+  if (takenBack) await view.add(takenBack);
   // What can't be saved now arrives later. The work on the website is done all the same.
   await saveContext?.().catch(() => signal.throwIfAborted());
-  const files = isUnfinished(report) ? undefined : await source?.collect();
-  if (files && reviewed) {
+  const changed = isUnfinished(report) ? undefined : await source?.collect();
+  if (changed && reviewed) {
+    const { files, note } = changed;
+    if (note) await view.add(note);
     const { repository, revision } = reviewed;
     const madeFor = { order: orderOf(task, attempt.heard), repository, revision };
     await finished.keep({
@@ -103,9 +104,6 @@ export async function carryOut(attempt: Attempt) {
   await lease.finish();
   await finished.handOver(attempt.api);
 }
-
-const earlierNote = (folder: string) =>
-  `What an earlier attempt had changed is kept on the computer ${hostname()} in ${folder}.`;
 
 async function usableTool({ options, task, signal }: Attempt): Promise<AiSelection> {
   const { selection } = task;

@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isSafeSourcePath, UNCHANGED_SOURCE } from '../../../shared/cloud/index.ts';
+import { lineEndOf, withLineEnds } from '../../../shared/line-ends.ts';
 import { standingAt } from '../../base/files/index.ts';
 import { ownFiles } from './own-files.ts';
 import {
@@ -23,10 +24,14 @@ export async function prepareTaskSource(folder: string, files: readonly SourceFi
   }
 }
 
-/** The files of "source/" that are new or differ from the reviewed ones. */
+/**
+ * The files of "source/" that are new or differ from the reviewed ones. A repository may hold more than an Action may
+ * change, unless `most` is said of all of them.
+ */
 export async function collectTaskSource(
   folder: string,
   reviewed: readonly SourceFile[],
+  most = MOST_CHANGED_FILES,
 ): Promise<SourceFile[]> {
   const source = join(folder, 'source');
   if (!(await standingAt(source))?.isDirectory()) throw new Error('Source directory was replaced.');
@@ -48,13 +53,15 @@ export async function collectTaskSource(
         continue;
       }
       if (!found?.isFile()) throw new Error('Linked source files are not allowed.');
-      if (found.size > MOST_FILE_BYTES || taken === MOST_CHANGED_FILES)
+      if (found.size > MOST_FILE_BYTES || taken === most)
         throw new Error('Prepared source exceeds the file limit.');
       taken++;
-      const content = textOf(await readFile(join(source, path)));
       const before = missing.get(path);
+      const content = asWritten(textOf(await readFile(join(source, path))), before);
       missing.delete(path);
       if (content === before) continue;
+      if (changed.length === MOST_CHANGED_FILES)
+        throw new Error('Prepared changes exceed the supported source limit.');
       changed.push({ path, content });
       characters += JSON.stringify({ path, content }).length + 1;
       if (characters >= MOST_CHANGED_CHARACTERS) throw new Error('Prepared changes exceed 2 MB.');
@@ -64,6 +71,12 @@ export async function collectTaskSource(
   if (missing.size) throw new Error(DELETED);
   if (!changed.length) throw new Error(UNCHANGED_SOURCE);
   return changed;
+}
+
+/** With the line ends that the repository has: editors on Windows write others. */
+function asWritten(content: string, before: string | undefined): string {
+  const end = before === undefined ? undefined : lineEndOf(before);
+  return end && withLineEnds(before ?? '', end) === before ? withLineEnds(content, end) : content;
 }
 
 function textOf(bytes: Buffer): string {

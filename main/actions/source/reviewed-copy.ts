@@ -1,10 +1,10 @@
-import { mkdir, readFile, realpath, rm } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
-import { isSafeSourcePath, readableText } from '../../../shared/cloud/index.ts';
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isSafeSourcePath } from '../../../shared/cloud/index.ts';
 import { blobId } from '../../../shared/git/index.ts';
-import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { localFile } from '../../repositories/context/index.ts';
 import { broughtFiles, noteActionsFiles } from '../../repositories/website-source/index.ts';
+import { changeFile } from './persons-copy.ts';
 import { MOST_FILE_BYTES, type SourceSnapshot } from './source-file.ts';
 
 interface Reviewed extends Pick<SourceSnapshot, 'files'> {
@@ -18,7 +18,7 @@ interface Reviewed extends Pick<SourceSnapshot, 'files'> {
  */
 export async function showReviewed(
   root: string,
-  commit: string,
+  commit: string | null,
   { files, former = {} }: Reviewed,
   signal: AbortSignal,
 ): Promise<void> {
@@ -26,7 +26,7 @@ export async function showReviewed(
   const present = async (path: string) => {
     signal.throwIfAborted();
     const known = brought.get(path);
-    const found = await localFile(join(root, path), known);
+    const found = await localFile(join(root, path), known, former[path]);
     const id = found === 'other' ? found : found?.oid;
     // What is missing here was removed by the person, unless it has never been here.
     const isOurs = id ? id === known?.oid || former[path]?.includes(id) : !known;
@@ -39,28 +39,18 @@ export async function showReviewed(
     if (isOurs && id !== blobId(Buffer.from(content))) newer.push({ path, content });
   }
   await noteActionsFiles(root, newer);
-  for (const { path, content } of newer) {
-    const file = join(root, path);
-    await mkdir(dirname(file), { recursive: true });
-    const mode = ((await standingAt(file))?.mode ?? 0o644) & 0o777;
-    if (await isInPlace(file)) await atomicFile(file, content, signal, mode);
-  }
+  /** Somebody may have begun to write in it since. */
+  const bring = (path: string, text: string | null) =>
+    changeFile(root, path, async (own) => ({ text: (await present(path)).isOurs ? text : own }));
+  for (const { path, content } of newer) await bring(path, content);
   const reviewed = new Set(files.map(({ path }) => path));
   for (const path of new Set([...Object.keys(former), ...brought.keys()])) {
     if (reviewed.has(path) || !isSafeSourcePath(path)) continue;
     const { id, isOurs } = await present(path);
-    const file = join(root, path);
     // It is gone from the repository, or an Action that was declined has added it.
-    if (id && isOurs && (await isInPlace(file)) && (await isReviewable(file))) await rm(file);
+    if (id && isOurs && (await isReviewable(join(root, path)))) await bring(path, null);
   }
 }
 
 /** Of other files the review says nothing. */
-async function isReviewable(file: string) {
-  const content = await readFile(file);
-  return content.length <= MOST_FILE_BYTES && readableText(content) !== undefined;
-}
-
-/** No folder on the way to the file is a link. */
-export const isInPlace = async (file: string) =>
-  (await realpath(dirname(file)).catch(() => undefined)) === resolve(dirname(file));
+const isReviewable = async (file: string) => (await stat(file)).size <= MOST_FILE_BYTES;

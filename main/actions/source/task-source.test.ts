@@ -1,28 +1,18 @@
 import { execFileSync } from 'node:child_process';
-import {
-  appendFileSync,
-  linkSync,
-  mkdtempSync,
-  realpathSync,
-  rmSync,
-  symlinkSync,
-  utimesSync,
-} from 'node:fs';
+import { mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { blobId } from '../../../shared/git/index.ts';
 import {
-  collectBoundTaskSource,
+  type Change,
   collectTaskSource,
-  prepareBoundTaskSource,
   prepareTaskSource,
-  putBackBoundTaskSource,
+  showChange,
   showReviewed,
 } from './index.ts';
 
-const LOGO = Buffer.from([0xff, 0, 1]);
 const { signal } = new AbortController();
 const reviewed = [
   { path: 'style.css', content: 'body {}\n' },
@@ -90,50 +80,6 @@ describe('a source folder of its own', () => {
       );
     },
   );
-});
-
-describe('a bound working copy', () => {
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], {
-      cwd: join(folder, 'copy'),
-      encoding: 'utf8',
-    }).trim();
-
-  /** A copy that holds local work of its own, as an Action begins in it. */
-  async function begun() {
-    for (const { path, content } of reviewed) await put(`copy/${path}`, content);
-    await put('copy/menu.php', 'menu');
-    await put('copy/logo.png', LOGO);
-    await put('copy/.gitignore', 'node_modules/\n');
-    git('init', '-q', '-b', 'main');
-    git('add', '.');
-    git('commit', '-q', '-m', 'First');
-    await put('copy/menu.php', 'a menu of mine');
-    await put('copy/node_modules/a.js', 'a');
-    symlinkSync('a.js', join(folder, 'copy/node_modules/b.js'));
-    const revision = git('rev-parse', 'HEAD');
-    const binding = {
-      bound: true,
-      path: join(folder, 'copy'),
-      repository: 'robin/bakery',
-      revision,
-      branch: 'main',
-      latest: revision,
-      upToDate: true,
-      history: 'full',
-    } as const;
-    const files = [...reviewed, { path: 'menu.php', content: 'menu' }];
-    const snapshot = { repository: 'robin/bakery', revision, files };
-    const before = await prepareBoundTaskSource(folder, binding, snapshot, signal);
-    expect(JSON.parse(await readFile(join(folder, 'source-before.json'), 'utf8'))).toEqual(before);
-    expect(before.protected.sort()).toEqual(['.gitignore', 'logo.png', 'menu.php']);
-    return { before, binding };
-  }
-  async function change(work: () => unknown) {
-    const { before, binding } = await begun();
-    await work();
-    return collectBoundTaskSource(before, binding, signal);
-  }
 
   test('leaves out what the person’s own Git settings ignore, and what macOS leaves everywhere', async () => {
     const home = mkdtempSync(join(tmpdir(), 'home-'));
@@ -143,167 +89,144 @@ describe('a bound working copy', () => {
     );
     await writeFile(join(home, 'mine'), '*.bak\n.idea/\n');
     vi.stubEnv('HOME', home);
-    const beside = async (place: string) => {
-      await put(`${place}/style.css`, 'red');
+    const changes = await change(async () => {
+      await put('source/style.css', 'red');
       for (const name of ['style.css.bak', '.idea/a.xml', 'parts/.DS_Store'])
-        await put(`${place}/${name}`, Buffer.from([0, 0xff]));
-    };
-    const changes = [{ path: 'style.css', content: 'red' }];
-    expect(await change(() => beside('copy'))).toEqual(changes);
-    await prepareTaskSource(folder, reviewed);
-    await beside('source');
-    expect(await collectTaskSource(folder, reviewed)).toEqual(changes);
+        await put(`source/${name}`, Buffer.from([0, 0xff]));
+    });
+    expect(changes).toEqual([{ path: 'style.css', content: 'red' }]);
     vi.unstubAllEnvs();
   });
 
-  test('gives back the Action’s own changes, and leaves local work out', async () => {
-    const changes = await change(async () => {
-      await put('copy/style.css', 'body { color: red }\n');
-      await put('copy/parts/footer.php', 'footer');
-      await put('copy/node_modules/c.js', 'c');
+  test('keeps the line ends of the repository, which alone are no change', async () => {
+    const files = [...reviewed, { path: 'menu.php', content: 'a\r\nb\r\n' }];
+    await prepareTaskSource(folder, files);
+    await put('source/style.css', 'body {}\r\n');
+    await put('source/parts/header.php', '\ufeff<?php\r\necho 1;\r\n');
+    await put('source/menu.php', 'a\nc\n');
+    const changes = await collectTaskSource(folder, files);
+    expect(Object.fromEntries(changes.map(({ path, content }) => [path, content]))).toEqual({
+      'parts/header.php': '\ufeff<?php\necho 1;\n',
+      'menu.php': 'a\r\nc\r\n',
     });
-    expect(changes).toEqual([
-      { path: 'parts/footer.php', content: 'footer' },
-      { path: 'style.css', content: 'body { color: red }\n' },
-    ]);
   });
 
-  test('shows what is in review, and leaves the person’s own work alone', async () => {
-    const shown = ['a.css', 'b.css', 'c.css', 'parts/new.css', 'declined.css'] as const;
-    for (const path of shown.slice(0, 3)) await put(`copy/${path}`, 'live');
-    git('init', '-q', '-b', 'main');
+  test('may lie in a repository with more files than one Action may change', async () => {
+    const many = Array.from({ length: 250 }, (_, number) => ({ path: `${number}`, content: 'a' }));
+    await prepareTaskSource(folder, many);
+    await put('source/7', 'b');
+    const all = Number.POSITIVE_INFINITY;
+    expect(await collectTaskSource(folder, many, all)).toEqual([{ path: '7', content: 'b' }]);
+    for (const { path } of many) await put(`source/${path}`, 'b');
+    await expect(collectTaskSource(folder, many, all)).rejects.toThrow('exceed');
+  });
+});
+
+describe('the person’s working copy', () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], {
+      cwd: folder,
+      encoding: 'utf8',
+    }).trim();
+  beforeEach(() => void git('init', '-q', '-b', 'main'));
+  const read = (path: string) => readFile(join(folder, path), 'utf8').catch(() => undefined);
+  const BEFORE = 'one\ntwo\nthree\nfour\nfive\n';
+  const AFTER = 'one\nTWO\nthree\nfour\nfive\nsix\n';
+  const change: Change = {
+    'style.css': { before: BEFORE, after: AFTER },
+    'parts/new.css': { before: null, after: 'new\n' },
+  };
+
+  test.each<
+    [string, string | undefined, { shown: string | undefined; later?: string; left?: string }]
+  >([
+    ['nothing of the person’s own', BEFORE, { shown: AFTER }],
+    ['other line ends', BEFORE.replaceAll('\n', '\r\n'), { shown: AFTER.replaceAll('\n', '\r\n') }],
+    ['a line elsewhere', BEFORE.replace('four', 'mine'), { shown: AFTER.replace('four', 'mine') }],
+    ['a line at the same end', `${BEFORE}mine\n`, { shown: `${AFTER}mine\n` }],
+    ['the same line', BEFORE.replace('two', 'mine'), { shown: BEFORE.replace('two', 'mine') }],
+    ['the file put away', undefined, { shown: undefined }],
+    [
+      'a line that is typed while the change is shown',
+      BEFORE,
+      { shown: AFTER, later: AFTER.replace('four', 'mine'), left: BEFORE.replace('four', 'mine') },
+    ],
+    [
+      'an editor that writes its old text back',
+      BEFORE,
+      { shown: AFTER, later: BEFORE.replace('four', 'mine'), left: BEFORE.replace('four', 'mine') },
+    ],
+    [
+      'a word in the midst of the change',
+      BEFORE,
+      {
+        shown: AFTER,
+        later: AFTER.replace('TWO', 'TWO mine'),
+        left: AFTER.replace('TWO', 'TWO mine'),
+      },
+    ],
+  ])('shows a change, and loses it again, beside %s', async (_, own, { shown, later, left }) => {
+    if (own !== undefined) await put('style.css', own);
+    const first = await showChange(folder, {}, change);
+    expect(await read('style.css')).toBe(shown);
+    expect(await read('parts/new.css')).toBe('new\n');
+    if (later !== undefined) await put('style.css', later);
+    const isMixed = later?.includes('TWO mine') === true;
+    expect(first.kept).toEqual('style.css' in first.shown ? [] : ['style.css']);
+    const last = await showChange(folder, first.shown, {});
+    expect(last.kept).toEqual(isMixed ? ['style.css'] : []);
+    expect(await read('style.css')).toBe(left ?? own);
+    expect(readdirSync(folder)).toEqual(['.git', ...(own === undefined ? [] : ['style.css'])]);
+  });
+
+  test('a second look shows what the change is by then', async () => {
+    await put('style.css', BEFORE.replace('four', 'mine'));
+    const { shown } = await showChange(folder, {}, change);
+    const after = BEFORE.replace('three', 'THREE');
+    const next = { 'style.css': { before: BEFORE, after } };
+    expect(await showChange(folder, shown, next)).toEqual({ shown: next, kept: [] });
+    expect(await read('style.css')).toBe(after.replace('four', 'mine'));
+    expect(await read('parts/new.css')).toBeUndefined();
+  });
+
+  test('nothing is written through a link, or over a file of the person’s own', async () => {
+    const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'));
+    await writeFile(join(elsewhere, 'style.css'), BEFORE);
+    symlinkSync(elsewhere, join(folder, 'parts'));
+    symlinkSync(join(elsewhere, 'style.css'), join(folder, 'style.css'));
+    await put('new.css', 'mine');
+    const more = { ...change, 'new.css': { before: null, after: 'new' } };
+    const paths = ['style.css', 'parts/new.css', 'new.css'];
+    expect(await showChange(folder, {}, more)).toEqual({ shown: {}, kept: paths });
+    expect(readdirSync(elsewhere)).toEqual(['style.css']);
+    expect(await readFile(join(elsewhere, 'style.css'), 'utf8')).toBe(BEFORE);
+    expect(await read('new.css')).toBe('mine');
+  });
+
+  test('follows what is in review, and leaves the person’s own work alone', async () => {
+    const shown = ['a.css', 'b.css', 'c.css', 'parts/new.css', 'declined.css', 'd.css'] as const;
+    for (const path of shown.slice(0, 3)) await put(path, 'live');
+    await put('d.css', 'one\ntwo\n');
     git('add', '.');
     git('commit', '-q', '-m', 'First');
-    await put('copy/b.css', 'mine');
-    await put('copy/c.css', 'declined');
-    await put('copy/declined.css', 'declined');
+    await put('b.css', 'mine');
+    await put('c.css', 'declined');
+    await put('d.css', 'one\r\ntwo\r\n');
+    await put('declined.css', 'declined');
     const declined = [blobId(Buffer.from('declined'))];
-    const files = shown.slice(0, 4).map((path) => ({ path, content: `${path} in review` }));
+    const files = [
+      ...shown.slice(0, 4).map((path) => ({ path, content: `${path} in review` })),
+      { path: 'd.css', content: 'one\nTWO\n' },
+    ];
     const former = { 'c.css': declined, 'declined.css': declined };
-    const copy = join(folder, 'copy');
-    await showReviewed(copy, git('rev-parse', 'HEAD'), { files, former }, signal);
-    const texts = shown.map((path) => readFile(join(copy, path), 'utf8').catch(() => undefined));
-    expect(await Promise.all(texts)).toEqual([
+    await showReviewed(folder, git('rev-parse', 'HEAD'), { files, former }, signal);
+    expect(await Promise.all(shown.map(read))).toEqual([
       'a.css in review',
       'mine',
       'c.css in review',
       'parts/new.css in review',
       undefined,
+      'one\r\nTWO\r\n',
     ]);
-  });
-
-  /** Everything in the copy, and what Git says of it. */
-  const state = () => {
-    const files = execFileSync('find', ['.', '-path', './.git', '-prune', '-o', '-print'], {
-      cwd: join(folder, 'copy'),
-      encoding: 'utf8',
-    });
-    return [files.split('\n').sort(), git('status', '-sb'), git('diff'), git('log', '--oneline')];
-  };
-  const putBack = (until = Number.POSITIVE_INFINITY) =>
-    putBackBoundTaskSource(folder, join(folder, 'unfinished'), until);
-
-  test.each<[string, () => unknown]>([
-    [
-      'new, changed and missing files',
-      () => {
-        appendFileSync(join(folder, 'copy/style.css'), 'half');
-        rmSync(join(folder, 'copy/parts'), { recursive: true });
-        return put('copy/blocks/new/a.css', 'a');
-      },
-    ],
-    [
-      'files that no Action publishes',
-      async () => {
-        await put('copy/logo.png', Buffer.from([0, 1]));
-        await put('copy/.gitignore', 'style.css\n');
-        linkSync(join(folder, 'copy/style.css'), join(folder, 'copy/again.css'));
-      },
-    ],
-    [
-      'a link in the place of a folder',
-      () => {
-        rmSync(join(folder, 'copy/parts'), { recursive: true });
-        symlinkSync(tmpdir(), join(folder, 'copy/parts'));
-      },
-    ],
-    [
-      'a folder in the place of a file',
-      async () => {
-        rmSync(join(folder, 'copy/style.css'));
-        await put('copy/style.css/a.css', 'a');
-      },
-    ],
-    [
-      'a commit, with the person’s own work in it',
-      async () => {
-        await put('copy/new.css', 'a');
-        git('add', '.');
-        git('commit', '-qm', 'Second');
-      },
-    ],
-    [
-      'another branch',
-      () => {
-        git('checkout', '-qb', 'other');
-        appendFileSync(join(folder, 'copy/style.css'), 'half');
-        git('add', 'style.css');
-      },
-    ],
-    ['the person’s own file, gone', () => rmSync(join(folder, 'copy/menu.php'))],
-  ])('stands as before after a failed Action: %s', async (_, work) => {
-    await begun();
-    const before = state();
-    await work();
-    expect(await putBack()).toMatchObject({ left: [] });
-    expect(state()).toEqual(before);
-    expect(await putBack()).toEqual({ files: [], left: [] });
-  });
-
-  test('keeps what a failed Action had made, and leaves alone what the person works on', async () => {
-    await begun();
-    await put('copy/style.css', 'half');
-    await put('copy/menu.php', 'a longer menu of mine');
-    const file = join(folder, 'copy/parts/header.php');
-    await put('copy/parts/header.php', 'mine, after the computer had crashed');
-    const crash = Date.now() + 1000;
-    utimesSync(file, new Date(), new Date(crash + 1000));
-    expect(await putBack(crash)).toEqual({
-      files: ['style.css'],
-      left: ['menu.php', 'parts/header.php'],
-    });
-    expect(await readFile(join(folder, 'unfinished/style.css'), 'utf8')).toBe('half');
-    expect(await readFile(join(folder, 'copy/style.css'), 'utf8')).toBe('body {}\n');
-    expect(await readFile(join(folder, 'copy/menu.php'), 'utf8')).toBe('a longer menu of mine');
-  });
-
-  test('a commit of the person’s own stays while an Action fails', async () => {
-    await begun();
-    git('commit', '-qm', 'My menu', 'menu.php');
-    await put('copy/style.css', 'half');
-    expect(await putBack()).toEqual({ files: ['style.css'], left: [] });
-    expect([git('log', '-1', '--format=%s'), git('status', '--porcelain')]).toEqual([
-      'My menu',
-      '',
-    ]);
-  });
-
-  test.each<[string, () => unknown]>([
-    ['produced no source changes', () => {}],
-    ['already contained local work', () => appendFileSync(join(folder, 'copy/menu.php'), 'x')],
-    ['already contained local work', () => rmSync(join(folder, 'copy/menu.php'))],
-    ['Source deletion requires', () => rmSync(join(folder, 'copy/style.css'))],
-    ['Binary, large or sensitive', () => put('copy/new.png', Buffer.from([0xff, 0, 1]))],
-    ['Binary, large or sensitive', () => put('copy/wp-config.php', 'a')],
-    ['Linked or replaced', () => symlinkSync('/etc/passwd', join(folder, 'copy/users'))],
-    [
-      'Linked or replaced',
-      () => linkSync(join(folder, 'copy/style.css'), join(folder, 'copy/again.css')),
-    ],
-    ['Git revision changed', () => git('commit', '-qam', 'Second')],
-    ['Git revision changed', () => git('checkout', '-q', '-b', 'other')],
-    ['Git revision changed', () => git('add', 'menu.php')],
-  ])('stops the publishing: %s', async (sentence, work) => {
-    await expect(change(work)).rejects.toThrow(sentence);
   });
 });

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { rmSync, writeFileSync } from 'node:fs';
+import { lstatSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { rm, symlink, writeFile } from 'node:fs/promises';
 import { move, moveSync } from '../../../shared/move.ts';
 
@@ -17,19 +17,62 @@ export const atomicFile = (
   content: string | Uint8Array,
   signal?: AbortSignal,
   mode: number = OWN.mode,
-) => takePlace(target, (made) => writeFile(made, content, { ...OWN, mode }), signal);
+) =>
+  takePlace(
+    target,
+    (made) => writeFile(made, content, { ...OWN, mode }),
+    () => signal?.throwIfAborted(),
+  );
+
+/**
+ * The same for a file in which somebody else may be writing; null stands for no file. Answers false, and changes nothing,
+ * unless it still holds what was read.
+ */
+export async function atomicExchange(
+  target: string,
+  { from, to }: { from: Buffer | null; to: string | null },
+  mode: number,
+): Promise<boolean> {
+  const isStill = () => {
+    const stands = lstatSync(target, { throwIfNoEntry: false });
+    return from ? stands?.isFile() === true && readFileSync(target).equals(from) : !stands;
+  };
+  if (to === null) {
+    const isGone = isStill();
+    if (isGone) rmSync(target, { force: true });
+    return isGone;
+  }
+  const other = new Error('Somebody has changed the file meanwhile.');
+  try {
+    await takePlace(
+      target,
+      (made) => writeFile(made, to, { ...OWN, mode }),
+      () => {
+        if (!isStill()) throw other;
+      },
+    );
+    return true;
+  } catch (error) {
+    if (error === other) return false;
+    throw error;
+  }
+}
 
 /** The same for what is soon written anew: it does not wait for the disk, and may be lost in a power cut. */
 export const atomicRewrite = (target: string, content: string) =>
-  takePlace(target, (made) => writeFile(made, content, { ...OWN, flush: false }), undefined);
+  takePlace(target, (made) => writeFile(made, content, { ...OWN, flush: false }));
 
 /** The same for a program. */
 export const atomicProgram = (target: string, content: string) =>
-  takePlace(target, (made) => writeFile(made, content, { ...OWN, mode: 0o700 }), undefined);
+  takePlace(target, (made) => writeFile(made, content, { ...OWN, mode: 0o700 }));
 
 /** The same for a link. */
 export const atomicLink = (link: string, target: string, signal?: AbortSignal) =>
-  takePlace(link, (made) => symlink(target, made), signal);
+  takePlace(
+    link,
+    (made) => symlink(target, made),
+    () => signal?.throwIfAborted(),
+  );
 
 /**
  * Replaces a private file without a wait, where the process may end next or two writes must keep their order. Nothing else
@@ -53,12 +96,13 @@ export function atomicFileSync(
 async function takePlace(
   path: string,
   make: (made: string) => Promise<void>,
-  signal: AbortSignal | undefined,
+  /** Fails where it must not be done any more. */
+  admit?: () => void,
 ) {
   const made = besides(path);
   try {
     await make(made);
-    signal?.throwIfAborted();
+    admit?.();
     await move(made, path);
   } catch (error) {
     await rm(made, { force: true });

@@ -114,7 +114,8 @@ async function givesWay(dir: string, path: string, leaves: (path: string) => boo
   return true;
 }
 
-async function removeEmptyFolders(dir: string, folder: string) {
+/** Removes a folder and those around it, as far as nothing is left in them. */
+export async function removeEmptyFolders(dir: string, folder: string) {
   for (let path = folder; path !== '.'; path = dirname(path)) {
     const removed = await rmdir(join(dir, path)).then(
       () => true,

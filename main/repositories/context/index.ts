@@ -1,4 +1,4 @@
-export { bringFiles } from './checkout.ts';
+export { absentFiles, bringFiles, removeEmptyFolders } from './checkout.ts';
 export { downloadHistory, type RepositoryApi } from './download.ts';
 export { gitLibrary } from './git-library.ts';
 export { joinedContent } from './joined-file.ts';

@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { blobId } from '../../../shared/git/index.ts';
+import { withLineEnds } from '../../../shared/line-ends.ts';
 import { hasCode } from '../../base/errors/index.ts';
 import { gitLibrary } from './git-library.ts';
 import { plainFile } from './plain-tree.ts';
@@ -19,20 +20,34 @@ export const isExecutable = (mode: number, known: TrackedFile | undefined) =>
 export const isClosed = (error: unknown) => hasCode(error, 'EACCES', 'EPERM');
 
 /**
- * A file on disk as Git would hold it; nothing where there is none, "other" where no file could stand or be read.
+ * A file on disk as Git would hold it; nothing where there is none, "other" where no file could stand or be read. Where
+ * only its line ends are others than those of the known file, or of another version that is named, it is that one.
  */
 export async function localFile(
   path: string,
   known?: TrackedFile,
+  versions: readonly string[] = [],
 ): Promise<TrackedFile | 'other' | undefined> {
   try {
     const state = await plainFile(path);
     if (!state) return undefined;
-    return { oid: blobId(await readFile(path)), executable: isExecutable(state.mode, known) };
+    const oid = idAmong(await readFile(path), known ? [known.oid, ...versions] : versions);
+    return { oid, executable: isExecutable(state.mode, known) };
   } catch (error) {
     if (hasCode(error, 'ENOTDIR') || isClosed(error) || (await isFolder(path))) return 'other';
     throw error;
   }
+}
+
+function idAmong(content: Buffer, known: readonly string[]): string {
+  const own = blobId(content);
+  if (known.includes(own) || !known.length || content.includes(0)) return own;
+  // One sign for each byte, whatever they stand for.
+  const text = withLineEnds(content.toString('latin1'), '\n');
+  const variants = [text, withLineEnds(text, '\r\n')].map((one) =>
+    blobId(Buffer.from(one, 'latin1')),
+  );
+  return variants.find((id) => known.includes(id)) ?? own;
 }
 
 const isFolder = (path: string) =>

@@ -31,10 +31,10 @@ export async function noteActionsFiles(
  * The files of a copy as Trellane has left them: those of the commit that was downloaded, and what Actions have made of
  * them since where it still stands. All else is the person's own work.
  */
-export async function broughtFiles(dir: string, commit: string) {
+export async function broughtFiles(dir: string, commit: string | null) {
   const { files } = await listCommit(dir, commit);
   for (const [path, versions] of Object.entries(await versionsOfActions(dir))) {
-    const local = await localFile(join(dir, path), files.get(path));
+    const local = await localFile(join(dir, path), files.get(path), versions);
     if (local && local !== 'other' && versions.includes(local.oid)) files.set(path, local);
   }
   return files;

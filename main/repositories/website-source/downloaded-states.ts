@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import { appendFile, mkdir, readdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { gitLibrary } from '../context/index.ts';
+import { gitLibrary, newestKnown } from '../context/index.ts';
 
 /** Git's own record of where the branches of GitHub have been, which Git writes at each fetch and its library does not. */
 const LOGS = '.git/logs/refs/remotes/origin';
@@ -31,4 +31,32 @@ export async function downloadedStates(dir: string): Promise<ReadonlySet<string>
   }
   states.delete('0'.repeat(40));
   return states;
+}
+
+/** Where the branches of GitHub stood at the last download. */
+export async function downloadedTips(dir: string): Promise<ReadonlySet<string>> {
+  const git = await gitLibrary();
+  const branches = await git.listBranches({ fs, dir, remote: 'origin' });
+  const tips = branches.map((branch) =>
+    git.resolveRef({ fs, dir, ref: `refs/remotes/origin/${branch}` }).catch(() => ''),
+  );
+  return new Set(await Promise.all(tips));
+}
+
+/**
+ * The newest commit in the history of a copy's HEAD at which a branch of GitHub has stood; `known` are further ones. What
+ * was committed after it is the person's own.
+ */
+export async function lastFromGitHub(
+  dir: string,
+  known: readonly (string | null)[] = [],
+): Promise<string | null> {
+  const states = new Set([
+    ...(await downloadedStates(dir)),
+    ...(await downloadedTips(dir)),
+    ...known,
+  ]);
+  const head = await (await gitLibrary()).resolveRef({ fs, dir, ref: 'HEAD' }).catch(() => null);
+  // The history may reach no further back.
+  return newestKnown(dir, head, (commit) => states.has(commit)).catch(() => null);
 }

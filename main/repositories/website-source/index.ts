@@ -8,14 +8,17 @@ import type { CheckoutOptions, SourceCopy } from './checkout.ts';
 import { createGetting } from './getting.ts';
 import { searchSource, sourceFile, sourceTree } from './reading.ts';
 import { createRepositoryAccess, remoteOf } from './repository-access.ts';
+import { waitingCommit } from './waiting-commit.ts';
 
 export { broughtFiles, noteActionsFiles } from './brought-files.ts';
 export { checkoutGitHubSource } from './checkout.ts';
+export { lastFromGitHub } from './downloaded-states.ts';
 export { isInside } from './existing-copy.ts';
 export { sourceFingerprint } from './fingerprint.ts';
 export { chosenFolderMissing } from './getting.ts';
 export { wordPressAround } from './in-place.ts';
 export { importThemeSource } from './theme-import.ts';
+export type { WaitingCommit } from './waiting-commit.ts';
 
 interface WebsiteSourcesOptions {
   /** The list of the copies on this computer. */
@@ -68,6 +71,8 @@ export function createWebsiteSources(options: WebsiteSourcesOptions) {
       describe({ orgId, siteId }, signal),
     get: (orgId: string, siteId: string, address?: string, signal?: AbortSignal) =>
       get({ orgId, siteId }, address, signal),
+    waitingCommit: (orgId: string, siteId: string, paths: readonly string[], signal: AbortSignal) =>
+      waitingCommit(copies, { orgId, siteId }, paths, signal),
     /** For another folder than the former one, which may be missing. */
     getToMove: (orgId: string, siteId: string, address: string) =>
       get({ orgId, siteId }, address, undefined, { isMoving: true }),

@@ -1,8 +1,9 @@
 import fs from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { gitLibrary, listCommit, localFile, newestKnown, sameFile } from '../context/index.ts';
 import { broughtFiles } from './brought-files.ts';
-import { downloadedStates } from './downloaded-states.ts';
+import { downloadedStates, downloadedTips } from './downloaded-states.ts';
 import { changedFiles, existingCopy, headOf, installedFolders } from './existing-copy.ts';
 
 interface Fetched {
@@ -21,6 +22,10 @@ export async function refuseOwnWork(
   signal: AbortSignal,
 ): Promise<void> {
   const { revision = '' } = await headOf(dir);
+  if (await isInPart(dir))
+    throw new Error(
+      'Only a part of this copy’s files is checked out. Run “git sparse-checkout disable” in its folder, then update; nothing was changed.',
+    );
   // What can't be examined may hold work as well.
   const found = await existingCopy(dir, revision, signal);
   if (!found || (found.localChanges && (await hasOwnFiles(dir, revision, { newest, inReview }))))
@@ -29,10 +34,21 @@ export async function refuseOwnWork(
     );
   const tips = await ownTips(dir);
   for (const tip of tips)
-    if (!(await isPublished(dir, tip, await newest())) && !(await wasDownloaded(dir, tip)))
+    if (
+      (await unpublishedFiles(dir, { tip, newest: await newest() }))?.size !== 0 &&
+      !(await wasDownloaded(dir, tip))
+    )
       throw new Error(
         'This copy has commits of its own. Publish them, then update; nothing was changed.',
       );
+}
+
+/** The files that were left out look as if the person had removed them. */
+async function isInPart(dir: string): Promise<boolean> {
+  const settings = ['config', 'config.worktree'].map((name) =>
+    readFile(join(dir, '.git', name), 'utf8').catch(() => ''),
+  );
+  return /^\s*sparsecheckout\s*=\s*true/im.test((await Promise.all(settings)).join('\n'));
 }
 
 async function hasOwnFiles(
@@ -45,10 +61,11 @@ async function hasOwnFiles(
   let reviewed: typeof files | undefined;
   for (const [path, , , index] of await changedFiles(dir, await installedFolders(dir))) {
     const published = files.get(path);
-    const local = await localFile(join(dir, path), published);
+    const former = brought.get(path);
+    const local = await localFile(join(dir, path), published, former && [former.oid]);
     // Git's index may hold a third version.
     if (index === 3 || local === 'other') return true;
-    if (sameFile(local, published) || (local && sameFile(local, brought.get(path)))) continue;
+    if (sameFile(local, published) || (local && sameFile(local, former))) continue;
     reviewed ??= (await listCommit(dir, (await inReview()) ?? null)).files;
     if (!local || !sameFile(local, reviewed.get(path))) return true;
   }
@@ -67,33 +84,37 @@ async function wasDownloaded(dir: string, tip: string): Promise<boolean> {
 async function ownTips(dir: string): Promise<string[]> {
   const git = await gitLibrary();
   const tipOf = (ref: string) => git.resolveRef({ fs, dir, ref }).catch(() => undefined);
-  const downloaded = await git.listBranches({ fs, dir, remote: 'origin' });
-  const known = new Set(
-    await Promise.all(downloaded.map((branch) => tipOf(`refs/remotes/origin/${branch}`))),
-  );
+  const known = await downloadedTips(dir);
   const branches = await git.listBranches({ fs, dir });
   const own = ['HEAD', 'refs/stash', ...branches.map((branch) => `refs/heads/${branch}`)];
   const tips = new Set(await Promise.all(own.map(tipOf)));
   return [...tips].filter((tip) => tip !== undefined && !known.has(tip)) as string[];
 }
 
-/** Whether the newest version came from a commit, or holds what it has changed: many are joined into one on their way. */
-async function isPublished(dir: string, tip: string, newest: string): Promise<boolean> {
+/**
+ * What the newest version lacks of a commit and those before it. It may hold their changes without them: many are joined
+ * into one on their way. Nothing where both have no history in common, and no commit is named from which they went on.
+ */
+export async function unpublishedFiles(
+  dir: string,
+  { tip, newest, since }: { tip: string; newest: string; since?: string | null },
+): Promise<ReadonlySet<string> | undefined> {
   const git = await gitLibrary();
   const cache = {};
   // The history may reach no further back.
   const bases = await git
     .findMergeBase({ fs, dir, oids: [tip, newest], cache })
     .catch((): string[] => []);
-  const [base] = bases;
-  if (!base) return false;
-  if (base === tip) return true;
+  const [base = since] = bases;
+  if (!base) return undefined;
+  if (base === tip) return new Set();
   const [before, here, there] = await Promise.all(
     [base, tip, newest].map(async (commit) => (await listCommit(dir, commit)).files),
   );
   const paths = new Set([...(before?.keys() ?? []), ...(here?.keys() ?? [])]);
-  return [...paths].every(
-    (path) =>
-      sameFile(here?.get(path), before?.get(path)) || sameFile(here?.get(path), there?.get(path)),
-  );
+  for (const path of paths) {
+    const own = here?.get(path);
+    if (sameFile(own, before?.get(path)) || sameFile(own, there?.get(path))) paths.delete(path);
+  }
+  return paths;
 }

@@ -62,7 +62,7 @@ export async function pinActionRuntime(
       throw new Error(
         'Connect this website’s Git folder through workflow setup before preparing the Action.',
       );
-    const { path, repository, revision, branch } = source;
+    const { path, repository } = source;
     if (shown.boundSource !== undefined && shown.boundSource !== path)
       throw new Error('The local source binding changed during this Action.');
     const way = relative(shown.wordpressPath, path);
@@ -76,7 +76,8 @@ export async function pinActionRuntime(
         'The Local workflow changed during verification. Existing files were preserved.',
       );
     const { siteId, mark, wordpressPath, url } = shown;
-    const bound = { path, repository, branch, revision };
+    // Its commits and branches are the person's, who goes on working there.
+    const bound = { path, repository };
     const identity = JSON.stringify({ setup, source: bound, siteId, mark, wordpressPath, url });
     return { identity, shown, source: bound, mode: setup.target.mode satisfies DeliveryMode };
   }
@@ -91,8 +92,6 @@ export async function pinActionRuntime(
     wordpressPath,
     sourcePath: source.path,
     repository: source.repository,
-    sourceRevision: source.revision,
-    sourceBranch: source.branch,
     checkedAt,
     async recheck(): Promise<string> {
       const now = await look();

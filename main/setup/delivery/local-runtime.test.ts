@@ -216,13 +216,12 @@ test.each([true, false])(
       mode: 'local-production',
       url: URL,
       wordpressPath: wordpress,
-      sourceRevision: 'a1',
     });
     expect(await runtime.recheck()).toBe(URL);
     const { setup, source } = state;
-    state.source = { ...source, revision: 'b2' };
-    await expect(runtime.recheck()).rejects.toThrow('source binding changed during this Action');
-    state.source = source;
+    // The person goes on working in their copy.
+    state.source = { ...source, revision: 'b2', branch: 'redesign' };
+    expect(await runtime.recheck()).toBe(URL);
     state.setup = setup && { ...setup, revision: 4 };
     await expect(runtime.recheck()).rejects.toThrow('source binding changed during this Action');
     state.setup = setup;

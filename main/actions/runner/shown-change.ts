@@ -1,0 +1,112 @@
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+import { attemptRequests } from '../../../shared/cloud/index.ts';
+import { parsedJson } from '../../../shared/parsed.ts';
+import type { Session } from '../../account/session/index.ts';
+import { atomicFile, exclusiveQueue, standingAt } from '../../base/files/index.ts';
+import { tell } from '../../cloud/call/index.ts';
+import { type Change, change, showChange } from '../source/index.ts';
+import { LEASE_LOST } from './attempt.ts';
+
+const shownChange = z.object({
+  userId: z.string(),
+  org: z.string(),
+  task: z.string(),
+  attempt: z.string(),
+  /** The person's working copy. */
+  source: z.string(),
+  /** Former versions had their agents work in the copy itself, and did not know what in it was theirs. */
+  shown: change.optional(),
+});
+type Shown = z.infer<typeof shownChange>;
+
+const folderIn = (root: string) => join(root, 'task-edits');
+const fileOf = (root: string, attempt: string) => join(folderIn(root), `${attempt}.json`);
+
+export type ShownChange = ReturnType<typeof createShownChange>;
+
+/**
+ * The person's working copy shows what an attempt has changed so far, so that their local website does. Until the cloud has
+ * taken the change it can be taken back, after a sudden end of the app by its next start.
+ */
+export function createShownChange(root: string, { shown: _, ...place }: Shown) {
+  const { source } = place;
+  const file = fileOf(root, place.attempt);
+  const inTurn = exclusiveQueue();
+  let shown: Change = {};
+  const note = (next: Change) => atomicFile(file, JSON.stringify({ ...place, shown: next }));
+
+  return {
+    /** Answers what people have to know of it. */
+    show: (next: Change, signal: AbortSignal) =>
+      inTurn(async () => {
+        signal.throwIfAborted();
+        await mkdir(folderIn(root), { recursive: true, mode: 0o700 });
+        await note({ ...shown, ...next });
+        const end = await showChange(source, shown, next);
+        shown = end.shown;
+        await note(shown);
+        return keptNote(source, end.kept);
+      }),
+    /** Does nothing once the cloud has the change. */
+    takeBack: () =>
+      inTurn(async () => {
+        if (!(await standingAt(file))) return undefined;
+        const note = await takeBack(root, { ...place, shown });
+        shown = {};
+        return note;
+      }),
+  };
+}
+
+/** The cloud has the change, which stays. */
+export const keepShown = (root: string, attempt: string) =>
+  rm(fileOf(root, attempt), { force: true });
+
+/** Takes back what a sudden end of the app has left, unless it still waits to be handed over. */
+export async function takeBackLeft(
+  root: string,
+  { userId, lastingApi }: Session,
+  {
+    isWaiting,
+    hasEnded,
+  }: {
+    isWaiting: (attempt: string) => Promise<boolean>;
+    /** On the computer from which this one was copied the attempt may go on. */
+    hasEnded: boolean;
+  },
+) {
+  for (const name of await readdir(folderIn(root)).catch(() => [])) {
+    const file = join(folderIn(root), name);
+    const left = shownChange.safeParse(parsedJson(await readFile(file, 'utf8'))).data;
+    if (!left) {
+      await rm(file, { force: true });
+      continue;
+    }
+    const { org, task, attempt } = left;
+    if (left.userId !== userId || (await isWaiting(attempt))) continue;
+    const note = await takeBack(root, left);
+    if (!note || !hasEnded) continue;
+    const body = { attempt, error: `${LEASE_LOST} ${note}`, canceled: false };
+    await tell(lastingApi, attemptRequests.fail, { org, task, body }).catch(() => {});
+  }
+}
+
+async function takeBack(
+  root: string,
+  { source, attempt, shown }: Shown,
+): Promise<string | undefined> {
+  // The disk of the working copy may come back.
+  if (!(await standingAt(source))) return undefined;
+  const note = shown
+    ? keptNote(source, (await showChange(source, shown, {})).kept)
+    : `The website’s files in ${source} could not be put back. Look at them before the next attempt.`;
+  await rm(fileOf(root, attempt), { force: true });
+  return note;
+}
+
+const keptNote = (folder: string, kept: readonly string[]) =>
+  kept.length
+    ? `Somebody has changed the same lines of these files in ${folder}, or removed them, so they stay as they are there: ${kept.join(', ')}.`
+    : undefined;

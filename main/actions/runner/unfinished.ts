@@ -1,0 +1,22 @@
+import { readdir, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { standingAt } from '../../base/files/index.ts';
+
+const foldersOf = async (task: string) =>
+  (await readdir(task).catch(() => [])).map((attempt) => join(task, attempt, 'source'));
+
+/** The source as the last attempt of the same Action had to leave it, if there was one. */
+export async function unfinishedSource(attemptFolder: string): Promise<string | undefined> {
+  let [newest, since] = [undefined as string | undefined, 0];
+  for (const folder of await foldersOf(dirname(attemptFolder))) {
+    const { mtimeMs: at = 0 } = (await standingAt(folder)) ?? {};
+    if (at > since) [newest, since] = [folder, at];
+  }
+  return newest;
+}
+
+/** The cloud has what was made of it. */
+export async function forgetUnfinished(root: string, task: string) {
+  for (const folder of await foldersOf(join(root, 'task-reviews', task)))
+    await rm(folder, { recursive: true, force: true });
+}
