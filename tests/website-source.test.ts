@@ -173,6 +173,7 @@ test('an update takes what was published from here for no work of its own', asyn
 
 test('a commit that only the copy has is told of with a way to GitHub, until it is there', async () => {
   const theme = await themeInWordPress();
+  const NEW = 'parts/$(id).css';
   const git = gitIn(theme);
   const { orgId, siteId, cloud } = example;
   const waiting = (...paths: string[]) =>
@@ -185,12 +186,12 @@ test('a commit that only the copy has is told of with a way to GitHub, until it 
   git('add', '.');
   git('commit', '-qm', 'Another');
   // An Action was published meanwhile, and the copy shows its new file.
-  await publish('new', 'main', 'parts/new.css');
+  await publish('new', 'main', NEW);
   mkdirSync(join(theme, 'parts'), { recursive: true });
-  writeFileSync(join(theme, 'parts/new.css'), 'new');
+  writeFileSync(join(theme, NEW), 'new');
   appendFileSync(join(theme, 'functions.php'), '// typed');
 
-  expect(await waiting('functions.php', 'parts/new.css')).toBeUndefined();
+  expect(await waiting('functions.php', NEW)).toBeUndefined();
   const found = await waiting('functions.php', 'style.css');
   expect(found).toMatchObject({ folder: theme, commit: mine, path: 'style.css' });
   const address = `${cloud.origin}/github/robin-vale/harbor-bakery`;

@@ -413,7 +413,7 @@ export async function twoInReview(world: PublishingWorld, ...earlier: string[]) 
 }
 
 /** The same numbers for the same seed. */
-function randomFrom(seed: number) {
+export function randomFrom(seed: number) {
   let state = seed;
   return () => {
     state = (state * 1_103_515_245 + 12_345) % 2_147_483_648;

@@ -30,7 +30,7 @@ export type ShownChange = ReturnType<typeof createShownChange>;
  * The person's working copy shows what an attempt has changed so far, so that their local website does. Until the cloud has
  * taken the change it can be taken back, after a sudden end of the app by its next start.
  */
-export function createShownChange(root: string, { shown: _, ...place }: Shown) {
+export function createShownChange(root: string, place: Omit<Shown, 'shown'>) {
   const { source } = place;
   const file = fileOf(root, place.attempt);
   const inTurn = exclusiveQueue();

@@ -11,7 +11,7 @@ const ledger = z.record(z.string(), z.array(z.string()));
 const fileOf = (dir: string) => join(dir, '.git/trellane-brought.json');
 
 /** By their paths, what Actions have made of a copy's files so far, as Git's ids. */
-async function versionsOfActions(dir: string) {
+export async function versionsOfActions(dir: string) {
   const text = await readFile(fileOf(dir), 'utf8').catch(() => '');
   return ledger.safeParse(parsedJson(text)).data ?? {};
 }

@@ -1,6 +1,8 @@
 import fs from 'node:fs';
+import { shellWord } from '../../../shared/shell-word.ts';
 import { absentFiles, gitLibrary, listCommit } from '../context/index.ts';
 import type { BoundCopies } from './bound-copies.ts';
+import { versionsOfActions } from './brought-files.ts';
 import { fetchNewest } from './checkout.ts';
 import { lastFromGitHub } from './downloaded-states.ts';
 import { headOf } from './existing-copy.ts';
@@ -34,31 +36,33 @@ export async function waitingCommit(
   if (since === revision) return undefined;
   const newest = await fetchNewest(dir, branch, { endpoint: endpointOf(site), person, signal });
   const waiting = await unpublishedFiles(dir, { tip: revision, newest, since });
-  const path = waiting && paths.find((one) => waiting.has(one));
+  if (!waiting?.size) return undefined;
+  const { files: here } = await listCommit(dir, revision);
+  // Whoever commits everything commits what Actions have changed, too.
+  const versions = await versionsOfActions(dir);
+  const isOwn = (path: string) => !versions[path]?.includes(here.get(path)?.oid ?? '');
+  const path = paths.find((one) => waiting.has(one) && isOwn(one));
   if (path === undefined) return undefined;
 
   const git = await gitLibrary();
   const log = { fs, dir, ref: revision, filepath: path, depth: 1, force: true };
   const [changed] = await git.log(log).catch(() => []);
-  const [{ files: here }, { files: there }] = [
-    await listCommit(dir, revision),
-    await listCommit(dir, newest),
-  ];
+  const { files: there } = await listCommit(dir, newest);
   // New files that Actions have brought here would be in Git's way.
   const come = [...there.keys()].filter((one) => !here.has(one));
   const absent = new Set(absentFiles(dir, come));
-  const known = come.filter((one) => !absent.has(one)).map(quoted);
-  const from = address ?? `https://github.com/${bound.repository}`;
+  const known = come.filter((one) => !absent.has(one)).map(shellWord);
+  const way = [address ?? `https://github.com/${bound.repository}`, branch]
+    .map(shellWord)
+    .join(' ');
   return {
     folder: dir,
     commit: (changed?.oid ?? revision).slice(0, 10),
     path,
     command: [
       ...(known.length ? [`git add ${known.join(' ')}`] : []),
-      `git pull --rebase --autostash ${from} ${branch}`,
-      `git push ${from} ${branch}`,
+      `git pull --rebase --autostash ${way}`,
+      `git push ${way}`,
     ].join(' && '),
   };
 }
-
-const quoted = (path: string) => (/^[\w./-]+$/.test(path) ? path : `"${path}"`);

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { isObject } from '../../../../shared/parsed.ts';
 import type { PermissionChoiceId } from '../../../../shared/runs/index.ts';
+import { shellWord } from '../../../../shared/shell-word.ts';
 import {
   type Ask,
   elicit,
@@ -125,13 +126,7 @@ const fileChanges = z.array(z.object({ path: z.string(), diff: z.string() })).no
 
 /** A command that comes as a list is shown as one would type it, so that no word hides in another. */
 const commandLine = (command: unknown) =>
-  Array.isArray(command)
-    ? command
-        .map((word) =>
-          /^[\w@%+=:,./-]+$/.test(`${word}`) ? word : `'${`${word}`.replaceAll("'", `'\\''`)}'`,
-        )
-        .join(' ')
-    : command;
+  Array.isArray(command) ? command.map((word) => shellWord(`${word}`)).join(' ') : command;
 
 async function morePermissions({ ask, params, options }: ToolRequest) {
   const chosen = await permission(
