@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import {
   cpSync,
   existsSync,
@@ -206,11 +207,13 @@ async function work(mode: DeliveryMode, random: () => number, log: string[]) {
     repository: 'robin-vale/harbor-bakery',
     recheck: async () => {},
   };
+  const start = { id: randomUUID(), formerId: randomUUID() };
   const next = () =>
     runNextTask({
       person,
       orgId: org,
       root,
+      appStart: async () => start,
       signal: new AbortController().signal,
       accesses: createWebsiteAccesses({
         session: () => person,

@@ -1,8 +1,17 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setImmediate as soon } from 'node:timers/promises';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { blobId } from '../../../shared/git/index.ts';
 import {
@@ -187,6 +196,29 @@ describe('the person’s working copy', () => {
     expect(await showChange(folder, shown, next)).toEqual({ shown: next, kept: [] });
     expect(await read('style.css')).toBe(after.replace('four', 'mine'));
     expect(await read('parts/new.css')).toBeUndefined();
+  });
+
+  test('nothing is lost that is saved while a change comes and goes', async () => {
+    await put('style.css', BEFORE);
+    const file = join(folder, 'style.css');
+    const words: string[] = [];
+    let isTyping = true;
+    const typing = (async () => {
+      for (; isTyping; await soon()) {
+        words.push(`word ${words.length}.`);
+        const text = readFileSync(file, 'utf8');
+        writeFileSync(file, text.replace('four\n', `four\n${words.at(-1)}\n`));
+      }
+    })();
+    for (let times = 0; times < 20; times++) {
+      const { shown } = await showChange(folder, {}, change);
+      await showChange(folder, shown, {});
+    }
+    isTyping = false;
+    await typing;
+    const text = await read('style.css');
+    expect(words.filter((word) => !text?.includes(word))).toEqual([]);
+    expect(words.length).toBeGreaterThan(20);
   });
 
   test('nothing is written through a link, or over a file of the person’s own', async () => {
