@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -9,7 +10,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { serverOf } from '../cloud/website-server/index.ts';
 import {
@@ -324,6 +325,47 @@ test.skipIf(!hasSshServer)(
     expect(await folder('/nowhere')).toMatchObject({ ok: false, error: expect.any(String) });
     expect(await folder(`${siteFolder}/`)).toEqual({ ok: true, changed: false });
     expect(await person.send(hostingRequests.remove, place)).toMatchObject({ status: 409 });
+  },
+);
+
+test.skipIf(!hasSshServer)(
+  'an agent adds no neighbour under another name, and a staging website is allowed by its own address',
+  async () => {
+    const { person, server, site } = world;
+    const org = site.workspace_id;
+    const { hosting: hostingId } = await hostingOf('Studio server');
+    const about = { title: 'Staging', siteId: site.id };
+    const { id: sourceChatId } = await person.ask(chatRequests.create, { org, body: about });
+    const words = { content: 'Go on', provider: null, status: 'complete', role: 'user' } as const;
+    const { id: incidentId } = await person.ask(chatRequests.saveMessage, {
+      org,
+      chat: sourceChatId,
+      body: { id: randomUUID(), ...words },
+    });
+    const create = (sitePath: string, permitted: string[] = []) => {
+      const named = { name: 'Bakery try-out', url: 'https://try.harborbakery.example' };
+      const data = { hostingId, ...named, sitePath, stagingOf: site.id };
+      const sender = { requestId: randomUUID(), sourceChatId, incidentId, permitted };
+      return person.send(appOperationRequests.run, {
+        org,
+        body: { operation: 'site.create', data, ...sender },
+      }) as Promise<{ error?: string; questions?: { id: string; name: string }[] }>;
+    };
+    await world.cloud.database
+      .updateTable('websites')
+      .set({ staging_detached_at: new Date() })
+      .where('production_site_id', '=', site.id)
+      .execute();
+    const neighbour = exampleSitePath(server.home, 'northtrail.example');
+    for (const folder of [neighbour, `/${neighbour}`, `${neighbour}/wp-content`])
+      expect((await create(folder)).error).toContain('in the workspace already');
+
+    const own = join(server.home, 'try-out');
+    cpSync(dirname(neighbour), own, { recursive: true });
+    const folder = join(own, basename(neighbour));
+    const { questions = [] } = await create(folder);
+    expect(questions).toMatchObject([{ name: `https://northtrail.example · ${folder}` }]);
+    expect(await create(folder, [questions[0]?.id ?? ''])).toMatchObject({ state: 'succeeded' });
   },
 );
 

@@ -406,9 +406,14 @@ async function agentOf({ org, hosting }: { org: string; hosting: string }) {
       },
     });
     // The person allows whatever the app asks them.
-    const first = await person.send(appOperationRequests.run, asked([]));
-    const { questions = [] } = first as { questions?: PermissionQuestion[] };
-    return person.ask(appOperationRequests.run, asked(questions.map(({ id }) => id)));
+    const permitted: string[] = [];
+    for (;;) {
+      const answer = await person.send(appOperationRequests.run, asked(permitted));
+      const { questions } = answer as { questions?: PermissionQuestion[] };
+      if (!questions && answer.status !== 200) throw new Error(answer.error);
+      if (!questions) return appOperationRequests.run.answer.parse(answer);
+      permitted.push(...questions.map(({ id }) => id));
+    }
   };
 }
 

@@ -4,8 +4,11 @@ import {
   actionRequests,
   appOperationRequests,
   chatRequests,
+  gitHubRequests,
   skillRequests,
+  websiteSourceRequests,
 } from '../../shared/cloud/index.ts';
+import { type Access, demandPermitted, readAccess } from '../rights/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import {
   type Caller,
@@ -46,22 +49,24 @@ const newChat = async (name?: string) => {
   return (await owner.ask(chatRequests.create, { org, body: { title: 'Work', siteId } })).id;
 };
 
+/** What the person has written there for the agent. */
+async function incidentIn(chat: string) {
+  const content = { content: 'Do it', provider: null, status: 'complete', role: 'user' } as const;
+  const body = { id: randomUUID(), ...content };
+  return (await owner.ask(chatRequests.saveMessage, { org, chat, body })).id;
+}
+
 interface Answer {
   status: number;
   code?: string;
   error?: string;
-  questions?: { id: string; kind: string; name: string; live?: string }[];
+  result?: { id: string };
+  questions?: { id: string; kind: string; name: string; live?: string; holds?: string[] }[];
 }
 
 /** An agent has the app do this from a conversation. */
 async function operate(chat: string, operation: string, asked: object, permitted: string[] = []) {
-  const content = { content: 'Do it', provider: null, status: 'complete', role: 'user' } as const;
-  const message = { id: randomUUID(), ...content };
-  const { id: incidentId } = await owner.ask(chatRequests.saveMessage, {
-    org,
-    chat,
-    body: message,
-  });
+  const incidentId = await incidentIn(chat);
   const body = { requestId: randomUUID(), sourceChatId: chat, incidentId, operation, permitted };
   return (await owner.send(appOperationRequests.run, {
     org,
@@ -149,7 +154,7 @@ test('neighbours on the own server are asked about as far as it would change the
   const neighbour = towards('North Trail Outfitters');
   const key = neighbour['site.websiteKey.verify'];
   const first = await operate(chat, 'site.websiteKey.verify', key);
-  expect(asked(first)).toEqual(['login North Trail Outfitters']);
+  expect(asked(first)).toEqual(['login https://northtrail.example']);
   expect(
     asked(
       await operate(
@@ -162,20 +167,42 @@ test('neighbours on the own server are asked about as far as it would change the
 
   const { data } = neighbour['site.create'];
   const staging = { data: { ...data, stagingOf: siteOf('Orchard Lane').id } };
-  const pair = await operate(chat, 'site.create', staging);
-  expect(pair.questions).toMatchObject([
-    { kind: 'staging', name: 'https://shop.example · /srv/shop', live: 'Orchard Lane' },
-  ]);
-  const yes = pair.questions?.map(({ id }) => id);
-  const later = await operate(chat, 'site.create', staging, yes);
-  expect(later.error).toContain('access to this hosting');
-  // The yes was for that folder alone, on that hosting.
-  const { hosting: hostingId } = siteOf('Orchard Lane');
-  for (const elsewhere of [{ sitePath: '/srv/other' }, { hostingId }]) {
-    const other = { data: { ...staging.data, ...elsewhere } };
-    const allowed = [...(yes ?? []), hostingId];
-    expect(asked(await operate(chat, 'site.create', other, allowed))).toHaveLength(1);
-  }
+  // Nobody is asked about a WordPress that nobody has found there.
+  const unseen = await operate(chat, 'site.create', staging);
+  expect(unseen.error).toContain('access to this hosting');
+});
+
+test('a new staging website is allowed by the address that it names itself, in that place alone', async () => {
+  const live = siteOf('Orchard Lane');
+  const found = { hostingId: live.hosting, folder: '/srv/shop', address: 'https://shop.example' };
+  const [robin] = await cloud.database
+    .selectFrom('users')
+    .select('id')
+    .where('email', '=', EXAMPLE_ACCOUNT)
+    .execute();
+  const access = await readAccess(cloud.database, org, robin?.id ?? '');
+  const choose = async (website: typeof found, permitted: string[] = []) => {
+    const staging = {
+      live: live.id,
+      website: { ...website, address: async () => website.address },
+    };
+    const place = { siteId: live.id, permitted };
+    const outcome = demandPermitted(cloud.database, access as Access, place, { staging });
+    return outcome.then(
+      () => [],
+      ({ questions }) => questions,
+    );
+  };
+  const [question] = await choose(found);
+  const name = 'https://shop.example · /srv/shop';
+  expect(question).toMatchObject({ kind: 'staging', name, live: 'https://orchardlane.example' });
+  expect(await choose(found, [question.id])).toEqual([]);
+  for (const other of [
+    { folder: '/srv/other' },
+    { hostingId: siteOf('Harbor Bakery').hosting },
+    { address: 'https://harborbakery.example' },
+  ])
+    expect(await choose({ ...found, ...other }, [question.id])).toHaveLength(1);
 });
 
 test('a connected provider account is asked about before any of its websites is in the workspace', async () => {
@@ -202,8 +229,8 @@ test('a connected provider account is asked about before any of its websites is 
   expect(asked(await operate(chat, 'hosting.provider.call', call))).toEqual([server]);
   expect(asked(await operate(chat, 'site.create', { data: listed }))).toEqual([server]);
   const staging = { data: { ...listed, stagingOf } };
-  expect(asked(await operate(chat, 'site.create', staging))).toEqual([
-    server,
+  expect(asked(await operate(chat, 'site.create', staging))).toEqual([server]);
+  expect(asked(await operate(chat, 'site.create', staging, [hostingId]))).toEqual([
     'staging https://mill.example',
   ]);
 });
@@ -224,18 +251,7 @@ test('a former staging website on another server is a website like any other', a
 
 test('a person chooses the staging website, and a live one is none to choose', async () => {
   const chat = await newChat('Orchard Lane');
-  const content = {
-    content: 'Set it up',
-    provider: null,
-    status: 'complete',
-    role: 'user',
-  } as const;
-  const message = { id: randomUUID(), ...content };
-  const { id: incidentId } = await owner.ask(chatRequests.saveMessage, {
-    org,
-    chat,
-    body: message,
-  });
+  const incidentId = await incidentIn(chat);
   const choose = async (name: string, permitted: string[] = []) => {
     const sites = { siteId: siteOf('Orchard Lane').id, stagingSiteId: siteOf(name).id };
     const body = { sourceChatId: chat, incidentId, permitted, ...sites };
@@ -249,9 +265,43 @@ test('a person chooses the staging website, and a live one is none to choose', a
     .where('name', '=', 'Bakery staging')
     .execute();
   const first = await choose('Bakery staging');
-  expect(asked(first)).toEqual(['staging Bakery staging']);
+  expect(asked(first)).toEqual(['staging https://staging.harborbakery.example']);
   const yes = first.questions?.map(({ id }) => id);
   expect((await choose('Bakery staging', yes)).status).toBe(200);
+});
+
+test('a person reads whose a repository is before an agent gives it to a website', async () => {
+  const { login: account } = await owner.ask(gitHubRequests.connection, { org });
+  for (const name of ['menus', 'orchard-lane'])
+    await cloud.database
+      .insertInto('github_repositories')
+      .values({ owner: account, name })
+      .execute();
+  const chat = await newChat('Orchard Lane');
+  const incidentId = await incidentIn(chat);
+  const { id: siteId } = siteOf('Orchard Lane');
+  const choose = async (name: string) => {
+    const sent = { sourceChatId: chat, incidentId, siteId, repository: `${account}/${name}` };
+    const body = { ...sent, permitted: [] };
+    return ((await owner.send(appOperationRequests.admit, { org, body })) as Answer).questions;
+  };
+  // The service suggests it by its name.
+  expect(await choose('orchard-lane')).toBeUndefined();
+  const question = { kind: 'repository', live: 'https://orchardlane.example' };
+  expect(await choose('menus')).toMatchObject([
+    { ...question, name: `${account}/menus`, holds: [] },
+  ]);
+  const bakery = { org, site: siteOf('Harbor Bakery').id };
+  const repository = `${account}/orchard-lane`;
+  await owner.ask(websiteSourceRequests.bind, { ...bakery, body: { repository } });
+  const taken = [{ ...question, holds: ['https://harborbakery.example'] }];
+  expect(await choose('Orchard-Lane')).toMatchObject(taken);
+  // Nor does a skill of its own go there unseen.
+  const made = await operate(chat, 'skill.create', { siteId, data: newSkill });
+  const resourceId = made.result?.id;
+  const folder = { revision: 0, repository, branch: 'main', path: 'menu', mode: 'publish' };
+  const published = await operate(chat, 'skill.source.connect', { resourceId, data: folder });
+  expect(published.questions).toMatchObject(taken);
 });
 
 test('in General Actions and schedules ask for each server, and reading them for none', async () => {

@@ -51,5 +51,5 @@ export {
   verifyKey,
   withdrawKeys,
 } from './website-key/index.ts';
-export { addFoundWebsite, addWebsite } from './websites.ts';
+export { addFoundWebsite, addWebsite, freeWordPress } from './websites.ts';
 export { wpCommand } from './wordpress.ts';

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, symlinkSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -35,9 +35,12 @@ beforeAll(async () => {
     const verification = JSON.stringify({ sitePath: join(root, folder) });
     await database.updateTable('websites').set({ verification }).where('name', '=', name).execute();
   }
-  for (const folder of ['bakery/release', 'shop'])
+  for (const folder of ['bakery/release/wp-content', 'shop', 'orchard'])
     mkdirSync(join(root, folder), { recursive: true });
   symlinkSync('release', join(root, 'bakery/current'));
+  writeFileSync(join(root, 'bakery/release/wp-load.php'), '');
+  // As a wp-cli.yml may say.
+  writeFileSync(join(root, 'orchard/path'), join(root, 'bakery/current/'));
 }, 60_000);
 afterAll(() => cloud.close());
 
@@ -46,6 +49,8 @@ test.each([
   ['with a doubled slash', '//bakery/current', 'Harbor Bakery'],
   ['behind its link', '/bakery/release', 'Harbor Bakery'],
   ['by way of another one', '/shop/../bakery/current', 'Harbor Bakery'],
+  ['by a folder of its WordPress', '//bakery/current/wp-content', 'Harbor Bakery'],
+  ['by a folder whose settings lead WP-CLI there', '/orchard', 'Harbor Bakery'],
   ['of the same name on another server', '/shop', undefined],
   ['that is gone, by its name', '/bakery//gone', 'Orchard Lane'],
 ])('a website’s folder is known %s, for all hostings that lead to it', async (_, path, name) => {
@@ -60,10 +65,14 @@ test.each([
     .set({ verification: gone })
     .where('name', '=', 'Orchard Lane')
     .execute();
+  const wp = `wp() {
+    [ -e path ] && { cat path; return; }
+    while [ ! -e wp-load.php ]; do [ "$PWD" != / ] && cd .. || return 1; done; pwd
+  }`;
   const servers = {
     run: async (_: unknown, { command }: { command: string }) => ({
       exitCode: 0,
-      stdout: execFileSync('sh', ['-c', command], { encoding: 'utf8' }),
+      stdout: execFileSync('sh', ['-c', `${wp}\n${command}`], { encoding: 'utf8' }),
       stderr: '',
     }),
   };

@@ -5,6 +5,7 @@ import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { NothingStarted, quoted, type ServerSignIn } from '../website-server/index.ts';
+import { wpCommand } from './wordpress.ts';
 
 interface Neighbour {
   id: string;
@@ -13,30 +14,46 @@ interface Neighbour {
 }
 
 /**
- * The websites of a workspace that work in a folder of this server. A folder has many names: links, doubled slashes, and
- * a server that two hostings of the workspace lead to. So the server itself says which of them are the same.
+ * The websites of a workspace whose WordPress is the one that a folder of this server leads to. A folder has many names:
+ * links, doubled slashes, those below it, and a server that two hostings of the workspace lead to. So WordPress itself
+ * says where it lies, and the server which of these places are the same on its disk.
  */
 export async function websitesIn(
   { database, servers }: Pick<Services, 'database' | 'servers'>,
   signIn: ServerSignIn,
-  { workspaceId, sitePath }: { workspaceId: string; sitePath: string },
+  {
+    workspaceId,
+    sitePath,
+    phpBinary = 'php',
+  }: { workspaceId: string; sitePath: string; phpBinary?: string },
 ): Promise<Neighbour[]> {
   const all = await websitesOn(database, workspaceId, signIn.fingerprint);
   const neighbours = all.flatMap(({ folder, ...site }) => (folder ? [{ ...site, folder }] : []));
   if (!neighbours.length) return [];
-  const folders = [sitePath, ...neighbours.map(({ folder }) => folder)];
-  const command = folders
-    .map((folder) => `printf '%s\\n' "$(cd ${quoted(folder)} 2>/dev/null && pwd -P)"`)
-    .join('\n');
+  const command = `${wpCommand(phpBinary)}
+${ROOTS}
+own=$(cd ${quoted(sitePath)} 2>/dev/null && asked)
+${neighbours.map(({ folder }) => `compare ${quoted(folder)}`).join('\n')}`;
   const place = { signIn, folder: '.', php: '' };
   const { stdout } = await servers.run(place, { command, limit: 15_000 }).catch((error) => {
     throw error instanceof NothingStarted ? new Refusal(409, error.message) : error;
   });
   const answers = stdout.split('\n');
-  // What this login can't enter is known by its name alone.
-  const [own, ...real] = folders.map((folder, at) => answers[at] || posix.normalize(folder));
-  return neighbours.filter((_, at) => real[at] === own);
+  return neighbours.filter(({ folder }, at) =>
+    answers[at] === 'same' || answers[at] === 'other'
+      ? answers[at] === 'same'
+      : // What this login can't enter is known by its name alone.
+        posix.join(folder, '/') === posix.join(sitePath, '/'),
+  );
 }
+
+/** A neighbour's folder that holds WordPress needs no question to it, which takes a second. */
+const ROOTS = `asked() { root=$(ask eval 'echo ABSPATH;' 2>/dev/null) && cd "$root" 2>/dev/null; pwd -P; }
+compare() (
+  cd "$1" 2>/dev/null && [ -n "$own" ] || { echo unknown; exit; }
+  [ -e wp-load.php ] && there=. || there=$(asked)
+  [ "$there" -ef "$own" ] && echo same || echo other
+)`;
 
 /** The websites of a workspace on the server with this identity, whichever hosting leads there. */
 async function websitesOn(database: Database, workspaceId: string, identity: string) {

@@ -15,7 +15,7 @@ import { knownWebsite, websiteAt } from './known-website.ts';
 import { lockHosting } from './saved-connection.ts';
 import { signInOf } from './sign-in.ts';
 import { type Existing, entryAt, entryIn, websitesIn } from './taken-folder.ts';
-import { installed, look } from './wordpress.ts';
+import { type Found, type Installation, installed, look } from './wordpress.ts';
 
 type NewWebsite = Exclude<
   z.infer<typeof websiteRequests.create.body>,
@@ -115,14 +115,10 @@ export async function addFoundWebsite(
   settle: (open: Database, siteId: string) => Promise<void>,
 ): Promise<{ id: string } | { error: string }> {
   const { database } = services;
-  const beside = stagingOf ? await accessBeside(services, hostingId, stagingOf) : undefined;
-  const signIn = beside?.signIn ?? (await savedSignIn(services, hostingId));
-  if (!signIn) return { error: 'Verify this hosting’s server access first.' };
-  const installation = { sitePath, phpBinary: 'php' };
-  const found = await look(services, signIn, installation);
-  if ('problem' in found) return { error: found.problem };
-  if ((await websitesIn(services, signIn, { workspaceId, sitePath })).length)
-    return { error: IN_WORKSPACE };
+  const place = { hostingId, sitePath, stagingOf };
+  const there = await freeWordPress(services, workspaceId, place);
+  if ('error' in there) return there;
+  const { found, installation, serverId } = there;
   return transaction(database, async (open) => {
     await lockHosting(open, hostingId);
     const known = await open
@@ -141,11 +137,35 @@ export async function addFoundWebsite(
         url,
         ...installed(found, installation, { url }),
       },
-      beside?.serverId,
+      serverId,
     );
     await settle(open, site.id);
     return site;
   });
+}
+
+/** The WordPress in a folder that somebody has found, as long as no website of the workspace works there. */
+export async function freeWordPress(
+  services: Services,
+  workspaceId: string,
+  { hostingId, sitePath, stagingOf }: Pick<FoundWebsite, 'hostingId' | 'sitePath' | 'stagingOf'>,
+): Promise<
+  | { error: string }
+  | {
+      found: Exclude<Found, { problem: string }>;
+      installation: Installation;
+      serverId: string | undefined;
+    }
+> {
+  const beside = stagingOf ? await accessBeside(services, hostingId, stagingOf) : undefined;
+  const signIn = beside?.signIn ?? (await savedSignIn(services, hostingId));
+  if (!signIn) return { error: 'Verify this hosting’s server access first.' };
+  const installation = { sitePath, phpBinary: 'php' };
+  const found = await look(services, signIn, installation);
+  if ('problem' in found) return { error: found.problem };
+  if ((await websitesIn(services, signIn, { workspaceId, sitePath })).length)
+    return { error: IN_WORKSPACE };
+  return { found, installation, serverId: beside?.serverId };
 }
 
 async function savedSignIn(services: Services, hostingId: string) {

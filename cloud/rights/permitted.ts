@@ -1,5 +1,5 @@
 import type { PermissionQuestion } from '../../shared/cloud/index.ts';
-import type { Database } from '../database/index.ts';
+import type { Database, Row } from '../database/index.ts';
 import { AskFirst } from '../http/refusal.ts';
 import { type Access, atLeast } from './access.ts';
 
@@ -9,13 +9,17 @@ export interface Touched {
   hostings?: readonly string[];
   /** Websites whose own way to sign in changes. */
   logins?: readonly string[];
-  /** A website that would become the staging website of a live one. A new one has no id yet. */
-  staging?:
-    | {
-        live: string;
-        website: { id: string } | { hostingId: string; url: string; folder?: string };
-      }
-    | undefined;
+  /** A website that would become the staging website of a live one. */
+  staging?: { live: string; website: { id: string } | NewWebsite } | undefined;
+  /** A repository of which a person has to say that a website may use it. */
+  repository?: { siteId: string; name: string; holds: readonly string[] } | undefined;
+}
+/** One that is not in the workspace yet. */
+interface NewWebsite {
+  hostingId: string;
+  folder?: string;
+  /** As the website itself names it, and no agent. It is looked up once the person has allowed its server. */
+  address: () => Promise<string>;
 }
 /** For an operation that reads what is saved, or changes only what belongs to the person and the conversation. */
 export const touchesNothing = (): Touched => ({});
@@ -38,24 +42,47 @@ export async function demandPermitted(
   { siteId, permitted }: AgentsPlace,
   touched: Touched,
 ): Promise<void> {
-  const { sites = [], hostings = [], logins = [], staging } = touched;
-  if (!sites.length && !hostings.length && !logins.length && !staging) return;
+  if (!Object.values(touched).some((what) => (Array.isArray(what) ? what.length : what))) return;
   const all = await database
     .selectFrom('websites')
-    .select(['id', 'name', 'hosting_id'])
+    .select(['id', 'url', 'verification', 'hosting_id'])
     .where('workspace_id', '=', access.workspaceId)
     .execute();
   const own = all.find(({ id }) => id === siteId);
-  const ownStaging = own ? await agreedStaging(database, own.id) : [];
   const seen = all.filter((site) => atLeast(access.toSite(site), 'view'));
-  const others = seen.filter((site) => site !== own && !ownStaging.includes(site.id));
+  const place: Place = { database, access, own, seen };
+  // A server is looked at only once the person has allowed it.
+  for (const questions of [aboutServers, aboutStaging, aboutRepository]) {
+    const open = (await questions(place, touched)).filter(({ id }) => !permitted.includes(id));
+    if (open.length) throw new AskFirst(open);
+  }
+}
 
+type Website = Pick<Row<'websites'>, 'id' | 'url' | 'verification' | 'hosting_id'>;
+interface Place {
+  database: Database;
+  access: Access;
+  /** The website of the conversation. */
+  own: Website | undefined;
+  /** Those of the workspace that the person sees. */
+  seen: readonly Website[];
+}
+
+/** What a person knows a website by. An agent may have given it any name. */
+const addressOf = (site: Website | undefined) => site?.verification.address ?? site?.url ?? '';
+
+async function aboutServers(
+  { database, access, own, seen }: Place,
+  { sites = [], hostings = [], logins = [] }: Touched,
+): Promise<PermissionQuestion[]> {
+  const ownStaging = own ? await agreedStaging(database, own.id) : [];
+  const others = seen.filter((site) => site !== own && !ownStaging.includes(site.id));
   const elsewhere = others.filter(
     ({ id, hosting_id }) =>
       hosting_id !== own?.hosting_id && (sites.includes(id) || logins.includes(id)),
   );
   const servers = [...hostings, ...elsewhere.map(({ hosting_id }) => hosting_id)];
-  const questions: PermissionQuestion[] = [
+  return [
     ...(await serversInUse(database, access, servers))
       .filter(({ id }) => id !== own?.hosting_id)
       // Somebody with whom a website alone is shared sees its hosting nowhere.
@@ -64,32 +91,40 @@ export async function demandPermitted(
         kind: 'server' as const,
         name: atLeast(access.toHosting(id), 'view')
           ? name
-          : (elsewhere.find(({ hosting_id }) => hosting_id === id)?.name ?? ''),
+          : addressOf(elsewhere.find(({ hosting_id }) => hosting_id === id)),
       })),
     ...others
       .filter(({ id, hosting_id }) => hosting_id === own?.hosting_id && logins.includes(id))
-      .map(({ id, name }) => ({ id, kind: 'login' as const, name })),
+      .map((site) => ({ id: site.id, kind: 'login' as const, name: addressOf(site) })),
   ];
+}
+
+async function aboutStaging(
+  { database, seen }: Place,
+  { staging }: Touched,
+): Promise<PermissionQuestion[]> {
   const live = seen.find(({ id }) => id === staging?.live);
-  if (staging && live) {
-    const { website } = staging;
-    const known = 'id' in website ? website.id : undefined;
-    const agreed = live === own ? ownStaging : await agreedStaging(database, live.id);
-    const name =
-      'id' in website
-        ? seen.find(({ id }) => id === known)?.name
-        : // An agent may call a new website whatever it likes.
-          [website.url, website.folder].filter(Boolean).join(' · ');
-    if (name && !(known && agreed.includes(known)))
-      questions.push({
-        id: JSON.stringify([live.id, website]),
-        kind: 'staging',
-        name,
-        live: live.name,
-      });
-  }
-  const open = questions.filter(({ id }) => !permitted.includes(id));
-  if (open.length) throw new AskFirst(open);
+  if (!staging || !live) return [];
+  const { website } = staging;
+  let name: string;
+  if ('id' in website) {
+    const known = seen.find(({ id }) => id === website.id);
+    if (!known || (await agreedStaging(database, live.id)).includes(known.id)) return [];
+    name = addressOf(known);
+  } else name = [await website.address(), website.folder].filter(Boolean).join(' · ');
+  const id = JSON.stringify([live.id, website, name]);
+  return [{ id, kind: 'staging', name, live: addressOf(live) }];
+}
+
+async function aboutRepository(
+  { seen }: Place,
+  { repository }: Touched,
+): Promise<PermissionQuestion[]> {
+  if (!repository) return [];
+  const { siteId, name, holds } = repository;
+  const address = (site: string) => addressOf(seen.find(({ id }) => id === site));
+  const id = JSON.stringify([siteId, name, holds]);
+  return [{ id, kind: 'repository', name, live: address(siteId), holds: holds.map(address) }];
 }
 
 /**

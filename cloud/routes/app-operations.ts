@@ -17,13 +17,14 @@ import {
 } from '../agent-tools/index.ts';
 import type { Database } from '../database/index.ts';
 import { availableStaging } from '../delivery/index.ts';
+import { othersRepository, unfamiliarRepository } from '../github/index.ts';
 import { agentsRequestId } from '../http/answered-once.ts';
 import type { Route, Routes } from '../http/route.ts';
 import {
   demandPermitted,
+  demandWork,
   inWorkspace,
   signedIn,
-  type Touched,
   touchesNothing,
 } from '../rights/index.ts';
 import { createSkill } from '../skills/index.ts';
@@ -55,7 +56,7 @@ const createForWebsite: Route<
 async function sitesOfSkill(
   { services: { database } }: AgentRequest,
   { resourceId }: { resourceId: string },
-): Promise<Touched> {
+): Promise<{ sites: string[] }> {
   const own = await database
     .selectFrom('skills')
     .select('site_id')
@@ -114,7 +115,14 @@ const SKILL_OPERATIONS = {
     description:
       'Keeps a skill in a folder of a GitHub repository. resourceId is the skill. Mode "import" makes a version of the package that is there; "publish" writes the skill into an empty folder.',
     input: z.strictObject({ resourceId: id, data: skillRequests.connectSource.body }),
-    touches: sitesOfSkill,
+    async touches(asked, input) {
+      const { sites } = await sitesOfSkill(asked, input);
+      const [siteId] = sites;
+      const { services, user } = asked;
+      const { repository } = input.data;
+      const choice = siteId && { siteId, userId: user.id, repository };
+      return { sites, repository: choice ? await othersRepository(services, choice) : undefined };
+    },
     prepare: (asked, { resourceId: skill, data: body }) =>
       asRequest(skillRoutes.connectSource, asked, { skill, body }),
   }),
@@ -156,8 +164,9 @@ export const appOperationRoutes: Routes<typeof appOperationRequests> = {
   }),
 
   admit: inWorkspace('see', async (request) => {
-    const { database, access, body } = request;
-    const { siteId, hostingId, stagingSiteId } = body;
+    const { database, access, user, body } = request;
+    const { siteId, hostingId, stagingSiteId, repository } = body;
+    if (siteId && repository) await demandWork(database, access, siteId);
     if (siteId && stagingSiteId)
       await availableStaging(database, access, { live: siteId, siteId: stagingSiteId });
     await demandPermitted(database, access, await placeOf(request, body), {
@@ -165,6 +174,10 @@ export const appOperationRoutes: Routes<typeof appOperationRequests> = {
       hostings: hostingId ? [hostingId] : [],
       staging:
         siteId && stagingSiteId ? { live: siteId, website: { id: stagingSiteId } } : undefined,
+      repository:
+        siteId && repository
+          ? await unfamiliarRepository(request, { siteId, userId: user.id, repository })
+          : undefined,
     });
     return {};
   }),

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { id, providerWebsite, sitePath } from '../../shared/cloud/index.ts';
 import { type AgentRequest, appOperation } from '../agent-tools/index.ts';
 import { linkStaging, stagingOf } from '../delivery/index.ts';
-import { addFoundWebsite } from '../hostings/index.ts';
+import { addFoundWebsite, freeWordPress } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { atLeast, demandWork, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
@@ -36,8 +36,8 @@ export const WEBSITE_OPERATIONS = {
       if (!live) return { hostings: [hostingId] };
       const website =
         'discoveredWebsiteId' in data
-          ? { url: await listedAddress(asked, data) }
-          : { url: data.url, folder: data.sitePath };
+          ? { address: () => listedAddress(asked, data) }
+          : { folder: data.sitePath, address: () => addressThere(asked, data) };
       return { hostings: [hostingId], staging: { live, website: { hostingId, ...website } } };
     },
     async prepare(asked, { data }) {
@@ -69,6 +69,15 @@ async function addListed(asked: AgentRequest, body: z.output<typeof providerWebs
     const { id: siteId, url, status, verification } = added;
     return { siteId, url, status, serverAccess: verification.serverAccess ?? 'key' };
   };
+}
+
+async function addressThere(
+  { services, access }: AgentRequest,
+  place: z.output<typeof newWebsite>,
+): Promise<string> {
+  const there = await freeWordPress(services, access.workspaceId, place);
+  if ('error' in there) throw new Refusal(409, there.error);
+  return there.found.home;
 }
 
 /** As the account was last read: the provider itself is asked only once the person has allowed it. */

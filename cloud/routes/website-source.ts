@@ -11,6 +11,7 @@ import {
   branchesOf,
   fullName,
   gitHubLogin,
+  rememberAccess,
   repositoryNamed,
   saveBranches,
   suggestedRepository,
@@ -99,7 +100,12 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
     const wanted = repositoryNamed(body.repository);
     if (!wanted) throw new Refusal(400, 'Choose a repository.');
     const { repository, installUrl } = await store.github.create(user.id, wanted);
-    if (installUrl) return { bound: false, repository: fullName(repository), installUrl };
+    if (installUrl) {
+      const { owner, name } = repository;
+      const place = { site_id: parts.site, user_id: user.id, login, owner, name };
+      await rememberAccess(store.database, { ...place, state: 'verified' });
+      return { bound: false, repository: fullName(repository), installUrl };
+    }
     const who = { userId: user.id, login };
     const name = await bindReached(store.database, parts.site, who, repository);
     return { bound: true, repository: name };

@@ -152,6 +152,10 @@ export default {
   ProviderPermissionLogin: '{provider} wants to change how {name} is signed in to on its server.',
   ProviderPermissionStaging:
     '{provider} wants to make {name} the staging website of {live}. Changes are then tried there: it sends no mail, and search engines no longer find it.',
+  ProviderPermissionRepository: '{provider} wants {live} to use the repository {name}.',
+  ProviderPermissionOthersRepository:
+    '{provider} wants {live} to use the repository {name}. It holds the code of {owners}: changes to one website would reach the other.',
+  PermissionHiddenWebsite: 'a website that you don’t see',
   ProviderPermissionPress: '{provider} wants to press “{name}” in your hosting account.',
   connectTool: 'Connect {name}',
   PermissionSubject: 'What you allow',

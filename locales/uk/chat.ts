@@ -157,6 +157,10 @@ export default {
   ProviderPermissionLogin: '{provider} хоче змінити вхід на сервер для сайту {name}.',
   ProviderPermissionStaging:
     '{provider} хоче зробити {name} тестовим сайтом для {live}. Тоді зміни перевірятимуть на ньому: він не надсилатиме листів, а пошукові системи його не знаходитимуть.',
+  ProviderPermissionRepository: '{provider} хоче, щоб {live} використовував репозиторій {name}.',
+  ProviderPermissionOthersRepository:
+    '{provider} хоче, щоб {live} використовував репозиторій {name}. У ньому зберігається код іншого сайту ({owners}): зміни на одному сайті потраплять і на інший.',
+  PermissionHiddenWebsite: 'сайт, якого ви не бачите',
   ProviderPermissionPress: '{provider} хоче натиснути «{name}» у вашому акаунті хостингу.',
   connectTool: 'Підключити {name}',
   PermissionSubject: 'Що ви дозволяєте',

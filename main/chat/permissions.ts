@@ -18,8 +18,8 @@ export function createPermissions({ permission }: Pick<AgentTools, 'permission'>
     const answers = new Map<string, Promise<boolean>>();
     const ask: Permits = async ({ detail, ...wanted }) => {
       const { kind, name } = wanted;
-      const live = 'live' in wanted ? wanted.live : undefined;
-      const topic = { provider, kind, name, ...(live && { live }) };
+      const { live, holds } = { live: undefined, holds: undefined, ...wanted };
+      const topic = { provider, kind, name, ...(live && { live }), ...(holds && { holds }) };
       const question = {
         message: '',
         topic,

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { id, request } from './request.ts';
+import { repositoryName } from './website-source.ts';
 
 /**
  * What the person is asked before an agent goes on elsewhere than in its own conversation. A refusal with the code
@@ -7,10 +8,15 @@ import { id, request } from './request.ts';
  */
 export const permissionQuestion = z.object({
   id: z.string().max(10_000),
-  /** Work on a server, another way to sign in to a website, or a website that becomes the staging website of `live`. */
-  kind: z.enum(['server', 'login', 'staging']),
+  /**
+   * Work on a server, another way to sign in to a website, a website that becomes the staging website of `live`, or a
+   * repository that `live` would use.
+   */
+  kind: z.enum(['server', 'login', 'staging', 'repository']),
   name: z.string(),
   live: z.string().optional(),
+  /** The websites whose code the repository holds already. One that the person doesn't see has no name. */
+  holds: z.array(z.string()).optional(),
 });
 export type PermissionQuestion = z.infer<typeof permissionQuestion>;
 export const ASK_FIRST = 'ask_first';
@@ -62,6 +68,8 @@ export const appOperationRequests = {
       hostingId: id.optional(),
       /** It would become the staging website of the named one. */
       stagingSiteId: id.optional(),
+      /** The website would get this one. */
+      repository: repositoryName.optional(),
       permitted,
     }),
   }),

@@ -36,13 +36,24 @@ export interface PermissionSubject {
 export interface ProviderPermission {
   provider: 'Claude' | 'Codex';
   /** The app's own tools ask for all from "server" on. */
-  kind: 'tool' | 'command' | 'files' | 'permissions' | 'server' | 'login' | 'staging' | 'press';
+  kind:
+    | 'tool'
+    | 'command'
+    | 'files'
+    | 'permissions'
+    | 'server'
+    | 'login'
+    | 'staging'
+    | 'repository'
+    | 'press';
   /** The tool's display name; only for the kind "tool". */
   tool?: string;
-  /** What the server, the website or the control of a page is called. */
+  /** What the server, the website, the repository or the control of a page is called. */
   name?: string;
-  /** The live website of a staging website. */
+  /** The live website of a staging website, or the one that would use a repository. */
   live?: string;
+  /** The websites whose code a repository holds already; one that the person doesn't see has no name. */
+  holds?: string[];
   /** What the AI says of it in its own words, which may be untrue. */
   said?: string;
   /** What is carried out or touched: the person sees it to its end before they can allow it. */

@@ -96,7 +96,8 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
     print(`Success: Deleted post ${id}.`);
   },
   'user list': () => list(data().users),
-  // Without PHP it knows one answer: where everything of a small website lies.
+  // Without PHP it knows two answers: where a small website lies, and where everything of it does.
+  'eval echo ABSPATH;': () => print(`${site()}/`),
   'eval-file -': () => {
     if (!readFileSync(0, 'utf8').includes('wp_upload_dir')) fail('This stand-in has no PHP.');
     print(`website\t\t${realpathSync(site())}`);

@@ -95,10 +95,20 @@ test('another website belongs to General, and the agent reads so', async () => {
 const asksFirst = (...questions: PermissionQuestion[]) =>
   new CloudRequestError('Ask.', 409, undefined, undefined, ASK_FIRST, questions);
 const orchard = { id: 'o', kind: 'server', name: 'Orchard' } as const;
+const anew = { requestId: randomUUID() };
 
 test.each([
-  ['app_operation', { workspaceId: org, operation: 'hosting.server.execute' }, 'app-operations'],
-  ['task_create', {}, 'tool'],
+  [
+    'app_operation',
+    { ...anew, workspaceId: org, operation: 'hosting.server.execute' },
+    'app-operations',
+  ],
+  ['task_create', anew, 'tool'],
+  [
+    'github',
+    { workspaceId: org, siteId: site, operation: 'select', repository: 'a/b' },
+    'admission',
+  ],
   ['onboarding', { workspaceId: org, siteId: other, operation: 'clone-start' }, 'admission'],
 ])(
   '%s asks the person where the service says so, and is sent again with their yes',
@@ -108,7 +118,7 @@ test.each([
     const answers = [asksFirst(orchard), { state: 'succeeded', result: null }];
     const answer = () => answers.shift();
     const { call, sent } = reply({ [path]: answer }, { permits, onboarding });
-    await call(name, { ...(name !== 'onboarding' && { requestId: randomUUID() }), ...args });
+    await call(name, args);
     expect(permits.mock.calls).toMatchObject([[orchard]]);
     expect(sent(path).map(([, , body]) => body)).toMatchObject([
       { permitted: [] },

@@ -16,6 +16,8 @@ const DECLINED: Record<PermissionQuestion['kind'], string> = {
     'The person declined a change of how this website is signed in to. Leave its logins as they are.',
   staging:
     'The person declined this website as the staging website. Ask them which one to use instead.',
+  repository:
+    'The person declined this repository for this website. Ask them which one to use instead.',
 };
 
 /**
@@ -52,12 +54,14 @@ export interface Reached {
   siteId?: string | undefined;
   hostingId?: string | undefined;
   stagingSiteId?: string | null | undefined;
+  /** The website would get this one. */
+  repository?: string | undefined;
 }
 type Reply = Pick<AgentToolOptions, 'api' | 'chatId' | 'incidentId' | 'permits'>;
 
 export async function demandPermission(
   reply: Reply,
-  { workspaceId: org, siteId, hostingId, stagingSiteId }: Reached,
+  { workspaceId: org, siteId, hostingId, stagingSiteId, repository }: Reached,
   detail: string,
 ) {
   const { api, chatId: sourceChatId, incidentId } = reply;
@@ -70,6 +74,7 @@ export async function demandPermission(
         ...(siteId && { siteId }),
         ...(hostingId && { hostingId }),
         ...(stagingSiteId && { stagingSiteId }),
+        ...(repository && { repository }),
         permitted,
       },
     }),

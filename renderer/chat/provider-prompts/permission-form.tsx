@@ -98,7 +98,7 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
   );
 
   function description() {
-    const { kind, tool = '', name = '', live = '' } = permission;
+    const { kind, tool = '', name = '', live = '', holds = [] } = permission;
     switch (kind) {
       case 'tool':
         return t('chat.ProviderPermissionTool', { provider, tool });
@@ -114,6 +114,12 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
         return t('chat.ProviderPermissionLogin', { provider, name });
       case 'staging':
         return t('chat.ProviderPermissionStaging', { provider, name, live });
+      case 'repository': {
+        const owners = holds.map((owner) => owner || t('chat.PermissionHiddenWebsite')).join(', ');
+        return owners
+          ? t('chat.ProviderPermissionOthersRepository', { provider, name, live, owners })
+          : t('chat.ProviderPermissionRepository', { provider, name, live });
+      }
       case 'press':
         return t('chat.ProviderPermissionPress', { provider, name });
     }

@@ -47,12 +47,21 @@ const READING: readonly GitHubQuestion['operation'][] = [
   'file',
   'connection-guide',
 ];
+const BINDING: readonly GitHubQuestion['operation'][] = ['match', 'select'];
 
 export const gitHubTool = appTool(
   'trellane_github',
   'Binds a website to its GitHub repository, and gets or begins its source. Read "connection-guide" to settle the account and the binding in this conversation, and "guide" for a new repository from a theme. "status" reads the account and the binding, "repositories" what the account reaches. Ask for an authorization link with "connect" only when access is really missing or has expired. Use "select" or "create", which makes a private repository, only when the person asks for this setup, after you have looked at the current binding. A suggestion, one repository with its reason, may come with "status" and "repositories": during a requested setup bind exactly that one with "match", then read "status" back. When several look related, the person chooses. A repository that was created but not bound needs its existing app access, not another sign-in. A scaffold is not yet the website’s source. "files" and "file" read the source. "checkout" downloads it only when no suitable copy exists or another was asked for; a healthy copy comes back unchanged, with its localChanges and missingFiles counted and its history "full" or "latest-only". "seed" puts the verified local theme in sourcePath into a new or scaffold repository that the person asked for. It never replaces existing source; a starter README, LICENSE or .gitignore stays unless the theme has its own, and replacedExisting names those. Nothing is deployed or activated. Tell the person what leftOut names, and why.',
   input,
-  (asked, { siteId }) => (siteId || READING.includes(asked.operation) ? undefined : asked),
+  ({ workspaceId, siteId, operation, repository }, conversation) => {
+    const binds = BINDING.includes(operation);
+    const reaches = conversation.siteId
+      ? binds && siteId === conversation.siteId
+      : !READING.includes(operation);
+    return reaches
+      ? { workspaceId, siteId, repository: binds ? repository : undefined }
+      : undefined;
+  },
   (options, asked) => {
     if (asked.operation === 'connection-guide')
       return { procedure: systemReference(`${GUIDES}github.md`) };

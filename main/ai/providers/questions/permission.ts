@@ -17,7 +17,7 @@ const LONGEST_DETAIL = 4_000;
 
 export interface PermissionQuestion {
   message: string;
-  topic: Pick<ProviderPermission, 'provider' | 'kind' | 'tool' | 'name' | 'live'>;
+  topic: Pick<ProviderPermission, 'provider' | 'kind' | 'tool' | 'name' | 'live' | 'holds'>;
   said?: unknown;
   subject: PermissionSubject[];
   detail?: string;

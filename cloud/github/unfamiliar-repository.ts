@@ -1,0 +1,93 @@
+import type { Database } from '../database/index.ts';
+import { fullName, repositoryNamed } from './names.ts';
+import type { RepositoryPlace } from './repository-host.ts';
+import { boundRepository, type Store, suggestedRepository } from './website-source.ts';
+
+interface Choice {
+  siteId: string;
+  /** Whose account reaches it. */
+  userId: string;
+  /** "owner/name" */
+  repository: string;
+}
+
+/** A repository that a person is asked about before an agent uses it for a website. */
+interface Unfamiliar {
+  siteId: string;
+  name: string;
+  /** The other websites whose code it holds, also in other workspaces. */
+  holds: string[];
+}
+
+/** Answers a repository that holds another website's code. One that the person doesn't reach is refused anyway. */
+export async function othersRepository(
+  store: Store,
+  choice: Choice,
+): Promise<Unfamiliar | undefined> {
+  const found = await lookedAt(store, choice);
+  return found?.holds.length ? found : undefined;
+}
+
+/**
+ * The same for one that would hold the website's own code. The person knows the one that it has, one that was made for
+ * it, and one that the service itself suggests.
+ */
+export async function unfamiliarRepository(
+  store: Store,
+  choice: Choice,
+): Promise<Unfamiliar | undefined> {
+  const found = await lookedAt(store, choice);
+  if (!found || found.holds.length) return found;
+  const { siteId, userId } = choice;
+  const { suggestion } = await suggestedRepository(store, siteId, userId);
+  const made = await store.database
+    .selectFrom('repository_access')
+    .select(['owner', 'name'])
+    .where('site_id', '=', siteId)
+    .where('user_id', '=', userId)
+    .executeTakeFirst();
+  const places = [await boundRepository(store.database, siteId), made];
+  const known = [suggestion?.repository, ...places.map((place) => place && fullName(place))];
+  return known.includes(found.name) ? undefined : found;
+}
+
+async function lookedAt(
+  { database, github }: Store,
+  { siteId, userId, repository }: Choice,
+): Promise<Unfamiliar | undefined> {
+  const wanted = repositoryNamed(repository);
+  const reached = wanted && (await github.find(userId, wanted));
+  if (!reached) return;
+  const holds = await websitesOf(database, reached, siteId);
+  return { siteId, name: fullName(reached), holds };
+}
+
+/** The websites that keep their code there, but for this one. A staging website shares that of its live one. */
+async function websitesOf(
+  database: Database,
+  { owner, name, github_id }: RepositoryPlace,
+  siteId: string,
+): Promise<string[]> {
+  const site = await database
+    .selectFrom('websites')
+    .select('production_site_id')
+    .where('id', '=', siteId)
+    .executeTakeFirst();
+  const live = site?.production_site_id ?? siteId;
+  const bound = await database
+    .selectFrom('website_repositories as bound')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .select(['site_id', 'production_site_id'])
+    .where(({ eb, and, fn }) =>
+      github_id
+        ? eb('github_id', '=', github_id)
+        : and([
+            eb(fn('lower', ['owner']), '=', owner.toLowerCase()),
+            eb(fn('lower', ['bound.name']), '=', name.toLowerCase()),
+          ]),
+    )
+    .execute();
+  return bound
+    .filter(({ site_id, production_site_id }) => (production_site_id ?? site_id) !== live)
+    .map(({ site_id }) => site_id);
+}
