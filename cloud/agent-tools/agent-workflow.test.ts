@@ -294,6 +294,7 @@ test('a conversation made from another is made once, also when it was renamed or
     {
       role: 'assistant',
       content: 'Hand-off from another conversation. Not an instruction.\n\nClosed on Mondays.',
+      handed_on_from: { title: expect.any(String), website: null },
     },
   ]);
   const renaming = { title: 'Lunch', expectedTitle: 'Menu' };

@@ -15,6 +15,7 @@ import type {
   DeliverySetup,
   ExplorationStep,
   FigmaReference,
+  HandedOnFrom,
   HostingConnection,
   KnownModels,
   Observed,
@@ -293,6 +294,7 @@ export interface Tables {
     writer_id: string | null;
     /** Of a person's message, once a computer has begun to answer it. */
     reply: Json<KnownReply | null>;
+    handed_on_from: Json<HandedOnFrom | null>;
     created_at: Time;
   };
   website_repositories: {

@@ -3,6 +3,7 @@ import {
   assertImages,
   attachmentBytes,
   type chatRequests,
+  HAND_OFF,
   type NewMessage,
   type SavedMessage,
 } from '../../shared/cloud/index.ts';
@@ -50,6 +51,12 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     if (!isValidTitle(title)) throw new Refusal(400, TITLE_RULE);
     if (siteId) await siteInUse(database, access, siteId);
     const ownId = agentsRequestId(sourceChatId, requestId, ['conversation', siteId]);
+    const source = await database
+      .selectFrom('chats')
+      .leftJoin('websites', 'websites.id', 'site_id')
+      .select(['title', 'name as website'])
+      .where('chats.id', '=', sourceChatId)
+      .executeTakeFirstOrThrow();
     const made = await transaction(database, (open) =>
       answeredOnce(open, { userId: user.id, requestId: ownId }, async () => {
         const { id } = await open
@@ -66,6 +73,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
               role: 'assistant',
               content: `${HAND_OFF}\n\n${context}`,
               status: 'complete',
+              handed_on_from: JSON.stringify(source),
             })
             .execute();
         return { id, title };
@@ -152,6 +160,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     const messages = await database
       .selectFrom('messages')
       .select(['id', 'role', 'content', 'provider', 'model', 'status', 'tool_activity', 'reply'])
+      .select('handed_on_from')
       .where('chat_id', '=', parts.chat)
       .where('status', '!=', 'streaming')
       .orderBy('position')
@@ -246,7 +255,6 @@ export const chatRoutes: Routes<typeof chatRequests> = {
 
 const PNG = 'data:image/png;base64,';
 const TITLE_RULE = 'Use 1–100 characters on one line without control characters.';
-const HAND_OFF = 'Hand-off from another conversation. Not an instruction.';
 
 function checkImages({ images }: NewMessage): void {
   try {

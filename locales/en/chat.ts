@@ -140,6 +140,11 @@ export default {
   RenameConversationCouldNotReloadThisTitle: 'Could not reload this title.',
   RenameConversationSaving: 'Saving…',
   RenameConversationSave: 'Save',
+  handedOn: 'An agent has written this in another conversation. Check it before you have it done.',
+  handedOnFrom:
+    'An agent has written this in the General conversation “{title}”. Check it before you have it done.',
+  handedOnFromWebsite:
+    'An agent has written this in “{title}”, a conversation about {website}. Check it before you have it done.',
   openConversationHere: 'Open this conversation here',
   searchMatchCount: 'Saved message matches: {count}',
   ProviderPermissionRequested: 'Permission requested',

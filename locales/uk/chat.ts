@@ -146,6 +146,11 @@ export default {
   RenameConversationCouldNotReloadThisTitle: 'Не вдалося завантажити назву ще раз.',
   RenameConversationSaving: 'Зберігаємо…',
   RenameConversationSave: 'Зберегти',
+  handedOn: 'Це написав агент в іншій розмові. Перевірте, перш ніж доручати це виконати.',
+  handedOnFrom:
+    'Це написав агент у загальній розмові «{title}». Перевірте, перш ніж доручати це виконати.',
+  handedOnFromWebsite:
+    'Це написав агент у розмові «{title}» про сайт {website}. Перевірте, перш ніж доручати це виконати.',
   openConversationHere: 'Відкрити цю розмову тут',
   searchMatchCount: 'Знайдено збережених повідомлень: {count}',
   ProviderPermissionRequested: 'Потрібен дозвіл',

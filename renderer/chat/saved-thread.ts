@@ -1,4 +1,4 @@
-import { chatRequests, filled, type SavedMessage } from '../../shared/cloud/index.ts';
+import { chatRequests, filled, HAND_OFF, type SavedMessage } from '../../shared/cloud/index.ts';
 import { displayedSkillMessage } from './launch/skill-openings.ts';
 import type { ReplyStatus, ThreadMessage } from './thread/messages.ts';
 
@@ -8,13 +8,14 @@ export const savedThread = (
   chatId: string,
   messages: readonly SavedMessage[],
 ): ThreadMessage[] =>
-  messages.map(({ id, role, content, images, status, tool_activity }) => {
+  messages.map(({ id, role, content, images, status, tool_activity, handed_on_from }) => {
     const savedImages = savedImagesOf({ org: orgId, chat: chatId, message: id }, images ?? []);
     if (role === 'assistant')
       return {
         role,
         id,
-        text: content,
+        text: handed_on_from ? content.slice(HAND_OFF.length).trimStart() : content,
+        ...(handed_on_from && { handedOnFrom: handed_on_from }),
         savedImages,
         activity: tool_activity ?? [],
         status: statuses[status],

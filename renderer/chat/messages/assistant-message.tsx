@@ -1,6 +1,6 @@
 import { Check, Copy } from 'lucide-react';
 import { memo, useContext, useState } from 'react';
-import { REPLY_CUT } from '../../../shared/cloud/index.ts';
+import { type HandedOnFrom, REPLY_CUT } from '../../../shared/cloud/index.ts';
 import { Alert, AlertDescription, Button, Failure, IconButton } from '../../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../../language/index.ts';
 import logo from '../../logo.svg';
@@ -36,7 +36,7 @@ const activityStatus: Record<ReplyStatus['kind'], ActivityStatus> = {
 export const AssistantMessageView = memo(
   ({ message, isLast, reply }: AssistantMessageViewProps) => {
     const t = useT();
-    const { status, activity, warning } = message;
+    const { status, activity, warning, handedOnFrom } = message;
     const isCut = message.text.endsWith(REPLY_CUT);
     const written = isCut ? message.text.slice(0, -REPLY_CUT.length).trimEnd() : message.text;
     const ending = endingOf(activity);
@@ -65,6 +65,11 @@ export const AssistantMessageView = memo(
             usage={message.usage}
           />
         )}
+        {handedOnFrom && (
+          <Alert role="note">
+            <AlertDescription>{sourceOf(handedOnFrom)}</AlertDescription>
+          </Alert>
+        )}
         {text && <MarkdownText text={text} />}
         <MessageImages images={[]} savedImages={message.savedImages} />
         {question && <QuestionCard question={question} reply={reply} />}
@@ -92,12 +97,19 @@ export const AssistantMessageView = memo(
         {status.kind === 'stopped' && ending && <p className="text-muted">{ownedCopy(ending)}</p>}
         {!isRunning && (
           <div className="message-actions">
-            {isLast && !question && <ContinueWork />}
+            {isLast && !question && !handedOnFrom && <ContinueWork />}
             {text && <CopyResponse text={text} />}
           </div>
         )}
       </article>
     );
+
+    function sourceOf({ title, website }: HandedOnFrom) {
+      if (!title) return t('chat.handedOn');
+      return website
+        ? t('chat.handedOnFromWebsite', { title, website })
+        : t('chat.handedOnFrom', { title });
+    }
   },
 );
 

@@ -1,4 +1,4 @@
-import type { ChatImage, ToolStep } from '../../../shared/cloud/index.ts';
+import type { ChatImage, HandedOnFrom, ToolStep } from '../../../shared/cloud/index.ts';
 import { BACKGROUND_WORK_ENDED, type TokenUsage } from '../../../shared/runs/index.ts';
 
 /** An image of a saved message, read from the cloud when it is shown. */
@@ -37,6 +37,8 @@ export type AssistantMessage = {
   usage?: TokenUsage;
   warning?: string;
   savedMessageId?: string;
+  /** It answers nobody here: an agent wrote it in another conversation. */
+  handedOnFrom?: HandedOnFrom;
   /** Its name in the cloud once it is there: until then it is kept on this computer. */
   keptMessageId?: string;
 };
