@@ -1,7 +1,7 @@
 import { type ExpressionBuilder, sql } from 'kysely';
 import type { z } from 'zod';
 import type { attemptRequests } from '../../shared/cloud/index.ts';
-import type { Database, Tables } from '../database/index.ts';
+import { type Database, isSamePlace, type Tables } from '../database/index.ts';
 import { leftBehind, restoring, touching } from '../website-server/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
 
@@ -51,7 +51,7 @@ const isUndisturbed = (open: Database, { and, not, exists, selectFrom }: Waiting
       exists(
         selectFrom('task_attempts')
           .select('task_attempts.id')
-          .where('task_attempts.site_id', '=', changedWebsite)
+          .where(isSamePlace(sql.ref('task_attempts.site_id'), changedWebsite))
           .where('ended_at', 'is', null)
           .where('task_attempts.phase', '=', 'execute'),
       ),

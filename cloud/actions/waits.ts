@@ -1,4 +1,6 @@
-import type { Database } from '../database/index.ts';
+import { sql } from 'kysely';
+import { type Database, isSamePlace } from '../database/index.ts';
+import { atLeast, readAccess } from '../rights/index.ts';
 import { leftBehind, presentAccesses, restoring, touching } from '../website-server/index.ts';
 import { computersOf, hasModel, isOnline } from './computers.ts';
 import type { Task } from './tasks.ts';
@@ -22,13 +24,13 @@ export async function waitsFor(database: Database, task: Task, viewerId: string)
     person: person.name,
     isOwn: user_id === viewerId,
     ...(computer && { computer: computer.name }),
-    ...((await onWebsite(database, task)) ??
-      (computer && (await onComputer(database, { ...computer, isOn })))),
+    ...((await onWebsite(database, task, viewerId)) ??
+      (computer && (await onComputer(database, { ...computer, isOn }, viewerId)))),
   };
 }
 
 /** What has to end on the website before anything else changes it. */
-async function onWebsite(database: Database, { phase, site_id, delivery }: Task) {
+async function onWebsite(database: Database, { phase, site_id, delivery }: Task, viewerId: string) {
   if (phase !== 'execute') return;
   const site = delivery?.targetSiteId ?? site_id;
   const command = await leftBehind(database)
@@ -40,10 +42,10 @@ async function onWebsite(database: Database, { phase, site_id, delivery }: Task)
   const restore = await restoring(database, site).executeTakeFirst();
   if (restore) return { reason: 'restore' as const };
   const attempt = await openAttempts(database)
-    .where('task_attempts.site_id', '=', site)
+    .where(isSamePlace(sql.ref('task_attempts.site_id'), site))
     .where('task_attempts.phase', '=', 'execute')
     .executeTakeFirst();
-  return attempt && { reason: 'action' as const, action: attempt.title };
+  return attempt && forAction(database, attempt, viewerId);
 }
 
 interface Busy {
@@ -53,12 +55,16 @@ interface Busy {
 }
 
 /** A computer works on one Action at a time, and takes none up while it writes replies. */
-async function onComputer(database: Database, { user_id, device_id, isOn }: Busy) {
+async function onComputer(
+  database: Database,
+  { user_id, device_id, isOn }: Busy,
+  viewerId: string,
+) {
   const attempt = await openAttempts(database)
     .where('task_attempts.user_id', '=', user_id)
     .where('task_attempts.device_id', '=', device_id)
     .executeTakeFirst();
-  if (attempt && isOn) return { reason: 'action' as const, action: attempt.title };
+  if (attempt && isOn) return forAction(database, attempt, viewerId);
   const reply = await presentAccesses(database)
     .where('user_id', '=', user_id)
     .where('chat_id', 'is not', null)
@@ -91,6 +97,26 @@ const openAttempts = (database: Database) =>
   database
     .selectFrom('task_attempts')
     .innerJoin('tasks', 'tasks.id', 'task_id')
-    .select('tasks.title')
+    .innerJoin('websites', 'websites.id', 'tasks.site_id')
+    .select(['tasks.title', 'tasks.workspace_id', 'websites.id', 'hosting_id'])
     .where('ended_at', 'is', null)
     .limit(1);
+
+interface Ahead {
+  title: string;
+  workspace_id: string;
+  /** Of its website. */
+  id: string;
+  hosting_id: string;
+}
+
+/** A computer serves several workspaces, and so may a website: only who sees the other Action reads what it is. */
+async function forAction(
+  database: Database,
+  { title, workspace_id, ...site }: Ahead,
+  viewerId: string,
+) {
+  const access = await readAccess(database, workspace_id, viewerId);
+  const isSeen = access && atLeast(access.toSite(site), 'view');
+  return { reason: 'action' as const, ...(isSeen && { action: title }) };
+}

@@ -19,6 +19,7 @@ import { isPlannedOnce } from './together.ts';
 
 export { lockFolder } from './folder-lock.ts';
 export { migrate } from './migrations.ts';
+export { isSamePlace, type SiteId } from './same-place.ts';
 export type { Row, Tables } from './tables.ts';
 export { together } from './together.ts';
 export type Database = Kysely<Tables>;

@@ -1,4 +1,5 @@
-import type { Database } from '../database/index.ts';
+import { sql } from 'kysely';
+import { type Database, isSamePlace } from '../database/index.ts';
 import { fullName, repositoryNamed } from './names.ts';
 import type { RepositoryPlace } from './repository-host.ts';
 import { boundRepository, type Store, suggestedRepository } from './website-source.ts';
@@ -86,6 +87,7 @@ async function websitesOf(
             eb(fn('lower', ['bound.name']), '=', name.toLowerCase()),
           ]),
     )
+    .where(({ not }) => not(isSamePlace(sql.ref('site_id'), siteId)))
     .execute();
   return bound
     .filter(({ site_id, production_site_id }) => (production_site_id ?? site_id) !== live)

@@ -71,14 +71,16 @@ export async function seedWebsites(
     const place = servers.get(hosting);
     if (!place) continue;
     const sitePath = exampleSitePath('/home/studio', host);
-    const verification: Website['verification'] = { wordpress, wpCli: '2.12.0', sitePath };
+    const url = `https://${host}`;
+    const found = { wordpress, wpCli: '2.12.0', address: url, sitePath };
+    const verification: Website['verification'] = found;
     const { id } = await open
       .insertInto('websites')
       .values({
         workspace_id: workspace,
         hosting_id: place.hosting,
         name,
-        url: `https://${host}`,
+        url,
         status: 'verified',
         platform: 'WordPress',
         platform_version: wordpress,

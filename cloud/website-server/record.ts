@@ -1,6 +1,6 @@
-import { type Expression, sql } from 'kysely';
+import { sql } from 'kysely';
 import type { Secrets } from '../base/secrets.ts';
-import type { Database } from '../database/index.ts';
+import { type Database, isSamePlace, type SiteId } from '../database/index.ts';
 import { bringsBack } from './commands.ts';
 
 /** Done by the login of a hosting, which leads to all its websites. */
@@ -104,17 +104,21 @@ export const leftBehind = (database: Database) =>
     );
 
 /** Commands that may change the website: its own, and all that run by its hosting’s login. */
-export const touching = (siteId: string | Expression<string>) => sql<boolean>`(
-  server_commands.site_id = ${siteId} or server_commands.site_id is null
-    and server_commands.hosting_id = (select hosting_id from websites where id = ${siteId})
-)`;
+export const touching = (siteId: SiteId) => sql<boolean>`case
+  when server_commands.site_id is not null then ${isSamePlace(sql.ref('server_commands.site_id'), siteId)}
+  else exists (
+    select from websites as beside
+    where beside.hosting_id = server_commands.hosting_id
+      and ${isSamePlace(sql.ref('beside.id'), siteId)}
+  )
+end`;
 
 /** The command that brings a website back from its backup at this moment. */
-export const restoring = (database: Database, siteId: string | Expression<string>) =>
+export const restoring = (database: Database, siteId: SiteId) =>
   runningCommands(database)
     .select('server_commands.id')
     .where('brings_back', '=', true)
-    .where('server_commands.site_id', '=', siteId)
+    .where(isSamePlace(sql.ref('server_commands.site_id'), siteId))
     .limit(1);
 
 /** Whether an Action that is to change the website waits for its turn. */
@@ -124,7 +128,7 @@ export const isAwaited = async (database: Database, siteId: string): Promise<boo
     .select('id')
     .where('waiting', '=', true)
     .where('phase', '=', 'execute')
-    .where(sql`coalesce((delivery->>'targetSiteId')::uuid, site_id)`, '=', siteId)
+    .where(isSamePlace(sql`coalesce((delivery->>'targetSiteId')::uuid, site_id)`, siteId))
     .limit(1)
     .executeTakeFirst()) !== undefined;
 

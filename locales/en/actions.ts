@@ -529,6 +529,7 @@ export default {
     'Waits for a command that still runs on the website. Its computer has left it, and it comes to its end.',
   waitsRestore: 'Waits until the website is back from its backup.',
   waitsAction: 'Waits for the Action “{title}”.',
+  waitsOtherWork: 'Waits for other work that began earlier.',
   waitsRepliesOwn: 'Waits for the replies on your computer {computer}.',
   waitsRepliesOther: 'Waits for the replies on the computer {computer} of {person}.',
   waitsMomentOwn: 'Your computer {computer} begins in a moment.',

@@ -71,7 +71,7 @@ function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boole
     case 'restore':
       return t('actions.waitsRestore');
     case 'action':
-      return t('actions.waitsAction', { title: action ?? '' });
+      return action ? t('actions.waitsAction', { title: action }) : t('actions.waitsOtherWork');
     case 'replies':
       return isOwn
         ? t('actions.waitsRepliesOwn', { computer })

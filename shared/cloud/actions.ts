@@ -330,7 +330,7 @@ export const actionRequests = {
            * replies on that computer, or only a moment. Without one it is off.
            */
           reason: z.enum(['command', 'restore', 'action', 'replies', 'moment']).optional(),
-          /** The title of that other Action. */
+          /** The title of that other Action, for whoever sees it. */
           action: z.string().optional(),
         })
         .optional(),
