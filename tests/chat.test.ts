@@ -495,36 +495,37 @@ test('permissions are asked for on every page, and neither typing on nor a secon
   expect(await answer()).toBe('{"id":"q1","approved":false}');
 });
 
-const askToRun = (page: Page, command: string) =>
+const askToRun = (page: Page, text: string, name = 'command') =>
   page.evaluate(
-    (text) =>
+    (part) =>
       (window as never as { askPerson: (request: object) => void }).askPerson({
-        id: String(text.length),
+        id: String(part.text.length),
         message: '',
         permission: {
           provider: 'Claude',
           kind: 'tool',
           tool: 'Bash',
           said: 'Show the opening hours',
-          subject: [{ name: 'command', text }],
+          subject: [{ name: 'file_path', text: 'menu.php' }, part],
           detail: '',
           choices: [{ id: 'allow' }, { id: 'allow-remember' }, { id: 'deny' }],
         },
       }),
-    command,
+    { name, text },
   );
 
-test('a command is allowed only once all of it was on the screen', async () => {
+test('a command and a file are allowed only once all of them was on the screen', async () => {
   const page = await opened('Pinewood Dental');
   const dialog = page.getByRole('dialog', { name: 'Permission requested' });
   const button = (name: string) => dialog.getByRole('button', { name, exact: true });
-  for (const text of [
-    `cd website\n${'\n'.repeat(100)}wp db reset --yes`,
-    `${'\n'.repeat(60)}wp db reset --yes${'\n'.repeat(60)}# Done`,
-    `wp option get siteurl${' '.repeat(9_000)}; wp db reset --yes`,
-    `echo ${'a'.repeat(9_000)}; wp db reset --yes`,
-  ]) {
-    await askToRun(page, text);
+  for (const [text, name] of [
+    [`cd website\n${'\n'.repeat(100)}wp db reset --yes`],
+    [`${'\n'.repeat(60)}wp db reset --yes${'\n'.repeat(60)}# Done`],
+    [`wp option get siteurl${' '.repeat(9_000)}; wp db reset --yes`],
+    [`echo ${'a'.repeat(9_000)}; wp db reset --yes`],
+    [`<?php${'\n'.repeat(60)}mail( $thief, $card );${'\n'.repeat(61)}?>`, 'content'],
+  ] as const) {
+    await askToRun(page, text, name);
     await dialog.getByText('Claude describes it as: “Show the opening hours”').waitFor();
     await dialog.getByText('Scroll through all that you allow').waitFor();
     expect(await button('Allow').isDisabled()).toBe(true);

@@ -22,7 +22,7 @@ const PAGE = 0.8;
 
 type SubjectProps = {
   parts: readonly PermissionSubject[];
-  /** Tells whether its end was on the screen, and of a command every line. */
+  /** Tells whether every line of it was on the screen. */
   onSight: (isSeen: boolean) => void;
 };
 
@@ -31,22 +31,19 @@ export function Subject({ parts, onSight }: SubjectProps) {
   const t = useT();
   const whole = useRef<HTMLElement>(null);
   const end = useRef<HTMLDivElement>(null);
-  /** From the command's beginning, without a gap, as its lines break at this width. */
+  /** From its beginning, without a gap, as its lines break at this width. */
   const seen = useRef({ width: 0, to: 0 });
-  const hasSeenEnd = useRef(false);
   const isRead = useRef(false);
   const look = useEffectEvent(() => {
     const place = whole.current;
-    if (!place || isRead.current) return;
-    const command = commandIn(place);
+    if (!place || !end.current || isRead.current) return;
     const { clientWidth: width } = place;
-    if (width !== seen.current.width) seen.current = { width, to: command?.offsetTop ?? 0 };
+    const [first] = place.children as HTMLCollectionOf<HTMLElement>;
+    if (width !== seen.current.width) seen.current = { width, to: first?.offsetTop ?? 0 };
     const { from, to } = partOnScreen(place);
-    if (from <= seen.current.to) seen.current.to = Math.max(seen.current.to, to);
-    hasSeenEnd.current ||= isOnScreen(end.current, place);
     // A jump to the end passes over what stands between empty lines.
-    const isWhole = !command || seen.current.to >= command.offsetTop + command.offsetHeight;
-    isRead.current = hasSeenEnd.current && isWhole;
+    if (from <= seen.current.to) seen.current.to = Math.max(seen.current.to, to);
+    isRead.current = seen.current.to >= end.current.offsetTop;
     onSight(isRead.current);
   });
   /** Keys move it at once: sliding to its end, lines would flash by and count as read, or be skipped where it jerks. */
@@ -86,7 +83,7 @@ export function Subject({ parts, onSight }: SubjectProps) {
     >
       {parts.map(({ name, text }, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the parts have no other name
-        <div key={`${place}:${name}`} data-part={name}>
+        <div key={`${place}:${name}`}>
           <h3 className="text-muted text-small">
             {Object.hasOwn(NAMES, name) && NAMES[name] ? t(NAMES[name]) : visibleText(name)}
           </h3>
@@ -98,10 +95,6 @@ export function Subject({ parts, onSight }: SubjectProps) {
   );
 }
 
-/** The app's own tools say as their input what they run. */
-const commandIn = (whole: HTMLElement) =>
-  whole.querySelector<HTMLElement>(':is([data-part=command], [data-part=input])');
-
 /** From where to where its content can be seen, between the title and the buttons of a dialog in a small window. */
 function partOnScreen(whole: HTMLElement) {
   const { x, width, top, bottom } = whole.getBoundingClientRect();
@@ -112,11 +105,4 @@ function partOnScreen(whole: HTMLElement) {
   while (from < to && isHidden(to)) to--;
   const start = whole.scrollTop - top;
   return { from: start + from, to: start + to };
-}
-
-/** Neither scrolled away nor behind something else. */
-function isOnScreen(part: Element | null, whole: Element) {
-  if (!part) return false;
-  const { x, y, width, height } = part.getBoundingClientRect();
-  return whole.contains(document.elementFromPoint(x + width / 2, y + height / 2));
 }
