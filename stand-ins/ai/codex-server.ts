@@ -5,6 +5,7 @@ import { CODEX_SIGN_IN_HOSTS } from '../../shared/ai-tools.ts';
 import '../example-names.ts';
 import { standInAccount } from './account.ts';
 import { type Json, serveCodex } from './codex-lines.ts';
+import { PERSONAL_POLICY } from './codex-shell.ts';
 import type { createThread, ThreadSettings } from './codex-thread.ts';
 import { createRemoteServers } from './remote-servers.ts';
 
@@ -29,6 +30,7 @@ const MODEL_PAGES = [
 const PERSONAL_CONFIG = {
   mcp_servers: { notes: { command: 'notes' }, designs: { url: 'https://designs.example/mcp' } },
   plugins: { helper: { enabled: true } },
+  shell_environment_policy: PERSONAL_POLICY,
 };
 
 interface StartedThread extends ThreadSettings {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { act } from './behaviour.ts';
 import type { CodexLines, Json } from './codex-lines.ts';
+import { shellEnvironment } from './codex-shell.ts';
 import { type LocalWork, perform } from './local-work.ts';
 import { picture } from './picture.ts';
 import { readPrompt } from './prompt.ts';
@@ -10,6 +11,7 @@ export interface ThreadSettings {
   sandbox?: string;
   developerInstructions?: string;
   dynamicTools?: { name: string }[];
+  config?: Record<string, unknown>;
 }
 type ContentItem = { text?: string; imageUrl?: string };
 type Ending = { status: 'completed' | 'interrupted' } | { status: 'failed'; error: Json };
@@ -29,6 +31,7 @@ const beginningOf = (command: string) => /^ssh -F \S+ \S+(?: --)?|^\S*/.exec(com
 /** One conversation. It remembers what was written before, and counts all of it. */
 export function createThread(lines: CodexLines, settings: ThreadSettings) {
   const { cwd, sandbox, developerInstructions = '', dynamicTools = [] } = settings;
+  const environment = shellEnvironment(settings.config ?? {});
   const threadId = randomUUID();
   const earlier: string[] = [];
   /** The beginnings of commands that the person allowed for good. */
@@ -142,7 +145,7 @@ export function createThread(lines: CodexLines, settings: ThreadSettings) {
         if (reason === OFFLINE) await step(item, async () => undefined);
         return step(item, async (id) =>
           sandbox !== 'read-only' && (!reason || (await permitted(work, id, reason)))
-            ? perform(work, cwd)
+            ? perform(work, cwd, environment)
             : undefined,
         );
       },

@@ -8,8 +8,12 @@ export type LocalWork =
 const LONGEST_OUTPUT = 4_000;
 
 /** Runs the command or changes the file, and says what came of it. */
-export async function perform(work: LocalWork, workingFolder: string): Promise<string> {
-  if (work.kind === 'command') return commandOutput(work.command, workingFolder);
+export async function perform(
+  work: LocalWork,
+  workingFolder: string,
+  env = process.env,
+): Promise<string> {
+  if (work.kind === 'command') return commandOutput(work.command, workingFolder, env);
   const file = resolve(workingFolder, work.file);
   const way = relative(workingFolder, file);
   if (way.startsWith('..') || isAbsolute(way)) return `${work.file} lies outside this folder.`;
@@ -18,10 +22,11 @@ export async function perform(work: LocalWork, workingFolder: string): Promise<s
   return `Added a line to ${way}.`;
 }
 
-const commandOutput = (command: string, folder: string) =>
+const commandOutput = (command: string, folder: string, env: NodeJS.ProcessEnv) =>
   new Promise<string>((done) => {
     const child = spawn('/bin/sh', ['-c', command], {
       cwd: folder,
+      env,
       stdio: ['ignore', 'pipe', 'pipe'],
     });
     let output = '';

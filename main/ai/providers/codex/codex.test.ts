@@ -2,7 +2,7 @@ import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { codexArguments, personalCodexSetupOff } from './configuration.ts';
+import { codexArguments, personalCodexSetupOff, shellsKeep } from './configuration.ts';
 import type { CodexConnection } from './connection.ts';
 import { codexTurnFailure } from './failure.ts';
 import { codexGeneratedImage } from './generated-image.ts';
@@ -38,6 +38,16 @@ test('each of the person’s own tool servers and plugins is switched off', () =
     plugins: { helper: { enabled: false } },
   });
   expect(personalCodexSetupOff({ plugins: [] })).toMatchObject({ mcp_servers: {}, plugins: {} });
+});
+
+test.each([
+  [{}, undefined],
+  [{ shell_environment_policy: { inherit: 'core', include_only: [] } }, undefined],
+  [{ shell_environment_policy: { include_only: ['PATH'] } }, ['PATH', 'OWN']],
+])('what shells need passes a person’s %j', (config, only) => {
+  const kept = shellsKeep({ OWN: 'proof' }, config);
+  expect(kept['shell_environment_policy.set.OWN']).toBe('proof');
+  expect(kept['shell_environment_policy.include_only']).toEqual(only);
 });
 
 test.each([
@@ -77,7 +87,7 @@ test('on Windows Codex hears how its shell hands quotes to a website’s server'
     expect.objectContaining(hears("''Our new hours'''")),
   );
   expect(request).not.toHaveBeenNthCalledWith(
-    1,
+    2,
     'thread/start',
     expect.objectContaining(hears('PowerShell')),
   );

@@ -82,6 +82,22 @@ export const personalCodexSetupOff = (config: JsonObject): JsonObject => ({
   'memories.use_memories': false,
 });
 
+const POLICY = 'shell_environment_policy';
+
+/**
+ * Has Codex's shells get these, whatever the person lets them inherit. Of all that is set, too, Codex drops what their
+ * `include_only` leaves out. Nor does it write a shell's environment down, where every program of the account reads it.
+ */
+export function shellsKeep(environment: Record<string, string>, config: JsonObject): JsonObject {
+  const { include_only: only } = Object(config[POLICY]);
+  const names = Object.keys(environment);
+  return {
+    ...Object.fromEntries(names.map((name) => [`${POLICY}.set.${name}`, environment[name]])),
+    ...(Array.isArray(only) && only.length && { [`${POLICY}.include_only`]: [...only, ...names] }),
+    'features.shell_snapshot': false,
+  };
+}
+
 export const isolatedCodexConfig = (config: JsonObject): JsonObject => ({
   ...codexConfig,
   ...personalCodexSetupOff(config),

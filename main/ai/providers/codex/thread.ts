@@ -4,10 +4,16 @@ import {
   composeBrightfenInstructions,
   isOnWindows,
 } from '../../../context/runtime-content/index.ts';
+import { workplaceEnvironment } from '../../../website-access/relay/index.ts';
 import { chromeOperatorInstructions, chromeOperatorServer } from '../chrome-operator.ts';
 import type { RetainedSession } from '../sessions.ts';
 import type { ProviderRunOptions } from '../turn.ts';
-import { isolatedCodexConfig, personalCodexSetupOff, toolFeatures } from './configuration.ts';
+import {
+  isolatedCodexConfig,
+  personalCodexSetupOff,
+  shellsKeep,
+  toolFeatures,
+} from './configuration.ts';
 import type { CodexConnection } from './connection.ts';
 import { personalInstructionSources } from './isolation.ts';
 
@@ -49,7 +55,7 @@ export async function startThread(
   model: string,
 ): Promise<CodexThread> {
   const { cwd } = options;
-  const person = kind === 'native' ? {} : await personalConfig(connection, cwd);
+  const person = await personalConfig(connection, cwd);
   const answer = await connection.request('thread/start', {
     ...(kind === 'restricted' ? restrictedThread(options) : nativeThread(options)),
     cwd,
@@ -68,7 +74,7 @@ export async function startThread(
   return new CodexThread(data.thread.id, kind, connection);
 }
 
-/** The person's merged configuration, which names what there is to switch off. */
+/** The person's merged configuration, which names what there is to switch off or to add to. */
 async function personalConfig(connection: CodexConnection, cwd: string): Promise<JsonObject> {
   const answer = await connection.request('config/read', { cwd, includeLayers: false });
   return isObject(answer) && isObject(answer.config) ? answer.config : {};
@@ -103,11 +109,16 @@ const restrictedThread = (options: ProviderRunOptions) => ({
   selectedCapabilityRoots: [],
 });
 
-function configOf({ tools }: ProviderRunOptions, kind: RunKind, person: JsonObject): JsonObject {
+function configOf(
+  { cwd, tools }: ProviderRunOptions,
+  kind: RunKind,
+  person: JsonObject,
+): JsonObject {
   if (kind === 'restricted') return { ...isolatedCodexConfig(person), ...(tools && toolFeatures) };
   const { name, ...server } = chromeOperatorServer;
   return {
     ...(kind === 'isolated' && personalCodexSetupOff(person)),
+    ...shellsKeep(workplaceEnvironment(cwd), person),
     [`mcp_servers.${name}`]: { ...server, enabled: true },
   };
 }
