@@ -145,6 +145,7 @@ export default {
     'An agent has written this in the General conversation “{title}”. Check it before you have it done.',
   handedOnFromWebsite:
     'An agent has written this in “{title}”, a conversation about {website}. Check it before you have it done.',
+  writtenDocuments: 'Changed for all later conversations:',
   openConversationHere: 'Open this conversation here',
   searchMatchCount: 'Saved message matches: {count}',
   ProviderPermissionRequested: 'Permission requested',

@@ -151,6 +151,7 @@ export default {
     'Це написав агент у загальній розмові «{title}». Перевірте, перш ніж доручати це виконати.',
   handedOnFromWebsite:
     'Це написав агент у розмові «{title}» про сайт {website}. Перевірте, перш ніж доручати це виконати.',
+  writtenDocuments: 'Змінено для всіх наступних розмов:',
   openConversationHere: 'Відкрити цю розмову тут',
   searchMatchCount: 'Знайдено збережених повідомлень: {count}',
   ProviderPermissionRequested: 'Потрібен дозвіл',

@@ -7,7 +7,7 @@ import {
   replyRequests,
 } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
-import { RESPONSE_ENDING } from '../../shared/runs/index.ts';
+import { RESPONSE_ENDING, SAVE_DOCUMENTS, type WrittenDocuments } from '../../shared/runs/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../ai/providers/index.ts';
 import { laterThan } from '../base/time-limit/index.ts';
 import { tell } from '../cloud/call/index.ts';
@@ -30,9 +30,10 @@ interface EndingOptions {
   continuation: Continuation;
   /** Brings the agent's edits of its working folder to the cloud, and answers whether they are there. */
   upload: (signal: AbortSignal) => Promise<boolean>;
-  folder: string;
-  /** Of the websites on which it worked besides. */
-  attachedFolders: () => readonly string[];
+  /** In which it works: the conversation's own first, then those of the websites on which it works besides. */
+  folders: () => readonly { folder: string }[];
+  /** What it has written for later conversations. */
+  written: () => Promise<WrittenDocuments[]>;
   kept: KeptReply;
   /** Whether the app itself began this work, and wants to know how it ends. */
   isProcess: boolean;
@@ -61,8 +62,8 @@ export function createEnding({
   providerOptions,
   continuation,
   upload,
-  folder,
-  attachedFolders,
+  folders,
+  written,
   kept,
   isProcess,
 }: EndingOptions) {
@@ -119,6 +120,13 @@ export function createEnding({
     if (!over() && (await goOn(text))) return undefined;
 
     const stopped = end.canceled || signal.aborted;
+    for (const documents of await written().catch(() => []))
+      reporter.showStep({
+        id: randomUUID(),
+        name: SAVE_DOCUMENTS,
+        state: 'complete',
+        written: documents,
+      });
     reporter.showStep({
       id: randomUUID(),
       name: RESPONSE_ENDING,
@@ -244,10 +252,12 @@ export function createEnding({
 
   /** The reply does not wait long for the agent's edits; their upload goes on behind it. */
   async function uploadContext(stopped: boolean) {
-    const left = stopped ? [] : await nameLeftFiles(folder).catch(() => []);
+    const work = folders().map(({ folder }) => ({ folder, begun }));
+    const [own] = work;
+    const left = stopped || !own ? [] : await nameLeftFiles(own.folder).catch(() => []);
     for (const message of leftFilesMessages(left)) reporter.send({ type: 'warning', message });
     await saveInSight({
-      work: [folder, ...attachedFolders()].map((one) => ({ folder: one, begun })),
+      work,
       // What a stopped reply has written follows by itself.
       save: async () => !stopped && options.uploads.keep(upload),
       tell: reporter.tellOfEdits,

@@ -7,9 +7,10 @@ import {
   type SavedMessage,
 } from '../../shared/cloud/index.ts';
 import { isObject } from '../../shared/parsed.ts';
+import type { WrittenDocuments } from '../../shared/runs/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
-import { createContextSave } from '../context/save/index.ts';
+import { createContextSave, editsIn } from '../context/save/index.ts';
 import { websiteProviderContext } from '../context/working-folder/index.ts';
 import { openConversationAccess } from '../website-access/of-conversation.ts';
 import { loadChatImages } from './images.ts';
@@ -178,9 +179,25 @@ async function prepareFolder(
     studyReceipt: () => study?.current(),
     onSetAside: (edits) => options.workingFolders.keepSetAside(identity, edits),
   });
+  const begun = Date.now();
+  const folders = () => [{ siteId, folder }, ...attachments.folders()];
+  /** What a Study has saved while it still writes. */
+  const savedEarlier = new Set<string>();
   const saveContext = (until: AbortSignal) =>
-    options.workingFolders.holdFolder(root, identity, () => save.saveContext(until));
+    options.workingFolders.holdFolder(root, identity, async () => {
+      for (const path of await editsIn({ folder, begun })) savedEarlier.add(path);
+      await save.saveContext(until);
+    });
   return {
+    folders,
+    async written(): Promise<WrittenDocuments[]> {
+      const all = folders().map(async (place) => {
+        const earlier = place.folder === folder ? savedEarlier : [];
+        const paths = new Set([...earlier, ...(await editsIn({ folder: place.folder, begun }))]);
+        return { siteId: place.siteId, paths: [...paths].sort() };
+      });
+      return (await Promise.all(all)).filter(({ paths }) => paths.length);
+    },
     website,
     folder,
     connection,

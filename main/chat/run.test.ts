@@ -4,7 +4,7 @@ import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import type { RunEvent, RunInput } from '../../shared/runs/index.ts';
+import { type RunEvent, type RunInput, SAVE_DOCUMENTS } from '../../shared/runs/index.ts';
 import { createProviderSessions, type ProviderRunOptions } from '../ai/providers/index.ts';
 import { CloudRequestError } from '../base/errors/index.ts';
 import { createState } from '../base/state.ts';
@@ -167,7 +167,7 @@ test('the AI goes on by itself for as long as it records progress on its Actions
   });
 });
 
-test('a window loaded anew is told of edits on their way, until the cloud has them', async () => {
+test('a reply names what it has written, and a window loaded anew is told while the cloud lacks it', async () => {
   const reply = await conversation([
     (options) => {
       reply.writeAside();
@@ -176,6 +176,7 @@ test('a window loaded anew is told of edits on their way, until the cloud has th
   ]);
   await reply.start();
   await expect.poll(reply.toldAgain).toMatchObject([{ type: 'edits', edits: 'on their way' }]);
+  expect(reply.step(SAVE_DOCUMENTS)).toMatchObject({ tool: { written: { paths: ['ux.md'] } } });
   reply.editsArrived();
   expect(reply.events.at(-1)).toMatchObject({ type: 'edits', edits: 'arrived' });
   expect(reply.toldAgain()).toEqual([]);

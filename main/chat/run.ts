@@ -255,8 +255,8 @@ async function startReply(run: Run) {
     providerOptions,
     continuation,
     upload: prepared.upload,
-    folder: prepared.folder,
-    attachedFolders: prepared.attachments.folders,
+    folders: prepared.folders,
+    written: prepared.written,
     kept,
     isProcess: kind.process !== undefined,
   });

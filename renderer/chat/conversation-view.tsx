@@ -34,6 +34,7 @@ type ConversationViewProps = ChatPanelProps & { conversation: Conversation; isEn
 /** A conversation: its messages, what waits for the running reply, and the message being written. */
 export function ConversationView(props: ConversationViewProps) {
   const { conversation, isEnabled, site, initialDraft, orgId, messageTarget } = props;
+  const { onOpenDocument: openDocument } = props;
   const t = useT();
   const { thread, composer } = conversation;
   const { messages, isRunning, queue } = useStore(thread);
@@ -69,8 +70,9 @@ export function ConversationView(props: ConversationViewProps) {
         // The pressed button goes away, or can't be pressed again.
         input.current?.focus();
       },
+      openDocument,
     }),
-    [isEnabled, isRunning, thread, goToEnd],
+    [isEnabled, isRunning, thread, goToEnd, openDocument],
   );
   const discussesTask = useContext(TaskDiscussion);
   const placeholder = discussesTask

@@ -10,6 +10,7 @@ import { Failure } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
 import { useTriedLoad } from '../window/index.ts';
 import type { CreateChat } from './conversation.ts';
+import type { OpenDocument } from './conversation-context.ts';
 import { KeptConversation } from './kept-conversation.tsx';
 import { savedThread } from './saved-thread.ts';
 import { TaskConversation } from './task-conversation.tsx';
@@ -57,6 +58,7 @@ export type ChatPanelProps = {
   /** Told of the new conversation that was saved, also when that happened while nobody saw its tab. */
   onCreated?: (chat: Chat) => void;
   onBusy: (running: boolean) => void;
+  onOpenDocument?: OpenDocument;
   /** Hands over the operation that stops the running response, and nothing when there is none. */
   onCancelReady: (cancel: (() => void) | undefined) => void;
   /** The Action that is discussed, where its page shows the conversation. */

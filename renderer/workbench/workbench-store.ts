@@ -8,6 +8,7 @@ import {
   type Axis,
   activeIn,
   changeView,
+  GENERAL,
   initialLayout,
   moveTab,
   patchTab,
@@ -175,6 +176,12 @@ export class WorkbenchStore {
 
   openDocument = ({ path, title }: { path: string; title: string }) =>
     this.openBeside(() => this.tabs.addTab('context', undefined, path, title));
+
+  /** The same in whichever website it belongs to, or in General. */
+  readonly openWrittenDocument = (siteId: string | null, path: string) => {
+    this.selectWebsite(siteId ?? GENERAL);
+    this.openDocument({ path, title: path.split('/').at(-1) ?? '' });
+  };
 
   openSkill = (skillId: string) => this.openBeside(() => this.tabs.addTab('skill', skillId));
 

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { providerId } from '../runs/index.ts';
 import { permitted } from './app-operations.ts';
-import { chat } from './chats.ts';
+import { chat, writtenDocuments } from './chats.ts';
 import { delivery, deliveryMode } from './delivery.ts';
 import { objectId, savedHead, websiteRepositoryRequests } from './repositories.ts';
 import { id, request, time } from './request.ts';
@@ -244,6 +244,7 @@ const step = z.object({
   id: z.string(),
   name: z.string(),
   state: z.enum(['running', 'complete', 'failed']),
+  written: writtenDocuments.optional(),
 });
 
 /** An Action's conversation, as its worker and the people who write to it carry it on. */

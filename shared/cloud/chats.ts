@@ -18,6 +18,12 @@ export type Chat = z.infer<typeof chat>;
 /** Counted in UTF-16 units, as the window counts it. */
 const title = z.string().min(1).max(100);
 
+/** What an agent has written for all later conversations of a website, or of the workspace where it names none. */
+export const writtenDocuments = z.strictObject({
+  siteId: id.nullable(),
+  paths: z.array(z.string()),
+});
+
 const toolStep = z.strictObject({
   id: z.string().min(1).max(200),
   name: z.string().min(1).max(200),
@@ -28,8 +34,9 @@ const toolStep = z.strictObject({
   progress: z
     .strictObject({ kind: z.enum(['working', 'finding', 'blocked']), message: z.string() })
     .optional(),
+  written: writtenDocuments.optional(),
 });
-/** The last four fields are the service's own record of what a tool did. */
+/** These fields are the service's own record of what a tool did. */
 const savedToolStep = toolStep.extend({
   website: z.string().max(200).optional(),
   observedAt: time.optional(),

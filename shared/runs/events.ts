@@ -10,6 +10,17 @@ export interface ToolActivityStep {
   /** A question shown with two to four answer buttons. */
   question?: { text: string; answers: string[] };
   progress?: { kind: 'working' | 'finding' | 'blocked'; message: string };
+  written?: WrittenDocuments;
+}
+
+/** The step that names these. */
+export const SAVE_DOCUMENTS = 'Save project documents';
+
+/** What a reply has written for all later conversations of a website, or of the workspace. */
+export interface WrittenDocuments {
+  siteId: string | null;
+  /** In the context of it; skills lie beside that, in "skills/". */
+  paths: string[];
 }
 
 /**

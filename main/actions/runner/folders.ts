@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { asSent, attemptRequests } from '../../../shared/cloud/index.ts';
+import { SAVE_DOCUMENTS } from '../../../shared/runs/index.ts';
 import { ask, boundTo, type CloudCall } from '../../cloud/call/index.ts';
-import { createContextSave, saveInSight } from '../../context/save/index.ts';
+import { createContextSave, editsIn, saveInSight } from '../../context/save/index.ts';
 import { whereSkillsLie } from '../../context/working-folder/index.ts';
 import { leftFilesMessages, nameLeftFiles } from '../../repositories/context/index.ts';
 import { type ActionAccess, type Attempt, targetOf } from './attempt.ts';
@@ -89,6 +91,9 @@ export async function conversationFolder(
     async saveContext() {
       const left = await nameLeftFiles(folder).catch(() => []);
       for (const message of leftFilesMessages(left)) await view.add(message);
+      const paths = await editsIn({ folder, begun });
+      const step = { id: randomUUID(), name: SAVE_DOCUMENTS, state: 'complete' } as const;
+      if (paths.length) await view.step({ ...step, written: { siteId, paths } });
       const save = createContextSave({
         api: savingApi,
         folder,

@@ -1,4 +1,4 @@
 export { createContextSave } from './context-save.ts';
-export { saveInSight } from './save-in-sight.ts';
+export { editsIn, saveInSight } from './save-in-sight.ts';
 export { type BackgroundUploads, createBackgroundUploads } from './uploads.ts';
 export { createWaitingEdits, type TellOfEdits, type WaitingEdits } from './waiting-edits.ts';

@@ -41,15 +41,24 @@ export async function saveInSight(options: {
   return { saved };
 }
 
-async function hasEdits({ folder, begun }: AgentWork): Promise<boolean> {
+const hasEdits = async (work: AgentWork) => (await editsIn(work)).length > 0;
+
+/** The files that an agent has written and the cloud lacks: documents by their paths, skills below "skills/". */
+export async function editsIn({ folder, begun }: AgentWork): Promise<string[]> {
   const context = join(folder, '.trellane/context');
   if (canPublishContext(context)) {
-    const copies = [context, join(folder, '.trellane/skills')];
-    const unsaved = await Promise.allSettled(copies.map(unsavedIn));
-    return unsaved.some((copy) => copy.status === 'fulfilled' && copy.value.changes.length > 0);
+    const edits = async (copy: string, below: string) => {
+      const { changes } = await unsavedIn(copy).catch(() => ({ changes: [] }));
+      return changes.map(({ path }) => below + path);
+    };
+    return [
+      ...(await edits(context, '')),
+      ...(await edits(join(folder, '.trellane/skills'), 'skills/')),
+    ];
   }
   // From here nothing is saved: these edits go on with the next reply.
+  const edited: string[] = [];
   for await (const path of walkFiles(context, () => true))
-    if ((await stat(join(context, path))).mtimeMs > begun) return true;
-  return false;
+    if ((await stat(join(context, path))).mtimeMs > begun) edited.push(path);
+  return edited;
 }

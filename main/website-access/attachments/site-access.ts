@@ -80,7 +80,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
   /** How the agent's edits of each website's context come to the cloud. */
   const contexts = new Map<
     string,
-    { folder: string; save: (signal: AbortSignal) => Promise<boolean> }
+    { siteId: string; folder: string; save: (signal: AbortSignal) => Promise<boolean> }
   >();
   /** Accesses on their way back: the next one of the website asks under the same id. */
   const returning = new Map<string, Promise<unknown>>();
@@ -191,6 +191,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         onSetAside: (edits) => services.keepSetAside(identity, edits),
       });
       contexts.set(key, {
+        siteId,
         folder: cwd,
         save: (until) =>
           services.holdFolder(options.workingRoot, identity, async () => {
@@ -251,6 +252,6 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
       return haveArrived;
     },
     /** In which the agent may have written what the cloud lacks. */
-    folders: () => [...contexts.values()].map(({ folder }) => folder),
+    folders: () => [...contexts.values()].map(({ siteId, folder }) => ({ siteId, folder })),
   };
 }

@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { HAND_OFF, type SavedMessage } from '../../../shared/cloud/index.ts';
 import { TooltipProvider } from '../../kit/index.ts';
+import { ConversationActions } from '../conversation-context.ts';
 import { savedThread } from '../saved-thread.ts';
 import type { AssistantMessage } from '../thread/messages.ts';
 import { AssistantMessageView } from './assistant-message.tsx';
@@ -20,7 +21,36 @@ const reply: SavedMessage = {
   images: [],
   tool_activity: [],
 };
+async function shown(saved: SavedMessage, openDocument = () => {}) {
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  const [message] = savedThread('o', 'c', [saved]) as AssistantMessage[];
+  const actions = { canSend: true, isRunning: false, send() {}, openDocument };
+  await act(() =>
+    root.render(
+      <TooltipProvider>
+        <ConversationActions value={actions}>
+          <AssistantMessageView message={message as AssistantMessage} isLast reply={undefined} />
+        </ConversationActions>
+      </TooltipProvider>,
+    ),
+  );
+  return { place, root };
+}
+
 const handedOn = { ...reply, content: `${HAND_OFF}\n\n${reply.content}` };
+
+test('below a reply stands what later conversations are told from now on, and a press shows it', async () => {
+  const written = { siteId: 's', paths: ['trellane.md', 'skills/menu/SKILL.md'] };
+  const step = { id: '1', name: 'Save', state: 'complete' as const, written };
+  const openDocument = vi.fn();
+  const { place, root } = await shown({ ...reply, tool_activity: [step] }, openDocument);
+  expect(place.textContent).toContain('skills/menu/SKILL.md');
+  const buttons = [...place.querySelectorAll('button')];
+  buttons.find(({ textContent }) => textContent === 'trellane.md')?.click();
+  expect(openDocument).toHaveBeenCalledWith('s', 'trellane.md');
+  await act(() => root.unmount());
+});
 
 test.each([
   ['a reply', reply, true, ''],
@@ -34,16 +64,7 @@ test.each([
 ])(
   '%s says whose words it is, and only a reply is gone on with',
   async (_, saved, goesOn, source) => {
-    const place = document.createElement('div');
-    const root = createRoot(place);
-    const [message] = savedThread('o', 'c', [saved]) as AssistantMessage[];
-    await act(() =>
-      root.render(
-        <TooltipProvider>
-          <AssistantMessageView message={message as AssistantMessage} isLast reply={undefined} />
-        </TooltipProvider>,
-      ),
-    );
+    const { place, root } = await shown(saved);
     expect(place.textContent?.includes('Continue work')).toBe(goesOn);
     expect(place.textContent).toContain(source);
     expect(place.textContent).not.toContain(HAND_OFF);

@@ -18,6 +18,7 @@ import { type AssistantMessage, type ReplyStatus, savedIdOf } from '../thread/me
 import { ConnectAi } from './connect-ai.tsx';
 import { MessageImages } from './message-images.tsx';
 import { QuestionCard } from './question-card.tsx';
+import { WrittenDocuments } from './written-documents.tsx';
 
 type AssistantMessageViewProps = {
   message: AssistantMessage;
@@ -95,6 +96,7 @@ export const AssistantMessageView = memo(
         )}
         <Failure text={failure}>{isLast && failure && <ConnectAi failure={failure} />}</Failure>
         {status.kind === 'stopped' && ending && <p className="text-muted">{ownedCopy(ending)}</p>}
+        <WrittenDocuments steps={activity} />
         {!isRunning && (
           <div className="message-actions">
             {isLast && !question && !handedOnFrom && <ContinueWork />}

@@ -81,6 +81,7 @@ export const WorkbenchConversation = memo((props: WorkbenchConversationProps) =>
             chats.include(orgId, chat);
             workbench.patchTab(tab, { chatId: chat.id, title: chat.title });
           }}
+          onOpenDocument={workbench.openWrittenDocument}
           onBusy={(isRunning) => {
             workbench.running.report(tab.id, isRunning);
             if (isRunning) return;
