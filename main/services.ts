@@ -120,7 +120,11 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     publish: (texts) => push(state.window?.webContents, 'onSetAside', texts),
     showInFolder: (file) => shell.showItemInFolder(file),
   });
-  const workingFolders = createWorkingFolders(platform.bundledCore.prepare, setAside.keep);
+  const workingFolders = createWorkingFolders(
+    platform.bundledCore.prepare,
+    setAside.keep,
+    (conversation) => waitingEdits.areIn(conversation),
+  );
   const agent = createSystemAgent(session.defaultSession);
   const accesses = createWebsiteAccesses({
     session: account.session,

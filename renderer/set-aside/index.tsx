@@ -23,8 +23,9 @@ export function SetAsideTexts(place: TextSource) {
 
 function SetAsideCard({ text, waiting }: { text: SetAsideText; waiting: number }) {
   const t = useT();
-  const { id, paths, refusal, isSaved } = text;
+  const { id, paths, refusal, isSaved, byOthers } = text;
   const heading = t(isSaved ? 'common.savedOtherwise' : 'common.setAsideHeading');
+  const reason = t(byOthers ? 'common.setAsideOthers' : 'common.setAsideChanged');
   const [opened, setOpened] = useState<string>();
   return (
     <section
@@ -41,8 +42,7 @@ function SetAsideCard({ text, waiting }: { text: SetAsideText; waiting: number }
         </IconButton>
       </header>
       <p role="status">
-        {refusal ? errorText(refusal) : t('common.setAsideChanged')}{' '}
-        {!paths.length && t('common.setAsideStays')}
+        {refusal ? errorText(refusal) : reason} {!paths.length && t('common.setAsideStays')}
       </p>
       <ul>
         {paths.map((path) => (

@@ -13,6 +13,8 @@ export interface SetAsideText {
   refusal?: string;
   /** The cloud has it after all, though not as it was meant. */
   isSaved?: boolean;
+  /** It came into the conversation's folder between its replies, from somebody else. */
+  byOthers?: boolean;
 }
 
 const id = z.uuid();

@@ -6,7 +6,7 @@ import { parsedJson } from '../../../shared/parsed.ts';
 import type { EditsState } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { isFinalRefusal } from '../../base/errors/index.ts';
-import { atomicFile } from '../../base/files/index.ts';
+import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { createRepetition } from '../../base/repetition/index.ts';
 import type { AppState } from '../../base/state.ts';
 import { boundTo, type CloudCall } from '../../cloud/call/index.ts';
@@ -63,6 +63,7 @@ export function createWaitingEdits(options: {
     | 'holdFolder'
     | 'holdWebsiteFolder'
     | 'keepSetAside'
+    | 'noteOwnEdits'
   >;
   uploads: Pick<BackgroundUploads, 'keep'>;
   /** Tells a conversation how far an earlier reply's edits are. */
@@ -102,7 +103,7 @@ export function createWaitingEdits(options: {
       if (edited?.terminal) await uploadWebsiteFolder(owner, edited, signal);
       else if (edited) await upload(owner, edited, signal);
       const isNewest = newest.get(file) === reply;
-      if (isNewest) await rm(file, { force: true });
+      if (isNewest) await forget(owner.userId, file, edited);
       return isNewest;
     }
     const { saved } = await saveInSight({ work: edited?.work ? [edited.work] : [], save, tell });
@@ -196,7 +197,10 @@ export function createWaitingEdits(options: {
     else resending.ended();
   }
 
-  const fileOf = (userId: string, { orgId, chatId, terminal }: EditedFolder) => {
+  const fileOf = (
+    userId: string,
+    { orgId, chatId, terminal }: Pick<EditedFolder, 'orgId' | 'chatId' | 'terminal'>,
+  ) => {
     const name = hashOf(JSON.stringify([orgId, chatId, ...(terminal ? [terminal] : [])]));
     return join(folderOf(userId), `${name}.json`);
   };
@@ -206,7 +210,22 @@ export function createWaitingEdits(options: {
     await atomicFile(file, `${JSON.stringify(edited)}\n`);
   }
 
+  /** Whatever comes to stand in the folder from now on is somebody else's. */
+  async function forget(userId: string, file: string, edited: EditedFolder | undefined) {
+    if (edited && !edited.terminal) {
+      const { orgId, chatId } = edited;
+      await workingFolders.noteOwnEdits(workingRoot(), { userId, orgId, chatId });
+    }
+    await rm(file, { force: true });
+  }
+
   return {
+    /** Whether a conversation's own agent may have left edits there. */
+    async areIn({ userId, orgId, chatId }: { userId: string; orgId: string; chatId: string }) {
+      const file = fileOf(userId, { orgId, chatId });
+      return (await standingAt(file)) !== undefined;
+    },
+
     /** A program starts in a website's terminal. Once the answer is called, what it has written is sent. */
     async beginTerminal({ userId, orgId, siteId, tabId }: TerminalWork): Promise<() => void> {
       const edited = { orgId, chatId: siteId, siteId, savesContext: true, terminal: tabId };
@@ -245,7 +264,7 @@ export function createWaitingEdits(options: {
       return async () => {
         // From a fallback nothing is saved: its edits come by way of the conversation's own folder.
         const isSaved = canPublishContext(join(workingFolder, '.trellane/context'));
-        if (isSaved && newest.get(file) === reply) await rm(file, { force: true });
+        if (isSaved && newest.get(file) === reply) await forget(userId, file, edited);
         return isSaved;
       };
     },

@@ -20,6 +20,7 @@ const entry = z.object({
   paths: z.array(z.string()),
   refusal: z.string().optional(),
   isSaved: z.boolean().optional(),
+  byOthers: z.boolean().optional(),
   /** The person has seen it; it is kept so that the same refusal is not told twice. */
   dismissed: z.boolean().optional(),
 });
@@ -116,12 +117,13 @@ async function shown(entries: readonly Entry[]): Promise<SetAsideText[]> {
   );
   return entries
     .filter((_, index) => present[index])
-    .map(({ id, repository, chatId, paths, refusal, isSaved }) => ({
+    .map(({ id, repository, chatId, paths, refusal, isSaved, byOthers }) => ({
       id,
       repository,
       paths,
       ...(chatId && { chatId }),
       ...(refusal && { refusal }),
       ...(isSaved && { isSaved }),
+      ...(byOthers && { byOthers }),
     }));
 }

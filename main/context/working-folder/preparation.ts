@@ -51,6 +51,7 @@ import {
   websiteFolders,
 } from './layout.ts';
 import { withNearbyObjects } from './nearby-objects.ts';
+import { noteOwnEdits, takeOutOthersEdits } from './others-edits.ts';
 import { siteSkillLines } from './skills-index.ts';
 
 interface PreparationOptions {
@@ -92,6 +93,8 @@ export function createWorkingFolders(
   prepareCore: PrepareCore,
   /** Hears of what was written in a conversation's folder, or in one without, and could not be joined. */
   keepSetAside: (writer: { userId: string; chatId?: string }, edits: SetAsideEdits) => void,
+  /** Whether a conversation's own agent may have left edits in its folder that the cloud lacks. */
+  hasOwnEdits: (identity: FolderIdentity) => Promise<boolean> = async () => true,
 ) {
   // A preparation that was given up at its limit may still write; the next one of the folder waits for it.
   const inFolder = keyedQueue();
@@ -190,6 +193,8 @@ export function createWorkingFolders(
     const { siteId, api } = repositories;
     const { userId, orgId } = identity;
     const kind: FolderKind = !siteId ? 'general' : model ? 'model' : 'website';
+    if (!model && !(await hasOwnEdits(identity)))
+      await takeOutOthersEdits(root, identity, siteId, (edits) => keepSetAside(identity, edits));
     const core = (await options.core) ?? (await prepareCore(root, identity));
     // By this path Claude reads the procedures without asking; the profile's own leads there by a link.
     const procedures = coreIn(brightfenProfile(root, identity));
@@ -333,6 +338,7 @@ export function createWorkingFolders(
     holdWebsiteFolder,
     readWebsiteDocuments,
     keepSetAside,
+    noteOwnEdits,
   };
 }
 

@@ -14,5 +14,11 @@ export { localFile, ownPath, walkFiles } from './local-files.ts';
 export { leadsAway, linksOf, plainContextTree } from './plain-tree.ts';
 export { formerVersion, listCommit, newestKnown, readBlob, sameFile } from './repository.ts';
 export { canPublishContext, retainContextLocally, saveContextRepository } from './save.ts';
-export type { OnSetAside, SetAsideEdits } from './set-aside.ts';
+export {
+  editsSince,
+  type OnSetAside,
+  othersFolder,
+  type SetAsideEdits,
+  takeOut,
+} from './set-aside.ts';
 export { syncContextRepository } from './sync.ts';

@@ -1,0 +1,99 @@
+import { randomUUID } from 'node:crypto';
+import { readdir, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { z } from 'zod';
+import { repositoryAddress } from '../../../shared/cloud/index.ts';
+import { hashOf } from '../../../shared/hash.ts';
+import { move } from '../../../shared/move.ts';
+import { parsedJson } from '../../../shared/parsed.ts';
+import { atomicFile, standingAt } from '../../base/files/index.ts';
+import {
+  editsSince,
+  type OnSetAside,
+  othersFolder,
+  takeOut,
+  walkFiles,
+} from '../../repositories/context/index.ts';
+import { type FolderIdentity, keyOf, privateFolder } from './layout.ts';
+
+const COPIES = ['context', 'skills'] as const;
+/** What AI tools follow wherever they find it in the folder in which they start. */
+const INSTRUCTIONS = [
+  ...['AGENTS.md', 'AGENTS.override.md', 'CLAUDE.md', 'CLAUDE.local.md'],
+  ...['.mcp.json', '.agents', '.claude', '.codex'],
+];
+
+/** Of each place in a working folder, the digests of its files by their paths. */
+const written = z.record(z.string(), z.record(z.string(), z.string()));
+type Written = z.infer<typeof written>;
+
+const folderOf = (root: string, identity: FolderIdentity) =>
+  join(root, 'conversations', keyOf(identity));
+const noteOf = (root: string, identity: FolderIdentity) =>
+  join(root, 'own-edits', `${keyOf(identity)}.json`);
+
+/** Remembers what a conversation's own agent has left in its folder for its next reply to read. */
+export async function noteOwnEdits(root: string, identity: FolderIdentity): Promise<void> {
+  const own = await writtenIn(folderOf(root, identity));
+  await privateFolder(join(root, 'own-edits'));
+  await atomicFile(noteOf(root, identity), JSON.stringify(own));
+}
+
+/**
+ * Every program of the account can write into a conversation's folder, and so can the agent of another website. Takes out
+ * what has come there since its own agent's edits were saved, before anybody is told of it.
+ */
+export async function takeOutOthersEdits(
+  root: string,
+  identity: FolderIdentity,
+  siteId: string | null,
+  onSetAside: OnSetAside,
+): Promise<void> {
+  const folder = folderOf(root, identity);
+  const note = await readFile(noteOf(root, identity), 'utf8').catch(() => undefined);
+  // Folders of an earlier version have none.
+  if (note === undefined && (await standingAt(join(folder, '.trellane/context/.git')))) return;
+  const known = written.safeParse(parsedJson(note ?? '')).data ?? {};
+  const place = { org: identity.orgId, ...(siteId && { site: siteId }) };
+  for (const [name, files] of Object.entries(await writtenIn(folder))) {
+    const paths = Object.keys(files).filter((path) => files[path] !== known[name]?.[path]);
+    if (!paths.length) continue;
+    const kind = COPIES.find((copy) => copy === name);
+    const aside = kind
+      ? await takeOut(join(folder, '.trellane', kind), paths)
+      : await moveOut(folder, paths);
+    const repository = repositoryAddress({ ...place, kind: kind ?? 'context' });
+    onSetAside({ repository, folder: aside, paths, byOthers: true });
+  }
+}
+
+async function moveOut(folder: string, paths: readonly string[]): Promise<string> {
+  const aside = othersFolder(join(folder, '.trellane/instructions'));
+  for (const path of paths) {
+    await privateFolder(dirname(join(aside, path)));
+    await move(join(folder, path), join(aside, path));
+  }
+  return aside;
+}
+
+async function writtenIn(folder: string): Promise<Written> {
+  const found: Written = { instructions: await instructionsIn(folder) };
+  for (const copy of COPIES) found[copy] = await editsSince(join(folder, '.trellane', copy));
+  return found;
+}
+
+async function instructionsIn(folder: string): Promise<Record<string, string>> {
+  const present = await readdir(folder).catch((): string[] => []);
+  const found: Record<string, string> = {};
+  const note = async (path: string) => {
+    // A tool follows a link like a file, whatever it leads to by then.
+    const isFile = (await standingAt(join(folder, path)))?.isFile();
+    found[path] = isFile ? hashOf(await readFile(join(folder, path))) : randomUUID();
+  };
+  for (const name of INSTRUCTIONS.filter((one) => present.includes(one)))
+    if ((await standingAt(join(folder, name)))?.isDirectory())
+      for await (const path of walkFiles(join(folder, name), () => true))
+        await note(`${name}/${path}`);
+    else await note(name);
+  return found;
+}
