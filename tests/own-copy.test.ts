@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -111,10 +112,12 @@ function developer(
       if (!open.size) steps.open();
       const [path] = [one([...open.keys()])];
       if (path === undefined) return;
-      const lines = (open.get(path) ?? '').split('\n');
+      const text = open.get(path) ?? '';
+      const end = text.includes('\r\n') ? '\r\n' : '\n';
+      const lines = text.split(end);
       const word = `typed ${about}-${typed.length}.`;
       lines.splice(Math.floor(random() * lines.length), 0, word);
-      open.set(path, lines.join('\n'));
+      open.set(path, lines.join(end));
       steps.save();
       typed.push(word);
     },
@@ -156,19 +159,26 @@ function developer(
   };
 }
 
-test.each(['local-production', 'local-first'] satisfies DeliveryMode[])(
-  'nothing that people do in their own copy is lost or published while Actions run there (%s)',
-  async (mode) => {
+test.each<[DeliveryMode, 'with the line ends of Windows'?]>([
+  ['local-production'],
+  ['local-first', 'with the line ends of Windows'],
+])(
+  'nothing that people do in their own copy is lost or published while Actions run there: %s %s',
+  async (mode, isWindows) => {
     const seed = Number(process.env.TRELLANE_TEST_SEED || Date.now() % 1_000_000);
     const log = [`TRELLANE_TEST_SEED=${seed}`];
-    await work(mode, randomFrom(seed), log).catch((error) => {
+    await work({ mode, isWindows: !!isWindows }, randomFrom(seed), log).catch((error) => {
       throw new Error(`${log.join('\n')}\n${error.message}`, { cause: error });
     });
   },
   300_000,
 );
 
-async function work(mode: DeliveryMode, random: () => number, log: string[]) {
+async function work(
+  { mode, isWindows }: { mode: DeliveryMode; isWindows: boolean },
+  random: () => number,
+  log: string[],
+) {
   const { cloud, robin, org, site, repository } = world;
   const { database } = cloud;
   const parent = await repository.headOf('main');
@@ -190,6 +200,12 @@ async function work(mode: DeliveryMode, random: () => number, log: string[]) {
       .execute();
   const copy = await ownCopy(world);
   const { root, person, sources, wordpressPath, folder } = copy;
+  if (isWindows) {
+    copy.git('config', 'core.autocrlf', 'true');
+    for (const { path } of files) rmSync(join(folder, path));
+    copy.git('checkout', '-q', '.');
+    expect(readFileSync(join(folder, 'menu.css'), 'utf8')).toContain('\r\n');
+  }
   const she = developer(copy, random, mode);
   const published = async () => {
     const head = await repository.headOf(isTried ? 'staging' : 'main');
@@ -284,6 +300,7 @@ async function work(mode: DeliveryMode, random: () => number, log: string[]) {
     }
     log.push(`  ${JSON.stringify(end)}`);
     const text = await published();
+    expect(text).not.toContain('\r');
     const isPublished = (word: string) => text.includes(word) && !pushed.has(word);
     expect(she.typed.filter(isPublished), 'what nobody has published').toEqual([]);
     const found = she.found();

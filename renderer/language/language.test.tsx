@@ -102,6 +102,14 @@ test('a sentence about a website is shown with its name, and no other is taken f
   );
 });
 
+test('a sentence that names a command is shown with all of it', async () => {
+  applyLanguage('ann', 'uk');
+  const command = 'git add "a b" && git push https://github.com/a/b main';
+  const told = `Nothing was published, as the commit 1a2b in /Local Sites/shop has changed menu.css, too, and is not in the website’s repository yet: run “${command}” there, then retry this Action.`;
+  expect(errorText(told)).toMatch(/^Нічого не опубліковано, .* \/Local Sites\/shop /);
+  expect(errorText(told)).toContain(`«${command}»`);
+});
+
 test('advice that is put together from sentences is shown when each of them is known', () => {
   const advice =
     'Database restore failed at import (database code 1064). Check that the export contains the complete website database, then retry verification. Downloaded files and the database export are preserved.';
