@@ -193,6 +193,21 @@ async function withoutNotes<Result>(work: () => Promise<Result>) {
   );
 }
 
+test('whoever stops a “Publish” and declines it has it on no branch any more', async () => {
+  const { x, y, decide, on } = await twoInReview(world);
+  const read = async () =>
+    (await world.robin.ask(actionRequests.read, { org: world.org, task: x })).task;
+  await decide(x, 'publish');
+  const { attempt = '' } = (await claimed(world)) ?? {};
+  const body = { attempt, error: '', canceled: true };
+  await world.robin.ask(attemptRequests.fail, { org: world.org, task: x, body });
+  expect(await read()).toMatchObject({ status: 'backlog' });
+  expect(await decide(x, 'decline')).toMatchObject({ status: 200 });
+  expect(await on('staging')).toEqual(['before', 'after']);
+  await decide(y, 'publish');
+  expect(await on('main')).toEqual(['before', 'after']);
+});
+
 test('a “Publish” that the database could not note can be declined', async () => {
   const { x, decide, on } = await twoInReview(world);
   expect(await withoutNotes(() => decide(x, 'publish'))).toMatchObject({ status: 500 });

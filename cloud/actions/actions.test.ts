@@ -157,7 +157,7 @@ test('work is tried on staging first, and published when a person has seen it', 
   expect(await carryOut()).toEqual({ mode: 'staging', stage: 'staging', targetSiteId: staging });
   expect(await read()).toMatchObject({ status: 'review_staging' });
   await decide('publish');
-  expect(await carryOut()).toEqual({ mode: 'staging', stage: 'production' });
+  expect(await carryOut()).toEqual({ mode: 'staging', stage: 'production', triedOn: staging });
   expect(await read()).toMatchObject({ status: 'ready_for_review' });
   await cloud.database.deleteFrom('workflow_settings').execute();
 });
@@ -474,6 +474,24 @@ test('what was declined or put in the backlog no longer says why it had stopped'
   expect((await read()).error).toBeUndefined();
   await cloud.database.updateTable('tasks').set({ error: 'Old.' }).execute();
   await decide('decline');
+  expect((await read()).error).toBeUndefined();
+});
+
+test.each([
+  ['asks something', { summary: 'Which?', disposition: 'waiting_for_user', question: 'Which?' }],
+  [
+    'can’t be done',
+    { summary: 'No', disposition: 'impossible', question: 'There is no such page.' },
+  ],
+  ['has failed', undefined],
+])('an Action that %s can be declined', async (_, unfinished) => {
+  await decide('approve');
+  const attempt = await claimed();
+  expect(await decide('decline')).toMatchObject({ status: 409 });
+  if (unfinished) await report(attempt, unfinished);
+  else await fail(attempt);
+  expect(await decide('decline')).toMatchObject({ status: 200 });
+  expect(await read()).toMatchObject({ status: 'declined' });
   expect((await read()).error).toBeUndefined();
 });
 

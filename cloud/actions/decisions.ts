@@ -3,6 +3,7 @@ import {
   type ActionDecision,
   type ActionFields,
   type ActionStatus,
+  canDecline,
   EDITABLE_STATUSES,
   stagingRoute,
 } from '../../shared/cloud/index.ts';
@@ -28,10 +29,9 @@ interface Decision extends Partial<ActionFields> {
 }
 
 /** Where a person may decide so. An attempt that has stopped may be tried again wherever it stands. */
-const ALLOWED: Record<ActionDecision, readonly ActionStatus[]> = {
+const ALLOWED: Record<Exclude<ActionDecision, 'decline'>, readonly ActionStatus[]> = {
   approve: ['needs_approval', 'backlog'],
   backlog: ['needs_approval', 'queued'],
-  decline: ['needs_approval', 'queued', 'backlog', 'review_staging'],
   update: [...EDITABLE_STATUSES, 'review_staging', 'ready_for_review'],
   retry: ['backlog', 'waiting_for_user'],
   publish: ['review_staging'],
@@ -101,7 +101,8 @@ function demandDecidable(task: Task, { action, revision }: Decision) {
   const stopped = task.error !== null && (action === 'retry' || action === 'update');
   // Its computer may be gone: the person has another one of theirs do it.
   const isLeft = task.waiting && action === 'retry';
-  if (!stopped && !isLeft && !ALLOWED[action].includes(task.status))
+  const isAllowed = action === 'decline' ? canDecline(task) : ALLOWED[action].includes(task.status);
+  if (!stopped && !isLeft && !isAllowed)
     throw new Refusal(409, 'This Action has moved on. Reload it and decide again.');
 }
 

@@ -96,7 +96,7 @@ const declinedThere = (database: Database, siteId: string) =>
     .selectFrom('tasks')
     .select(['id', 'delivery'])
     .where('status', '=', 'declined')
-    .where(sql<boolean>`live ->> 'siteId' = ${siteId}`)
+    .where(sql<boolean>`${siteId} in (live ->> 'siteId', delivery ->> 'triedOn')`)
     .where(sql<boolean>`delivery -> 'artifact' is not null`);
 
 /** These files stand on the website now. Declined Actions that had changed no others are gone from there. */
@@ -105,5 +105,12 @@ export async function notePutBack(open: Database, siteId: string, delivery: Deli
   if (!brought.size || delivery?.stage !== 'staging') return;
   for (const { id, delivery: declined } of await declinedThere(open, siteId).execute())
     if (pathsOf(declined).every((path) => brought.has(path)))
-      await open.updateTable('tasks').set({ live: null }).where('id', '=', id).execute();
+      await open
+        .updateTable('tasks')
+        .set({
+          live: sql`case when live ->> 'siteId' <> ${siteId} then live end`,
+          delivery: sql`delivery - 'triedOn'`,
+        })
+        .where('id', '=', id)
+        .execute();
 }

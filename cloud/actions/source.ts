@@ -125,14 +125,15 @@ export async function publishWork(
   userId: string,
 ): Promise<{ changes: Partial<Task>; note?: string }> {
   const { delivery: tried } = task;
-  const { targetSiteId: _, artifact, ...route } = tried ?? { mode: 'staging' };
-  const live = { ...route, stage: 'production' } as const;
+  const { targetSiteId: triedOn, artifact, ...route } = tried ?? { mode: 'staging' };
+  const live = { ...route, stage: 'production', ...(triedOn && { triedOn }) } as const;
   if (!artifact) return { changes: { phase: 'execute', delivery: live } };
   const end = await publish(store, task, userId);
   if (end.kind === 'anew') {
     const delivery = { ...(tried ?? live), artifact: end.artifact };
-    return { changes: { phase: 'prepare', delivery, open_changes: [] }, note: end.reason };
+    // Another repository has nothing of it.
+    const left = !end.artifact && { open_changes: [] };
+    return { changes: { phase: 'prepare', delivery, ...left }, note: end.reason };
   }
-  const delivery = { ...live, artifact: end.artifact };
-  return { changes: { phase: 'execute', delivery, open_changes: [] } };
+  return { changes: { phase: 'execute', delivery: { ...live, artifact: end.artifact } } };
 }

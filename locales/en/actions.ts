@@ -505,7 +505,8 @@ export default {
     'This work did not pass its checks on {website}. What its agent has put back is not live.',
   liveDeclined: '{website} still shows this declined work, until somebody puts it back there.',
   heldBy:
-    'What this Action changed is still on the branch {branch}: other work builds on it, or it could not be taken back there yet.',
+    'What this Action changed is still in the repository ({branch}): other work builds on it, or it could not be taken back there yet.',
+  stoppedOn: 'What this Action changed is in the repository ({branch}). “Decline” takes it back.',
   liveRunning:
     'A website command of that attempt still runs. Nothing else changes the website until it has ended.',
   livePuttingBack: 'Putting back …',

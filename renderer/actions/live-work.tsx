@@ -1,4 +1,4 @@
-import { IN_REVIEW, type ListedAction } from '../../shared/cloud/index.ts';
+import { IN_REVIEW, type ListedAction, type WorkflowTask } from '../../shared/cloud/index.ts';
 import { WayBack } from '../backups/index.ts';
 import { launchConversation } from '../chat/index.tsx';
 import { Alert, AlertDescription, Button, Failure, formatDateTime } from '../kit/index.ts';
@@ -15,10 +15,25 @@ const STATES = {
 type Live = NonNullable<ListedAction['live']>;
 
 /** How much of an Action that did not come to its end is on the website, and the way back. */
-export function LiveWork({ task }: { task: ListedAction }) {
-  const t = useT();
+export function LiveWork({ task }: { task: WorkflowTask }) {
   const live = liveWork(task);
-  if (!live) return null;
+  const triedOn = task.status === 'declined' ? task.delivery?.triedOn : undefined;
+  return (
+    <>
+      {live && <LiveNow task={task} live={live} />}
+      {triedOn && (
+        <Alert role="note">
+          <AlertDescription>
+            <LiveSentence task={task} live={{ state: 'all', siteId: triedOn, at: '' }} />
+          </AlertDescription>
+        </Alert>
+      )}
+    </>
+  );
+}
+
+function LiveNow({ task, live }: { task: WorkflowTask; live: Live }) {
+  const t = useT();
   const { running, puttingBack, failure, backup } = live;
   return (
     <Alert role="note">

@@ -4,6 +4,7 @@ import {
   type ActionFields,
   actionRequests,
   type Chat,
+  canDecline,
   chatRequests,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
@@ -201,7 +202,9 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
             {remote.value?.heldBy && (
               <Alert role="note">
                 <AlertDescription>
-                  {text('actions.heldBy', { branch: remote.value.heldBy })}
+                  {text(task.status === 'declined' ? 'actions.heldBy' : 'actions.stoppedOn', {
+                    branch: remote.value.heldBy,
+                  })}
                 </AlertDescription>
               </Alert>
             )}
@@ -386,7 +389,6 @@ function TaskActions({ task, disabled, onAction, onChat }: TaskActionsProps) {
   const { decide, question } = useAskedDecline(task, onAction);
   const { action, label } = nextAction(task);
   const isMain = ['needs_approval', 'review_staging', 'ready_for_review'].includes(task.status);
-  const isOpen = ['needs_approval', 'queued', 'review_staging'].includes(task.status);
   return (
     <fieldset aria-label={text('actions.TaskPageTaskActions')} className="flex flex-wrap gap-2">
       <Button
@@ -398,7 +400,11 @@ function TaskActions({ task, disabled, onAction, onChat }: TaskActionsProps) {
       >
         {label}
       </Button>
-      <Button variant="outline" disabled={disabled || !isOpen} onClick={() => decide('decline')}>
+      <Button
+        variant="outline"
+        disabled={disabled || !canDecline(task)}
+        onClick={() => decide('decline')}
+      >
         {text('actions.TaskPageDecline')}
       </Button>
       <Button variant="ghost" onClick={onChat}>

@@ -27,24 +27,24 @@ type Decision = {
   label: LabelKey;
   isMain?: true;
 };
+const DECLINE: Decision = { action: 'decline', label: 'actions.TaskPageDecline' };
 const DECISIONS: Partial<Record<ListedAction['status'], readonly Decision[]>> = {
   needs_approval: [
     { action: 'approve', label: 'actions.TaskPageApprove', isMain: true },
     { action: 'backlog', label: 'actions.TaskPageAddToBacklog' },
-    { action: 'decline', label: 'actions.TaskPageDecline' },
+    DECLINE,
   ],
-  backlog: [
-    { action: 'approve', label: 'actions.TaskPageQueue', isMain: true },
-    { action: 'decline', label: 'actions.TaskPageDecline' },
-  ],
+  backlog: [{ action: 'approve', label: 'actions.TaskPageQueue', isMain: true }, DECLINE],
   queued: [{ action: 'backlog', label: 'actions.TaskPageAddToBacklog' }],
   declined: [{ action: 'update', label: 'actions.TaskPageReopen' }],
+  waiting_for_user: [DECLINE],
+  impossible: [DECLINE],
 };
 
 const RETRY: Decision = { action: 'retry', label: 'actions.TaskPageRetryTask', isMain: true };
 
 function decisionsFor(task: ListedAction): readonly Decision[] {
-  const usual = DECISIONS[task.status] ?? [];
+  const usual = isStopped(task) ? [DECLINE] : (DECISIONS[task.status] ?? []);
   return canRetry(task) ? [RETRY, ...usual.filter(({ action }) => action !== 'approve')] : usual;
 }
 

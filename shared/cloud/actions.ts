@@ -33,6 +33,23 @@ export const EDITABLE_STATUSES: readonly ActionStatus[] = [
   'impossible',
 ];
 
+/** What waits for a person, who may also not want it any more. An attempt that has stopped leaves its Action to them, too. */
+const DECLINABLE_STATUSES: readonly ActionStatus[] = [
+  'backlog',
+  'needs_approval',
+  'queued',
+  'review_staging',
+  'waiting_for_user',
+  'impossible',
+];
+export const canDecline = ({
+  status,
+  error,
+}: {
+  status: ActionStatus;
+  error?: string | null | undefined;
+}): boolean => DECLINABLE_STATUSES.includes(status) || Boolean(error);
+
 /** How an agent says that the person has to go on, or that it can't be done. */
 export const UNFINISHED = ['waiting_for_user', 'impossible'] as const;
 
@@ -148,6 +165,8 @@ export const workflowTask = z.object({
       mode: deliveryMode,
       stage: z.enum(['staging', 'production']),
       targetSiteId: id.optional(),
+      /** The staging website on which it was reviewed before it was published. It shows the work there, too. */
+      triedOn: id.optional(),
       /** The folder of the repository's files in the WordPress, where the Action was found to change none of them. */
       sourcePlace: z.string().optional(),
       /** The prepared files as they were committed. */
@@ -335,7 +354,7 @@ export const actionRequests = {
           action: z.string().optional(),
         })
         .optional(),
-      /** The branch that still holds what this declined Action has changed. */
+      /** The branches that hold what this Action has changed, where it was declined or has stopped. */
       heldBy: z.string().optional(),
       events: z.array(taskEvent),
     }),

@@ -152,7 +152,7 @@ async function decideAtRandom(
     await repository.commit({ branch, parent, message, author: ANN, files });
   }
   /** Some Actions make a file of their own. */
-  const isNew = (path: string) => path.startsWith(`${seed}-`);
+  const isNew = (path: string) => path.startsWith(`${mode}-${seed}-`);
   async function held(branch: string): Promise<Record<string, string>> {
     const head = await repository.headOf(branch);
     const files = head ? await repository.filesAt(head) : [];
@@ -246,7 +246,7 @@ async function decideAtRandom(
   async function approve(number: number, makesFile = random() < 0.2) {
     const title = `v${number}`;
     const line = one(LINES.slice(0, 2));
-    const file = makesFile ? `${seed}-${title}.css` : one(FILES);
+    const file = makesFile ? `${mode}-${seed}-${title}.css` : one(FILES);
     const id = await insertAction(world, {
       title,
       target: isNew(file) ? one(FILES) : file,
@@ -260,7 +260,7 @@ async function decideAtRandom(
     // What was declined leaves the staging website with these files.
     for (const { id, file, line, title } of isTried ? declined : [])
       if (lineOf(websites.staging[file] ?? '', line) === title)
-        expect((await read(id)).heldBy, `${title} on staging`).toBe('staging');
+        expect((await read(id)).heldBy, `${title} on staging`).toContain('staging');
   }
 
   async function publish(change: Change) {
@@ -281,8 +281,15 @@ async function decideAtRandom(
   async function decline(change: Change) {
     log.push(`decline ${change.title}`);
     expect(await decide(change.id, 'decline')).toMatchObject({ status: 200 });
-    inReview.splice(inReview.indexOf(change), 1);
+    for (const list of [inReview, stopped])
+      if (list.includes(change)) list.splice(list.indexOf(change), 1);
     declined.push(change);
+    // It had been published: its line is what it was before, unless others have built on it.
+    const { file, line, title } = change;
+    if (lineOf(published[file] ?? '', line) !== title) return;
+    const left = (await held('main'))[file];
+    if (left === undefined) delete published[file];
+    else published[file] = changed(published[file] ?? '', line, lineOf(left, line) ?? '');
   }
 
   /** What was declined is wanted after all, in other words. */
@@ -315,10 +322,26 @@ async function decideAtRandom(
     websites.production[file] = text;
   }
 
+  /** What a website shows, but for what was declined after it had come there. */
+  const wanted = (files: Record<string, string>) => {
+    const left = { ...files };
+    for (const { file, line, title } of declined) {
+      const text = left[file] ?? '';
+      if (lineOf(text, line) !== title) continue;
+      const kept = published[file];
+      if (kept === undefined) delete left[file];
+      else left[file] = changed(text, line, lineOf(kept, line) ?? '');
+    }
+    return left;
+  };
+
   async function check() {
     const [main, tried] = [await held('main'), await held('staging')];
     expect(main, 'what production holds').toEqual(published);
-    if (!stopped.length) expect(websites.production, 'what is live').toEqual(published);
+    for (const { id, file, line, title } of declined)
+      if (lineOf(main[file] ?? '', line) === title)
+        expect((await read(id)).heldBy, `${title} on main`).toContain('main');
+    if (!stopped.length) expect(wanted(websites.production), 'what is live').toEqual(published);
     if (!isTried) return;
     const waiting = [...inReview, ...stopped];
     for (const { file, line, title, made = 0 } of inReview) {
@@ -333,9 +356,9 @@ async function decideAtRandom(
     }
     for (const { id, file, line, title } of declined) {
       const { heldBy, task } = await read(id);
-      if (lineOf(tried[file] ?? '', line) === title) expect(heldBy).toBe('staging');
+      if (lineOf(tried[file] ?? '', line) === title) expect(heldBy).toContain('staging');
       if (lineOf(websites.staging[file] ?? '', line) === title)
-        expect(heldBy ?? task.live?.siteId).toBe(heldBy ?? staging);
+        expect([task.live?.siteId, task.delivery?.triedOn, heldBy && staging]).toContain(staging);
     }
   }
 
@@ -349,6 +372,7 @@ async function decideAtRandom(
     const chance = random();
     const [waiting, broken, unwanted] = [one(inReview), one(stopped), one(declined)];
     if (chance < 0.2) await commit(step);
+    else if (broken && chance < 0.32) await decline(broken);
     else if (broken && chance < 0.5) {
       log.push(`retry ${broken.title}`);
       await decide(broken.id, 'retry');

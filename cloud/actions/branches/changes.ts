@@ -5,7 +5,7 @@ import type { Task } from '../tasks.ts';
 
 export type BranchRole = 'staging' | 'production';
 
-/** What an Action has committed to the website's repository, and nobody has published or taken back. */
+/** What an Action has committed to the website's repository, until it is verified on production or taken back. */
 export interface OpenChange {
   /** The commit that was reviewed, and the Action's own on top of it. */
   from: string;
@@ -30,6 +30,10 @@ export const isDeclined = ({ task }: ActionsChange) => task.status === 'declined
 /** It waits for somebody who looks at the staging website. */
 export const isInReview = ({ task }: ActionsChange) =>
   task.delivery?.stage === 'staging' && !['declined', 'complete'].includes(task.status);
+
+/** Production was given it, and keeps it unless somebody declines it. */
+export const isPublished = (change: ActionsChange) =>
+  change.on.includes('production') && !isDeclined(change) && !isInReview(change);
 
 /** The open changes of all of a website's Actions, oldest first. */
 export async function openChanges(
@@ -128,12 +132,20 @@ const save = (database: Database, taskId: string, changes: readonly OpenChange[]
     .where('id', '=', taskId)
     .execute();
 
-/** The branch that still holds what a declined Action has changed: others have built on it, or nobody could take it back yet. */
+/** The branches that hold what an Action has changed, while that waits for nobody but a person. */
 export async function isHeldBy(
   database: Database,
-  { site_id, status, open_changes }: Pick<Task, 'site_id' | 'status' | 'open_changes'>,
+  {
+    site_id,
+    status,
+    error,
+    open_changes,
+  }: Pick<Task, 'site_id' | 'status' | 'error' | 'open_changes'>,
 ): Promise<string | undefined> {
-  const [role] = open_changes?.flatMap(({ on }) => on) ?? [];
-  if (status !== 'declined' || !role) return;
-  return (await branchesOf(database, site_id))[role];
+  if (!['declined', 'backlog'].includes(status) && !error) return;
+  const names = await branchesOf(database, site_id);
+  const roles = (['staging', 'production'] as const).filter((role) =>
+    open_changes?.some(({ on }) => on.includes(role)),
+  );
+  return roles.map((role) => names[role]).join(', ') || undefined;
 }

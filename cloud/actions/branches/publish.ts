@@ -7,6 +7,7 @@ import {
   type BranchRole,
   isDeclined,
   isInReview,
+  isPublished,
   openChanges,
 } from './changes.ts';
 import {
@@ -143,7 +144,9 @@ async function takeOffToMakeAnew(
   { open, before, change, isOwn }: Conflict,
 ): Promise<string> {
   const { names } = branches;
-  const others = open.filter((one) => !isOwn(one) && one.on.includes('staging'));
+  const others = open.filter(
+    (one) => !isOwn(one) && one.on.includes('staging') && !isPublished(one),
+  );
   const below = [];
   for (const other of others) if (await standsOn(branches, change, other)) below.push(other);
   const waiting = below.filter(isInReview);
@@ -165,7 +168,9 @@ async function takeOffToMakeAnew(
       `Commits of the branch ${names.staging} that ${names.production} lacks have changed the same lines. Bring them to ${names.production} in the repository, then publish this Action.`,
     );
   const moves = [{ branch: names.staging, from: before, to: next.head }];
-  await moveBranches(store, branches, { moves, open, left: next.open });
+  // It is known now, and nothing is left of it.
+  const left = next.open.map((one) => (isOwn(one) ? { ...one, isLost: false } : one));
+  await moveBranches(store, branches, { moves, open, left });
   if (change.isLost) return `${names.staging} was pushed anew without it. It is prepared anew.`;
   return below.length
     ? `It stood on ${titlesOf(below)}, which was declined. It is prepared anew without that.`

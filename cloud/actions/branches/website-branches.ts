@@ -8,7 +8,13 @@ import {
   websiteSource,
 } from '../../github/index.ts';
 import { Refusal } from '../../http/refusal.ts';
-import { type ActionsChange, type BranchRole, isDeclined, saveOpenChanges } from './changes.ts';
+import {
+  type ActionsChange,
+  type BranchRole,
+  isDeclined,
+  isPublished,
+  saveOpenChanges,
+} from './changes.ts';
 
 /** The repository of a website, as one person changes its two branches. */
 export interface WebsiteBranches {
@@ -181,7 +187,7 @@ async function withProduction(
     return repository.record({ tree, parents: [head, production], message, author });
   }
   const base = await repository.partingOf(head, production);
-  const inReview = open.filter(({ on }) => on.includes('staging'));
+  const inReview = open.filter((one) => one.on.includes('staging') && !isPublished(one));
   const { state } = await takenOff(repository, head, inReview);
   const own = base && (await repository.join({ ours: state, theirs: production, base }));
   if (own && !own.conflicts.length) return head;
