@@ -182,10 +182,13 @@ test.skipIf(!databaseServer)(
   },
 );
 
-/** The database takes nothing about a publishing. */
-async function withoutNotes<Result>(work: () => Promise<Result>) {
+/** The database takes nothing about such a step. */
+async function withoutNotes<Result>(
+  work: () => Promise<Result>,
+  step: 'publish' | 'prepared' = 'publish',
+) {
   const { database } = world.cloud;
-  await sql`alter table task_events add constraint full_disk check (kind <> 'publish') not valid`.execute(
+  await sql`alter table task_events add constraint full_disk check (kind <> ${sql.lit(step)}) not valid`.execute(
     database,
   );
   return work().finally(() =>
@@ -206,6 +209,42 @@ test('whoever stops a “Publish” and declines it has it on no branch any more
   expect(await on('staging')).toEqual(['before', 'after']);
   await decide(y, 'publish');
   expect(await on('main')).toEqual(['before', 'after']);
+});
+
+test('a change that was committed and could not be noted is known as its Action’s', async () => {
+  const { x, y, decide, on } = await twoInReview(world);
+  const { robin, org, staging, repository } = world;
+  const delivery = JSON.stringify({ mode: 'staging', stage: 'staging', targetSiteId: staging });
+  const again = { status: 'queued', waiting: true, phase: 'prepare', delivery } as const;
+  await decide(x, 'decline');
+  const { user_id } = await world.cloud.database
+    .selectFrom('github_accounts')
+    .select('user_id')
+    .where('login', '=', 'robin-vale')
+    .executeTakeFirstOrThrow();
+  await world.cloud.database
+    .updateTable('tasks')
+    .set({ ...again, user_id, open_changes: '[]', live: null })
+    .where('id', '=', x)
+    .execute();
+  const { attempt = '' } = (await claimed(world)) ?? {};
+  const of = { org, task: x };
+  await robin.ask(attemptRequests.readSource, { ...of, body: { attempt } });
+  const body = { attempt, files: [{ path: 'x.css', content: 'unnoted' }] };
+  const handOver = () => robin.send(attemptRequests.deliverPrepared, { ...of, body });
+  expect(await withoutNotes(handOver, 'prepared')).toMatchObject({ status: 500 });
+  const head = await repository.headOf('staging');
+  expect(await withoutNotes(handOver, 'prepared')).toMatchObject({ status: 500 });
+  expect(await repository.headOf('staging')).toBe(head);
+  await robin.ask(attemptRequests.fail, {
+    ...of,
+    body: { attempt, error: 'Lost.', canceled: false },
+  });
+  expect(await robin.ask(actionRequests.read, of)).toMatchObject({ heldBy: 'staging' });
+  await decide(y, 'publish');
+  expect(await on('main')).toEqual(['before', 'after']);
+  await decide(x, 'decline');
+  expect(await on('staging')).toEqual(['before', 'after']);
 });
 
 test('a “Publish” that the database could not note can be declined', async () => {

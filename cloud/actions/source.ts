@@ -2,15 +2,9 @@ import { isSafeSourcePath } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import { type Store, websiteSource } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { artifactAt, pathsOf, textsOf } from './artifact.ts';
+import { textsOf } from './artifact.ts';
 import { type Attempt, endAttempt } from './attempts.ts';
-import {
-  commitForReview,
-  movedElsewhere,
-  type OpenChange,
-  publish,
-  reviewedHead,
-} from './branches/index.ts';
+import { commitPrepared, type OpenChange, publish, reviewedHead } from './branches/index.ts';
 import { changeTask, type Task, taskOf } from './tasks.ts';
 
 const MOST_BYTES = 256_000;
@@ -53,10 +47,7 @@ async function liveHead(store: Store, { site_id }: Task, userId: string) {
   return { name, repository, revision, former: undefined };
 }
 
-/**
- * Commits the prepared files on top of what was reviewed, and sends the Action on its way to the website. What it has
- * prepared before goes there too: a change that was mended is delivered whole.
- */
+/** Commits the prepared files on top of what was reviewed, and sends the Action on its way to the website. */
 export async function acceptPrepared(
   store: Store,
   attempt: Attempt,
@@ -68,54 +59,22 @@ export async function acceptPrepared(
     throw new Refusal(400, 'A prepared file has a path that can’t be published.');
   if (JSON.stringify(files).length > MOST_CHARACTERS)
     throw new Refusal(413, 'The prepared files are too large together.');
-  const { database } = store;
-  const task = await taskOf(database, attempt.task_id);
-  const change = { message: task.title, files };
-  const place = { siteId: task.site_id, userId: attempt.user_id, source };
-  const { name, repository, commit } = await (isTriedFirst(task) ? commitForReview : commitLive)(
-    store,
-    place,
-    change,
-  );
-  const earlier = task.delivery?.artifact?.repository === name ? pathsOf(task.delivery) : [];
-  const changed = new Set([...files.map(({ path }) => path), ...earlier]);
-  const artifact = await artifactAt({ name, repository }, commit, changed);
-  const made: OpenChange = {
-    from: source.revision,
-    to: commit,
-    at: new Date().toISOString(),
-    on: [isTriedFirst(task) ? 'staging' : 'production'],
-  };
-  await transaction(database, async (open) => {
+  const task = await taskOf(store.database, attempt.task_id);
+  const role = isTriedFirst(task) ? 'staging' : 'production';
+  const commit = await commitPrepared(store, { task, attempt, source, files, role });
+  await transaction(store.database, async (open) => {
     const held = await endAttempt(open, attempt, true);
+    const open_changes = held.open_changes?.map((one): OpenChange => {
+      const { next, ...change } = one;
+      return change.to === commit ? { ...change, on: [role] } : one;
+    });
     await changeTask(
       open,
       held,
-      {
-        phase: 'execute',
-        waiting: true,
-        delivery: { ...(held.delivery ?? { mode: 'production', stage: 'production' }), artifact },
-        open_changes: [...(held.open_changes ?? []), made],
-      },
+      { phase: 'execute', waiting: true, open_changes },
       { kind: 'prepared', note: `Commit ${commit.slice(0, 10)}` },
     );
   });
-}
-
-async function commitLive(
-  store: Store,
-  { siteId, userId, source }: Parameters<typeof commitForReview>[1],
-  change: Parameters<typeof commitForReview>[2],
-) {
-  const { name, branch, repository } = await websiteSource(store, siteId, userId, 'write');
-  if (name !== source.repository) throw movedElsewhere();
-  const author = await store.database
-    .selectFrom('users')
-    .select(['id', 'name', 'email'])
-    .where('id', '=', userId)
-    .executeTakeFirstOrThrow();
-  const commit = await repository.commit({ ...change, branch, parent: source.revision, author });
-  return { name, repository, commit };
 }
 
 /** Publishes what an Action has changed on the staging branch, and answers how it goes on. */

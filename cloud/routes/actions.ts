@@ -113,7 +113,7 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       .execute();
     const live = await liveNow(services, task);
     const waited = await waitsFor(database, task, user.id);
-    const heldBy = await isHeldBy(database, task);
+    const heldBy = await isHeldBy(services as Services, task);
     return {
       task: {
         ...taskRecord(task),

@@ -1,7 +1,8 @@
 import { sql } from 'kysely';
 import { type Database, transaction } from '../../database/index.ts';
-import { branchesOf, type Repository } from '../../github/index.ts';
-import type { Task } from '../tasks.ts';
+import { branchesOf, type Repository, type Store, sourceOfWebsite } from '../../github/index.ts';
+import type { Artifact } from '../artifact.ts';
+import { lockedTask, type Task } from '../tasks.ts';
 
 export type BranchRole = 'staging' | 'production';
 
@@ -13,6 +14,8 @@ export interface OpenChange {
   at: string;
   /** The branches that hold it. */
   on: BranchRole[];
+  /** The attempt that has made it, which may hand it over once more. */
+  attempt?: string;
   /** The same once a branch holds this commit: nobody may be left to note it when it has moved. */
   next?: { branch: string; commit: string; on: BranchRole[] };
   /** Nobody has its commits any more, as after a forced push: no branch holds it. */
@@ -61,12 +64,13 @@ async function asItIs(
   repository: Repository,
   { next, ...change }: OpenChange,
 ): Promise<OpenChange> {
-  const { from, to } = change;
-  if (!(await repository.has(from)) || !(await repository.has(to)))
-    return { ...change, on: [], isLost: true };
   const head = next && (await repository.headOf(next.branch, 'history'));
   const hasMoved = head && (await repository.holds(head, next.commit));
-  return hasMoved ? { ...change, on: next.on } : change;
+  const on = hasMoved ? next.on : change.on;
+  // What came to no branch has nothing to lose.
+  const isThere =
+    !on.length || ((await repository.has(change.from)) && (await repository.has(change.to)));
+  return isThere ? { ...change, on } : { ...change, on: [], isLost: true };
 }
 
 /** Before changes waited on the staging branch, they were committed to production. Their history names the commits. */
@@ -125,6 +129,32 @@ export async function saveOpenChanges(
     });
 }
 
+/** Notes a change before its branch gets it. Answers how to forget that. */
+export const noteChange = (
+  database: Database,
+  taskId: string,
+  { artifact, made }: { artifact: Artifact; made: OpenChange },
+) =>
+  transaction(database, async (open) => {
+    const before = await lockedTask(open, taskId);
+    const route = before.delivery ?? ({ mode: 'production', stage: 'production' } as const);
+    const note = (
+      on: Database,
+      { delivery, open_changes }: Pick<Task, 'delivery' | 'open_changes'>,
+    ) =>
+      on
+        .updateTable('tasks')
+        .set({
+          delivery: delivery && JSON.stringify(delivery),
+          open_changes: open_changes && JSON.stringify(open_changes),
+        })
+        .where('id', '=', taskId)
+        .execute();
+    const delivery = { ...route, artifact };
+    await note(open, { delivery, open_changes: [...(before.open_changes ?? []), made] });
+    return () => note(database, before);
+  });
+
 const save = (database: Database, taskId: string, changes: readonly OpenChange[]) =>
   database
     .updateTable('tasks')
@@ -134,18 +164,25 @@ const save = (database: Database, taskId: string, changes: readonly OpenChange[]
 
 /** The branches that hold what an Action has changed, while that waits for nobody but a person. */
 export async function isHeldBy(
-  database: Database,
-  {
-    site_id,
-    status,
-    error,
-    open_changes,
-  }: Pick<Task, 'site_id' | 'status' | 'error' | 'open_changes'>,
+  store: Store,
+  task: Pick<Task, 'id' | 'site_id' | 'status' | 'error' | 'open_changes'>,
 ): Promise<string | undefined> {
-  if (!['declined', 'backlog'].includes(status) && !error) return;
-  const names = await branchesOf(database, site_id);
+  if (!['declined', 'backlog'].includes(task.status) && !task.error) return;
+  const names = await branchesOf(store.database, task.site_id);
+  const changes = await knownChanges(store, task);
   const roles = (['staging', 'production'] as const).filter((role) =>
-    open_changes?.some(({ on }) => on.includes(role)),
+    changes.some(({ on }) => on.includes(role)),
   );
   return roles.map((role) => names[role]).join(', ') || undefined;
+}
+
+/** Only the repository knows what came of a move that nobody could note. */
+async function knownChanges(
+  store: Store,
+  { id, site_id, open_changes }: Parameters<typeof isHeldBy>[1],
+) {
+  const changes = open_changes ?? [];
+  const source = changes.some(({ next }) => next) && (await sourceOfWebsite(store, site_id));
+  if (!source) return changes;
+  return (await openChanges(store.database, site_id, source)).filter(({ task }) => task.id === id);
 }

@@ -1,9 +1,16 @@
-import type { Change, Store } from '../../github/index.ts';
+import type { Change, Move, Store } from '../../github/index.ts';
 import { Refusal } from '../../http/refusal.ts';
+import { artifactAt, pathsOf } from '../artifact.ts';
 import type { Attempt } from '../attempts.ts';
 import type { Task } from '../tasks.ts';
-import { openChanges } from './changes.ts';
-import { demandTwoBranches, moveBranches, nextStaging, onBranches } from './website-branches.ts';
+import { type BranchRole, noteChange, type OpenChange, openChanges } from './changes.ts';
+import {
+  demandTwoBranches,
+  moveBranches,
+  nextStaging,
+  onBranches,
+  type WebsiteBranches,
+} from './website-branches.ts';
 
 /** The staging branch as the next change is made on it. A missing one begins with what production holds. */
 export const reviewedHead = (store: Store, { site_id }: Pick<Task, 'site_id'>, userId: string) =>
@@ -24,36 +31,76 @@ export const reviewedHead = (store: Store, { site_id }: Pick<Task, 'site_id'>, u
     };
   });
 
-/** Commits a change on what was reviewed, and joins it with what has come to the staging branch since. */
-export const commitForReview = (
-  store: Store,
-  {
-    siteId,
-    userId,
-    source,
-  }: { siteId: string; userId: string; source: NonNullable<Attempt['source']> },
-  change: Pick<Change, 'message' | 'files'>,
-) =>
-  onBranches(store, { siteId, userId }, async ({ name, repository, author, names }) => {
+interface Prepared {
+  task: Pick<Task, 'id' | 'site_id' | 'title' | 'delivery'>;
+  attempt: Pick<Attempt, 'id' | 'user_id'>;
+  /** What it was made of. */
+  source: NonNullable<Attempt['source']>;
+  files: Change['files'];
+  /** Where it is to wait for its review; production gets the others at once. */
+  role: BranchRole;
+}
+
+/**
+ * Commits a change on what was reviewed. It is noted before the branch gets it: nobody may be left to note it afterwards.
+ * Called again, it answers the commit that is there.
+ */
+export const commitPrepared = (store: Store, { task, attempt, source, files, role }: Prepared) =>
+  onBranches(store, { siteId: task.site_id, userId: attempt.user_id }, async (branches) => {
+    const { name, repository, author, names } = branches;
     if (name !== source.repository) throw movedElsewhere();
-    const commit = await repository.prepare({ ...change, parent: source.revision, author });
-    const head = await repository.headOf(names.staging, 'history');
-    const both = { ours: head ?? commit, theirs: commit, base: source.revision };
-    const { tree, conflicts } =
-      head && head !== source.revision ? await repository.join(both) : { tree: '', conflicts: [] };
-    if (conflicts.length)
-      throw new Refusal(
-        409,
-        `Somebody has changed the same lines of ${conflicts[0]} meanwhile. Retry this Action.`,
-      );
-    const { message } = change;
-    const to =
-      head && tree
-        ? await repository.record({ tree, parents: [head, commit], message, author })
-        : commit;
-    await repository.move(author, [{ branch: names.staging, from: head, to }]);
-    return { name, repository, commit };
+    const open = await openChanges(store.database, task.site_id, branches);
+    const known = open.find((one) => one.attempt === attempt.id && one.on.length);
+    if (known) return known.to;
+
+    const message = task.title;
+    const parent = source.revision;
+    const commit = await repository.prepare({ message, files, parent, author });
+    const branch = names[role];
+    const move =
+      role === 'staging'
+        ? await joinedWithStaging(branches, { commit, parent, message })
+        : { branch, from: parent, to: commit };
+    const made: OpenChange = {
+      from: parent,
+      to: commit,
+      at: new Date().toISOString(),
+      attempt: attempt.id,
+      on: [],
+      next: { branch, commit: move.to, on: [role] },
+    };
+    // What it has prepared before goes to the website, too: a change that was mended is delivered whole.
+    const earlier = task.delivery?.artifact?.repository === name ? pathsOf(task.delivery) : [];
+    const paths = new Set([...files.map(({ path }) => path), ...earlier]);
+    const artifact = await artifactAt(branches, commit, paths);
+    const forget = await noteChange(store.database, task.id, { artifact, made });
+    await repository.move(author, [move]).catch(async (error) => {
+      if (error instanceof Refusal && error.status !== 503) await forget();
+      throw error;
+    });
+    return commit;
   });
 
-export const movedElsewhere = () =>
+/** Others may have come to the staging branch since. */
+async function joinedWithStaging(
+  { repository, author, names }: WebsiteBranches,
+  { commit, parent, message }: { commit: string; parent: string; message: string },
+): Promise<Move> {
+  const branch = names.staging;
+  const from = await repository.headOf(branch, 'history');
+  if (!from || from === parent) return { branch, from, to: commit };
+  const { tree, conflicts } = await repository.join({ ours: from, theirs: commit, base: parent });
+  if (conflicts.length)
+    throw new Refusal(
+      409,
+      `Somebody has changed the same lines of ${conflicts[0]} meanwhile. Retry this Action.`,
+    );
+  return {
+    branch,
+    from,
+    to: await repository.record({ tree, parents: [from, commit], message, author }),
+  };
+}
+
+const movedElsewhere = () =>
   new Refusal(409, 'The website’s repository was changed meanwhile. Retry this Action.');
