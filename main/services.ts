@@ -204,7 +204,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
   async function stopReply(runId: string): Promise<void> {
     const run = state.runs.get(runId);
     const reply = [...state.activeChatRuns.values()].find((live) => live.runId === runId);
-    run?.cancel();
+    run?.cancel(true);
     // Where this can't be recorded, the work merely counts as interrupted.
     if (reply) aiProcesses.stopRequested(reply.orgId, reply.chatId, runId).catch(() => {});
     await run?.settled;

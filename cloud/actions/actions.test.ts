@@ -468,6 +468,33 @@ test('a result whose answer got lost is told again, and counts once', async () =
   expect(await read()).toMatchObject({ phase: 'qa' });
 });
 
+test('finished work counts when its Action is stopped, and nothing after it begins', async () => {
+  await decide('approve');
+  const body = { attempt: await claimed(), report: { summary: 'Updated' } };
+  const tell = (stopped?: true) =>
+    owner.ask(attemptRequests.report, {
+      org,
+      task,
+      body: { ...body, ...(stopped && { stopped }) },
+    });
+  // The stop comes when the cloud has it already.
+  await tell();
+  await tell(true);
+  expect(await read()).toMatchObject({ status: 'backlog', phase: 'qa', live: { state: 'all' } });
+  expect(await claim()).toBeNull();
+  await decide('approve');
+  // Told once more, it stops nothing that somebody has decided since.
+  await tell(true);
+  expect(await claim()).toMatchObject({ phase: 'qa' });
+});
+
+test('between two phases an Action can be put in the backlog', async () => {
+  await decide('approve');
+  await report(await claimed(), { summary: 'Updated' });
+  expect(await decide('backlog')).toMatchObject({ status: 200 });
+  expect(await claim()).toBeNull();
+});
+
 test('what was declined or put in the backlog no longer says why it had stopped', async () => {
   await cloud.database.updateTable('tasks').set({ error: 'Old.' }).execute();
   await decide('backlog');

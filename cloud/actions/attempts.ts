@@ -8,6 +8,7 @@ import {
   UNCHANGED_SOURCE,
 } from '../../shared/cloud/index.ts';
 import { beginningOf } from '../../shared/excerpt.ts';
+import { inTurn } from '../base/one-at-a-time.ts';
 import type { Secrets } from '../base/secrets.ts';
 import { type Database, type Row, type Tables, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
@@ -175,10 +176,30 @@ export async function liveAttempt(
   return held;
 }
 
-/** Whether the attempt has handed over its result already, and the caller has not heard so. */
-export const isDelivered = async (
+interface HandOver {
+  taskId: string;
+  userId: string;
+  attempt: string;
+  stopped?: boolean | undefined;
+}
+
+/**
+ * Takes the result of an attempt. Its computer tells it until it has heard that it was taken, and once more when somebody
+ * has stopped the Action since: what is done counts then, and the Action goes no further by itself.
+ */
+export const acceptOnce = (
   database: Database,
-  { taskId, userId, attempt }: { taskId: string; userId: string; attempt: string },
+  { stopped, ...held }: HandOver,
+  accept: (attempt: Attempt) => Promise<void>,
+) =>
+  inTurn(database, `result of attempt ${held.attempt}`, async () => {
+    if (!(await isDelivered(database, held))) await accept(await liveAttempt(database, held));
+    if (stopped) await restAfter(database, held);
+  });
+
+const isDelivered = async (
+  database: Database,
+  { taskId, userId, attempt }: HandOver,
 ): Promise<boolean> =>
   z.uuid().safeParse(attempt).success &&
   (await database
@@ -189,6 +210,23 @@ export const isDelivered = async (
     .where('user_id', '=', userId)
     .where('delivered', '=', true)
     .executeTakeFirst()) !== undefined;
+
+/** The next phase of an Action has not begun, and nobody has decided about it since. */
+const GOES_ON = ['prepared', 'implemented'];
+
+const restAfter = (database: Database, { taskId }: HandOver) =>
+  transaction(database, async (open) => {
+    const task = await lockedTask(open, taskId);
+    const last = await open
+      .selectFrom('task_events')
+      .select('kind')
+      .where('task_id', '=', taskId)
+      .orderBy('position', 'desc')
+      .limit(1)
+      .executeTakeFirst();
+    if (!task.waiting || !GOES_ON.includes(last?.kind ?? '')) return;
+    await changeTask(open, task, { status: 'backlog', waiting: false }, { kind: 'canceled' });
+  });
 
 /** Ends an attempt with what its agent reports, and moves the Action on. */
 export async function acceptReport(store: Store, attempt: Attempt, sent: unknown) {

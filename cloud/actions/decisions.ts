@@ -101,8 +101,10 @@ function demandDecidable(task: Task, { action, revision }: Decision) {
   const stopped = task.error !== null && (action === 'retry' || action === 'update');
   // Its computer may be gone: the person has another one of theirs do it.
   const isLeft = task.waiting && action === 'retry';
+  // Between two phases nobody works on it.
+  const isPaused = task.waiting && action === 'backlog' && task.status === 'in_progress';
   const isAllowed = action === 'decline' ? canDecline(task) : ALLOWED[action].includes(task.status);
-  if (!stopped && !isLeft && !isAllowed)
+  if (!stopped && !isLeft && !isPaused && !isAllowed)
     throw new Refusal(409, 'This Action has moved on. Reload it and decide again.');
 }
 

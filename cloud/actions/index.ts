@@ -1,11 +1,11 @@
 export { setAsideAfterRestore } from './after-restore.ts';
 export { demandApproved, demandDecided, editAsAgent } from './approval.ts';
 export {
+  acceptOnce,
   acceptReport,
   claim,
   endLapsedAttempts,
   failAttempt,
-  isDelivered,
   liveAttempt,
 } from './attempts.ts';
 export { isHeldBy, type OpenChange } from './branches/index.ts';

@@ -1,5 +1,6 @@
 import type { ActionDecision, actionRequests, attemptRequests } from '../../shared/cloud/index.ts';
 import {
+  acceptOnce,
   acceptPrepared,
   acceptReport,
   activityOf,
@@ -13,7 +14,6 @@ import {
   demandNoForeignEdits,
   endLapsedAttempts,
   failAttempt,
-  isDelivered,
   isHeldBy,
   listed,
   listRecord,
@@ -305,18 +305,18 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
 
   deliverPrepared: inWorkspace('work', async (request) => {
     const { database, parts, user, body } = request;
-    if (await isDelivered(database, held(parts, user, body))) return {};
-    const attempt = await liveAttempt(database, held(parts, user, body));
-    await acceptPrepared(request, attempt, body.files);
+    await acceptOnce(database, { ...held(parts, user, body), ...body }, (attempt) =>
+      acceptPrepared(request, attempt, body.files),
+    );
     return {};
   }),
 
   report: inWorkspace('work', async (request) => {
     const { database, parts, user, body } = request;
-    if (await isDelivered(database, held(parts, user, body))) return {};
-    const attempt = await liveAttempt(database, held(parts, user, body));
-    await demandHeldFilesKept(request as Services, attempt);
-    await acceptReport(request, attempt, body.report);
+    await acceptOnce(database, { ...held(parts, user, body), ...body }, async (attempt) => {
+      await demandHeldFilesKept(request as Services, attempt);
+      await acceptReport(request, attempt, body.report);
+    });
     return {};
   }),
 

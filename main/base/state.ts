@@ -4,7 +4,8 @@ import type { LiveRun } from '../../shared/runs/index.ts';
 
 /** Work that sign-out, quitting and Stop must be able to end; `settled` completes when it has ended. */
 export interface RegisteredRun {
-  cancel(): void;
+  /** Whoever only leaves wants finished work to go on; whoever presses Stop does not. */
+  cancel(isUnwanted?: boolean): void;
   settled: Promise<void>;
   /** The Action that it carries out. */
   taskId?: string;

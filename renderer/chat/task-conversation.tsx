@@ -232,10 +232,21 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   const stop = () => {
     sending.setFailure('');
     return stopping.operate(async () => {
-      const isHere = await window.trellane?.stopTask(feed.taskId);
+      const { taskId: task, revision } = feed;
+      const isStopped =
+        (await window.trellane?.stopTask(task)) ||
+        // It may just have come to the end of a phase. Nobody else's worker can be stopped from here.
+        (await ask(actionRequests.decide, {
+          org: orgId,
+          task,
+          body: { action: 'backlog', revision },
+        }).then(
+          () => true,
+          () => false,
+        ));
       tellActionsChanged(orgId);
       await reload();
-      if (!isHere) throw new Error(t('chat.taskElsewhere'));
+      if (!isStopped) throw new Error(t('chat.taskElsewhere'));
     });
   };
 

@@ -415,6 +415,8 @@ export const MODEL_UNAVAILABLE =
   'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.';
 
 const attempt = z.string().max(128);
+/** Somebody has stopped the Action: what is finished counts, and nothing after it begins. */
+const stopped = z.boolean().optional();
 
 /** Of the AI tools on a computer. One that is not connected has none, one not asked yet is left out. */
 const knownModels = z.partialRecord(providerId, z.array(z.string()));
@@ -505,12 +507,12 @@ export const attemptRequests = {
     maxBytes: websiteRepositoryRequests.save.maxBytes,
   }),
   deliverPrepared: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/prepared', {
-    body: z.strictObject({ attempt, files: z.array(preparedFile).min(1).max(200) }),
+    body: z.strictObject({ attempt, stopped, files: z.array(preparedFile).min(1).max(200) }),
     maxBytes: MOST_FILE_BYTES,
   }),
   /** What the agent reports is sent as it is, and checked by the service. */
   report: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/report', {
-    body: z.strictObject({ attempt, report: z.unknown() }),
+    body: z.strictObject({ attempt, stopped, report: z.unknown() }),
     maxBytes: MOST_FILE_BYTES,
   }),
   fail: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/failure', {

@@ -52,5 +52,7 @@ export const targetOf = ({ site_id, delivery }: ClaimedTask) => delivery?.target
 /** In milliseconds. The cloud looks at a website's server or at a whole repository meanwhile. */
 export const LONG_REQUEST = 165_000;
 export const INTERRUPTED = 'Task interrupted.';
+/** The reason for which an attempt ends when somebody has stopped its Action, and not only left. */
+export class Unwanted extends Error {}
 export const LEASE_LOST =
   'The connection to the task worker was interrupted. Inspect the conversation before retrying.';

@@ -30,6 +30,13 @@ const keptResult = z.object({
 });
 const LASTS = 15 * 60_000;
 
+const asStopped = (result: Result): Result => {
+  const { kind, input } = result;
+  return kind === 'report'
+    ? { kind, input: { ...input, body: { ...input.body, stopped: true } } }
+    : { ...result, input: { ...input, body: { ...input.body, stopped: true } } };
+};
+
 const folderIn = (root: string) => join(root, 'task-results');
 const fileOf = (root: string, attempt: string) => join(folderIn(root), `${attempt}.json`);
 
@@ -62,22 +69,31 @@ export type FinishedWork = ReturnType<typeof createFinishedWork>;
  */
 export function createFinishedWork(root: string, userId: string) {
   let kept: Result | undefined;
+  /** The cloud has it. */
+  let told: Result | undefined;
 
   async function forget() {
     if (kept) await rm(fileOf(root, kept.input.body.attempt), { force: true });
     kept = undefined;
   }
 
+  async function keep(result: Result) {
+    await mkdir(folderIn(root), { recursive: true, mode: 0o700 });
+    const until = Date.now() + LASTS;
+    const file = fileOf(root, result.input.body.attempt);
+    await atomicFile(file, JSON.stringify({ userId, until, result }));
+    kept = result;
+  }
+
   return {
     isKept: () => kept !== undefined,
     /** Of the website's source. */
     holdsFiles: () => kept?.kind === 'prepared',
-    async keep(result: Result) {
-      await mkdir(folderIn(root), { recursive: true, mode: 0o700 });
-      const until = Date.now() + LASTS;
-      const file = fileOf(root, result.input.body.attempt);
-      await atomicFile(file, JSON.stringify({ userId, until, result }));
-      kept = result;
+    keep,
+    /** Somebody has stopped the Action. The cloud hears that with what is finished, or once more after it. */
+    async stop() {
+      const result = kept ?? told;
+      if (result) await keep(asStopped(result));
     },
     /** There is more to do. */
     forget,
@@ -89,6 +105,7 @@ export function createFinishedWork(root: string, userId: string) {
         if (isFinalRefusal(error)) await forget();
         throw error;
       });
+      told = kept;
       await forget();
     },
   };
@@ -123,7 +140,8 @@ const settled = (
       if (!isFinalRefusal(error)) return false;
       if (canBePutRight(error)) await keepForNext(root, userId, result);
       const { org, task, body } = result.input;
-      const failure = { attempt: body.attempt, error: error.message, canceled: false };
+      const canceled = body.stopped ?? false;
+      const failure = { attempt: body.attempt, error: error.message, canceled };
       await tell(api, attemptRequests.fail, { org, task, body: failure }).catch(() => {});
       return true;
     },

@@ -11,7 +11,7 @@ import { beginningOf } from '../../../shared/excerpt.ts';
 import { boundTo, tell } from '../../cloud/call/index.ts';
 import { createWebsiteCommands } from '../../website-access/commands/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
-import { type Attempt, type ClaimedTask, INTERRUPTED, LEASE_LOST } from './attempt.ts';
+import { type Attempt, type ClaimedTask, INTERRUPTED, LEASE_LOST, Unwanted } from './attempt.ts';
 import { createFinishedWork } from './finished-work.ts';
 import { keepLease } from './lease.ts';
 import { createLiveView } from './live-view.ts';
@@ -119,12 +119,19 @@ export async function runAttempt(
   options.aiTools.forgetProviderSession(attempt.sessionKey);
 
   const { shown, finished } = attempt;
+  const isUnwanted = () => caller.reason instanceof Unwanted;
+  /** Whoever quits may only come back after the cloud has given the attempt up. Answers why the cloud does not take it. */
+  const handOver = async () => {
+    if (isUnwanted()) await finished.stop();
+    return finished.handOver(api, LIMIT_AFTER_STOP).then(
+      () => undefined,
+      (error: Error) => error.message,
+    );
+  };
   // Comes first: whoever quits leaves little time.
   const note = finished.holdsFiles() ? undefined : await shown?.takeBack();
-  if (finished.isKept()) {
-    // Whoever quits may only come back after the cloud has given the attempt up.
-    if (stopped) await finished.handOver(api, LIMIT_AFTER_STOP).catch(() => {});
-  } else if (failure !== undefined) {
+  if (stopped && finished.isKept()) failure = await handOver();
+  if (failure !== undefined && !finished.isKept()) {
     const withNote = (text: string) => [text, note].filter(Boolean).join(' ');
     const goesOn = !stopped && failure === UNCHANGED_SOURCE && needsNoSource(task.delivery);
     const reason = stopped ? STOPPED : `Recovery needed: ${failure}`;
@@ -145,5 +152,7 @@ export async function runAttempt(
     });
   }
   await attempt.access?.close();
+  // The cloud had heard that all is done, and the next phase waits there.
+  if (!stopped && isUnwanted()) await handOver();
   return failure;
 }

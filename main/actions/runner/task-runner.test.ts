@@ -23,6 +23,7 @@ import { createProviderSessions, type ProviderRunOptions } from '../../ai/provid
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { signedIn } from '../../test-session.ts';
 import { createWebsiteAccesses } from '../../website-access/access/index.ts';
+import { Unwanted } from './attempt.ts';
 import { runNextTask, type TaskRunnerOptions } from './index.ts';
 import { parseTaskReport, taskProgressText } from './report.ts';
 
@@ -608,6 +609,38 @@ test('an Action that is stopped after its agent’s last word is finished, unles
   });
   expect(later('failure')).toMatchObject([{ error: 'These files belong to the repository.' }]);
   expect(readdirSync(join(root, 'task-results'))).toEqual([]);
+});
+
+test.each([
+  ['goes along with finished work', 'activity', 1],
+  ['follows work that the cloud has already', 'DELETE project-runs', 2],
+])('a stop %s, and quitting is none', async (_, moment, times) => {
+  for (const reason of [new Unwanted(), undefined]) {
+    const owner = new AbortController();
+    const stop = ({ state }: Record<string, unknown>) => {
+      if (moment !== 'activity' || state === 'complete') owner.abort(reason);
+    };
+    const { sent, names } = await attempt({ answers: { [moment]: stop }, signal: owner.signal });
+    expect(names).not.toContain('failure');
+    expect(sent('report')).toHaveLength(reason ? times : 1);
+    expect(sent('report').at(-1)?.stopped).toBe(reason && true);
+  }
+});
+
+test('a stop is told when the cloud refuses the finished work', async () => {
+  const owner = new AbortController();
+  const answers = {
+    activity: ({ state }: Record<string, unknown>) => {
+      if (state === 'complete') owner.abort(new Unwanted());
+    },
+    report: () => {
+      throw new CloudRequestError('These files belong to the repository.', 409);
+    },
+  };
+  const { sent } = await attempt({ answers, signal: owner.signal });
+  expect(sent('failure')).toMatchObject([
+    { canceled: true, error: 'These files belong to the repository.' },
+  ]);
 });
 
 const PROTECTED = 'GitHub did not take the changes: refs/heads/main is protected.';

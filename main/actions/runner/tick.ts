@@ -3,6 +3,7 @@ import type { RunEvent } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import type { OpenQuestions } from '../../ai/open-questions/index.ts';
 import type { AppState, RegisteredRun } from '../../base/state.ts';
+import { INTERRUPTED, Unwanted } from './attempt.ts';
 import { runNextTask } from './index.ts';
 import type { TaskRunnerParts } from './options.ts';
 
@@ -68,7 +69,10 @@ export function createTaskTick(options: TaskTickOptions) {
     const settled = new Promise<void>((resolve) => {
       settle = resolve;
     });
-    const run: RegisteredRun = { cancel: () => ending.abort(), settled };
+    const run: RegisteredRun = {
+      cancel: (isUnwanted) => ending.abort(isUnwanted ? new Unwanted(INTERRUPTED) : undefined),
+      settled,
+    };
     runs.set(runId, run);
     pollingRuns.add(runId);
     const tell = (event: RunEvent) => {
