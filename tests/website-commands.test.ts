@@ -3,6 +3,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { sql } from 'kysely';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import {
@@ -355,6 +356,16 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     await expect.poll(reaches, { timeout: 60_000 }).toBe(0);
   });
 
+  /** The service as it begins once more. */
+  const startedAnew = () =>
+    new WebsiteServers({
+      ...websites.cloud,
+      user: async () => null,
+      reach: new Reach(),
+      onRefused: async () => {},
+      others: () => undefined,
+    });
+
   test('are known to run for as long as they do, whatever the service has lost', async () => {
     const { cloud, siteFolder } = websites;
     const work = 'for i in $(seq 300); do test -e go && break; sleep 0.2; done';
@@ -377,15 +388,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     const other = spawn('sh', ['-c', `export TRELLANE_CHANNEL=${id}; ${work}`], {
       cwd: siteFolder,
     });
-    const reach = new Reach();
-    const others = () => undefined;
-    const anew = new WebsiteServers({
-      ...cloud,
-      user: async () => null,
-      reach,
-      onRefused: async () => {},
-      others,
-    });
+    const anew = startedAnew();
     await anew.findLost();
     await expect.poll(running).toBe(2);
     await pause(8000);
@@ -395,6 +398,26 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     await expect.poll(running, { timeout: 20_000 }).toBe(0);
     rmSync(join(siteFolder, 'go'));
     anew.close();
+  });
+
+  test('are at their end for the record, too, when the database was away just then', async () => {
+    const { database } = websites.cloud;
+    const running = async () => (await runningCommands(database).select('id').execute()).length;
+    await expect.poll(running).toBe(0);
+    await sql`alter table server_commands add constraint full_disk check (ended_at is null) not valid`.execute(
+      database,
+    );
+    await ssh(relay.config, ['true']);
+    expect(await running()).toBe(1);
+    await sql`alter table server_commands drop constraint full_disk`.execute(database);
+    await expect.poll(running, { timeout: 20_000 }).toBe(0);
+
+    // It stayed away, and nobody goes on trying.
+    const service = startedAnew();
+    await commandRecord(websites.cloud, () => null).begin(randomUUID(), { runId: relay.runId }, '');
+    await service.findLost();
+    await expect.poll(running, { timeout: 20_000 }).toBe(0);
+    service.close();
   });
 
   test('end when a person interrupts them in a terminal', async () => {

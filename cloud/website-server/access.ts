@@ -125,7 +125,18 @@ export class WebsiteServers {
     this.#options = options;
     this.#servers = new ServerConnections(options.reach, options.onRefused);
     this.#record = commandRecord(options, () => options.others()?.id ?? null);
-    this.#lost = lostCommands({ ...options, run: (...order) => this.run(...order) });
+    this.#lost = lostCommands({
+      ...options,
+      run: (...order) => this.run(...order),
+      own: () => ({
+        instanceId: options.others()?.id ?? null,
+        commands: [
+          ...this.#channels.keys(),
+          ...[...this.#agentCommands.values()].map(({ id }) => id),
+          ...this.#record.open(),
+        ],
+      }),
+    });
     this.#sweep = setInterval(() => {
       this.#lookForLapsed();
       void this.findLost().catch(() => {});

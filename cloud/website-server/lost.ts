@@ -10,6 +10,8 @@ interface Options {
   database: Database;
   secrets: Secrets;
   run: (server: ServerPlace, command: ShortCommand) => Promise<CommandResult>;
+  /** This instance of the service, and the commands by which it stands. */
+  own: () => { instanceId: string | null; commands: readonly string[] };
 }
 
 const LOOK = 5000;
@@ -19,34 +21,42 @@ const PATIENCE = 20_000;
  * Commands that ran while the connection to their server broke, or the instance of the service ended. They may go on,
  * which only their server knows, so it is asked until they have come to their end.
  */
-export function lostCommands({ database, secrets, run }: Options) {
+export function lostCommands({ database, secrets, run, own }: Options) {
   const start = new Date();
   let isFollowing = false;
   const closing = new AbortController();
 
-  const lost = database
-    .updateTable('server_commands')
-    .where('ended_at', 'is', null)
-    .where(({ eb, and, or, not, exists, selectFrom }) =>
-      or([
-        eb('is_lost', '=', true),
-        // A service that runs alone has no name.
-        and([eb('instance_id', 'is', null), eb('begun_at', '<', start)]),
-        and([
-          eb('instance_id', 'is not', null),
-          not(
-            exists(
-              selectFrom('service_instances')
-                .select('service_instances.id')
-                .whereRef('service_instances.id', '=', 'instance_id'),
+  const lost = () => {
+    const { instanceId, commands } = own();
+    return database
+      .updateTable('server_commands')
+      .where('ended_at', 'is', null)
+      .where(({ eb, and, or, not, exists, selectFrom }) =>
+        or([
+          eb('is_lost', '=', true),
+          // Its end could not be written.
+          and([
+            eb('instance_id', 'is not distinct from', instanceId),
+            ...(commands.length ? [eb('id', 'not in', commands)] : []),
+          ]),
+          // A service that runs alone has no name.
+          and([eb('instance_id', 'is', null), eb('begun_at', '<', start)]),
+          and([
+            eb('instance_id', 'is not', null),
+            not(
+              exists(
+                selectFrom('service_instances')
+                  .select('service_instances.id')
+                  .whereRef('service_instances.id', '=', 'instance_id'),
+              ),
             ),
-          ),
+          ]),
         ]),
-      ]),
-    );
+      );
+  };
   /** Nobody stands by them any more. */
   const found = () =>
-    lost
+    lost()
       .set(({ fn, val }) => ({ left_at: fn.coalesce('left_at', val(new Date())) }))
       .returning(['id', 'site_id', 'hosting_id', 'command', 'left_at'])
       .execute();

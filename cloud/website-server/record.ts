@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
 import type { Secrets } from '../base/secrets.ts';
 import { type Database, isSamePlace, type SiteId } from '../database/index.ts';
@@ -15,6 +16,21 @@ const LONGEST = 2000;
 
 export type CommandRecord = ReturnType<typeof commandRecord>;
 
+const REPEAT = 2000;
+/** Then the regular look at what has lost its channel finds it. */
+const MOST_REPEATS = 30;
+
+async function untilWritten(write: () => Promise<unknown>) {
+  for (let tries = 0; tries < MOST_REPEATS; tries++) {
+    await pause(REPEAT, undefined, { ref: false });
+    const isWritten = await write().then(
+      () => true,
+      () => false,
+    );
+    if (isWritten) return;
+  }
+}
+
 /**
  * All that people and agents run on websites' servers, as the service itself sees it: a computer that was switched off
  * tells of no end, and its command may go on.
@@ -25,16 +41,28 @@ export function commandRecord(
 ) {
   /** What is told of one command comes one after the other. */
   const told = new Map<string, Promise<unknown>>();
-  function tell(id: string, change: object, isLast = false) {
-    const write = () =>
-      database.updateTable('server_commands').set(change).where('id', '=', id).execute();
-    const written = (told.get(id) ?? Promise.resolve()).then(write).catch(() => {});
+  function tell(id: string, write: () => Promise<unknown>, isLast = false) {
+    const first = (told.get(id) ?? Promise.resolve()).then(write);
+    const written = first.catch((error) => {
+      console.error(`The record of a website’s command lacks news, which follow: ${id}`, error);
+      return untilWritten(write);
+    });
     told.set(id, written);
     if (isLast) void written.then(() => told.delete(id));
-    return written;
+    // Nobody waits for a database that is away.
+    return first.catch(() => {});
   }
+  const change = (id: string, change: object, isLast?: boolean) =>
+    tell(
+      id,
+      () => database.updateTable('server_commands').set(change).where('id', '=', id).execute(),
+      isLast,
+    );
 
   return {
+    /** Commands of which there is more to write. */
+    open: () => [...told.keys()],
+
     /** Before it runs. Fails where the work has no access any more. */
     async begin(id: string, work: { runId: string } | HostingWork, command: string) {
       const begun = {
@@ -74,19 +102,21 @@ export function commandRecord(
 
     /** Its computer is away, or there again. One that was asked to end may first put back what it has begun. */
     left: (id: string, isLeft: boolean, isPuttingBack = false) =>
-      tell(id, { left_at: isLeft ? new Date() : null, putting_back: isPuttingBack }),
+      change(id, { left_at: isLeft ? new Date() : null, putting_back: isPuttingBack }),
 
     /** Nobody hears of it any more, and it may still run. */
-    lose: (id: string) => tell(id, { is_lost: true }, true),
+    lose: (id: string) => change(id, { is_lost: true }, true),
 
     /** Without a code nothing has run after all. */
     async end(id: string, exitCode?: number) {
-      const ended = { ended_at: new Date(), exit_code: exitCode ?? null };
+      if (exitCode === undefined) {
+        const forget = () => database.deleteFrom('server_commands').where('id', '=', id).execute();
+        await tell(id, forget, true);
+        return;
+      }
       // Whoever stood by it until its end knows what it was.
       const command = sql`case when left_at is not null then command end`;
-      await tell(id, { ...ended, command }, true);
-      if (exitCode === undefined)
-        await database.deleteFrom('server_commands').where('id', '=', id).execute();
+      await change(id, { ended_at: new Date(), exit_code: exitCode, command }, true);
     },
   };
 }
