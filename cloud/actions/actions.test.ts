@@ -25,6 +25,7 @@ import {
   type TestCloud,
 } from '../test-cloud.ts';
 import { commandRecord } from '../website-server/index.ts';
+import { setExecution } from './settings.ts';
 
 let cloud: TestCloud;
 let owner: ReturnType<TestCloud['caller']>;
@@ -466,6 +467,49 @@ test('a result whose answer got lost is told again, and counts once', async () =
   const tell = () => report(attempt, { summary: 'Updated' });
   expect([(await tell()).status, (await tell()).status]).toEqual([200, 200]);
   expect(await read()).toMatchObject({ phase: 'qa' });
+});
+
+test.each<[string, object, string[]]>([
+  ['waits for its approval', {}, ['declined', 'needs_approval']],
+  ['was put off', { status: 'backlog' }, ['declined', 'backlog']],
+  ['waits for its review', { status: 'ready_for_review' }, ['ready_for_review', 'needs_approval']],
+  ['has stopped', { status: 'in_progress', error: 'No.' }, ['in_progress', 'needs_approval']],
+  ['was declined', { status: 'declined' }, ['declined', 'needs_approval']],
+  ['is done', { status: 'complete' }, ['complete', 'needs_approval']],
+])('a newer version is proposed once while the update before it %s', async (_, state, statuses) => {
+  await setExecution(cloud.database, site, { execute: false, revision: 0 });
+  const { user_id } = await cloud.database
+    .selectFrom('members')
+    .select('user_id')
+    .where('workspace_id', '=', org)
+    .where('role', '=', 'owner')
+    .executeTakeFirstOrThrow();
+  const round = { status: 'queued', phase: 'generate', waiting: true, user_id } as const;
+  const find = async (...titles: string[]) => {
+    const before = task;
+    task = await addTask();
+    await cloud.database.updateTable('tasks').set(round).where('id', '=', task).execute();
+    await report(await claimed(), {
+      summary: 'Seen',
+      findings: titles.map((title) => ({ title })),
+    });
+    task = before;
+  };
+  await cloud.database
+    .updateTable('tasks')
+    .set({ title: 'Update Gallery 3 to 2.9', ...state })
+    .where('id', '=', task)
+    .execute();
+  await find('Update Gallery 3 to 2.10', 'Update Shop to 2.10');
+  await find('Update gallery 3 to 2.10');
+  const updates = await cloud.database
+    .selectFrom('tasks')
+    .select('status')
+    .where('title', 'ilike', 'Update Gallery%')
+    .orderBy('created_at')
+    .execute();
+  expect(updates.map(({ status }) => status)).toEqual(statuses);
+  await cloud.database.deleteFrom('workflow_settings').execute();
 });
 
 test('finished work counts when its Action is stopped, and nothing after it begins', async () => {

@@ -1,13 +1,11 @@
 import { type ExpressionBuilder, sql } from 'kysely';
 import { z } from 'zod';
 import {
-  CLOSED,
   MODEL_UNAVAILABLE,
   needsNoSource,
   stagingRoute,
   UNCHANGED_SOURCE,
 } from '../../shared/cloud/index.ts';
-import { beginningOf } from '../../shared/excerpt.ts';
 import { inTurn } from '../base/one-at-a-time.ts';
 import type { Secrets } from '../base/secrets.ts';
 import { type Database, type Row, type Tables, transaction } from '../database/index.ts';
@@ -16,21 +14,13 @@ import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { INTERRUPTED, releaseAbandoned, releaseFromConversations, SILENT } from './abandoned.ts';
 import { type Asking, claimable } from './claimable.ts';
-import { queue } from './decisions.ts';
 import { notePutBack } from './delivered-files.ts';
+import { propose } from './findings.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
-import { reachesStaging, sourcePathsOf } from './route.ts';
-import {
-  changeTask,
-  lockedTask,
-  recordEvent,
-  settingOf,
-  type Task,
-  taskOf,
-  taskRecord,
-} from './tasks.ts';
+import { sourcePathsOf } from './route.ts';
+import { changeTask, lockedTask, type Task, taskOf, taskRecord } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
 type Parts = Pick<Services, 'database'> & { servers: Pick<Services['servers'], 'endLapsed'> };
@@ -293,65 +283,6 @@ async function judge(open: Database, task: Task, outcome: Pick<Report, 'summary'
 function phaseThatMends({ delivery }: Task): Task['phase'] {
   const wasReviewed = delivery?.stage === 'production' && stagingRoute(delivery.mode);
   return delivery?.artifact && !wasReviewed ? 'prepare' : 'execute';
-}
-
-/** The same, whatever its spelling. */
-const subjectOf = (title: string) =>
-  title
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}.]+/gu, ' ')
-    .trim();
-
-/**
- * Each finding becomes an Action of its own, which runs by itself where the website allows that. One that an open Action
- * covers already makes no second one.
- */
-async function propose(
-  open: Database,
-  assessment: Task,
-  { findings }: Report,
-  sourcePaths: ReadonlySet<string>,
-) {
-  const { execute } = await settingOf(open, assessment.site_id);
-  const { requireApproval, ...source } = assessment.source;
-  const { workspace_id, site_id, user_id } = assessment;
-  const runsByItself =
-    execute &&
-    !requireApproval &&
-    user_id !== null &&
-    (await reachesStaging(open, { workspace_id, site_id, user_id }));
-  const waiting = await open
-    .selectFrom('tasks')
-    .select('title')
-    .where('site_id', '=', assessment.site_id)
-    .where('phase', '!=', 'generate')
-    .where('status', 'not in', CLOSED)
-    .execute();
-  const covered = new Set(waiting.map(({ title }) => subjectOf(title)));
-  for (const { evidence, details, ...fields } of findings) {
-    if (covered.has(subjectOf(fields.title))) continue;
-    covered.add(subjectOf(fields.title));
-    const seen = evidence.length
-      ? `\n\nEvidence:\n${evidence.map((one) => `- ${one}`).join('\n')}`
-      : '';
-    const task = await open
-      .insertInto('tasks')
-      .values({
-        workspace_id: assessment.workspace_id,
-        site_id: assessment.site_id,
-        ...fields,
-        details: beginningOf(`${details}${seen}`, 12_000),
-        status: 'needs_approval',
-        origin: 'agent',
-        source: JSON.stringify(source),
-        selection: JSON.stringify(assessment.selection),
-      })
-      .returningAll()
-      .executeTakeFirstOrThrow();
-    await recordEvent(open, task, { kind: 'generated' });
-    if (runsByItself)
-      await queue(open, task, user_id, { kind: 'approve', note: 'Auto-run', sourcePaths });
-  }
 }
 
 /**

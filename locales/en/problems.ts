@@ -237,6 +237,7 @@ export default {
   runSiteDisabled: 'This run was left out: its website was disabled.',
   runRestored: 'This run was left out: the service was restored from a backup.',
   runPassed: 'The time of this run has passed. Choose a later one.',
+  newerVersion: '“{title}” takes its place.',
   skillDisabled: 'The skill was disabled for this website.',
   tooManyInvitations: 'You have sent 50 invitations within an hour. Send the next one later.',
   innerAddress:

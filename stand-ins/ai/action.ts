@@ -146,13 +146,14 @@ async function installed(
   return { answers, text, all };
 }
 
+const newVersion = ({ evidence }: Installed) =>
+  /"update_version":"([^"]*)"/.exec(evidence)?.[1] ?? '';
+
 const isOutdated = ({ evidence }: Installed) => evidence.includes('"update":"available"');
 
 /** That version did not work here, and only a newer one is to be proposed. */
-const wasPutBack = (text: string, { kind, name, evidence }: Installed) => {
-  const [, next = ''] = /"update_version":"([^"]*)"/.exec(evidence) ?? [];
-  return text.includes(`: ${kind}-${name} ${next}: `);
-};
+const wasPutBack = (text: string, one: Installed) =>
+  text.includes(`: ${one.kind}-${one.name} ${newVersion(one)}: `);
 
 const proposal = (title: string, command: string, evidence: string) => ({
   title,
@@ -170,9 +171,10 @@ async function assess(turn: Turn, { title }: Action): Promise<string> {
   const findings = [
     ...all
       .filter((one) => isOutdated(one) && !wasPutBack(text, one))
-      .map(({ kind, name, evidence }) =>
-        proposal(`Update ${name}`, `${kind} update ${name}`, evidence),
-      ),
+      .map((one) => {
+        const { kind, name, evidence } = one;
+        return proposal(`Update ${name} to ${newVersion(one)}`, `${kind} update ${name}`, evidence);
+      }),
     proposal('Delete expired transients', 'transient delete --expired', 'They pile up everywhere.'),
   ];
   return JSON.stringify({ summary: `${title}: I propose ${findings.length}.`, findings });

@@ -2,7 +2,7 @@ import { UNFINISHED } from '../../../shared/cloud/index.ts';
 
 /** What an Action's agent is told of its end, in every prompt. */
 export const output =
-  'Return ONLY JSON: {"summary":"what was observed or changed","findings":[{"title":"concrete proposed change","details":"implementation scope","priority":"low|normal|high|urgent","risks":"risks","evidence":["observed source and fact"],"acceptance":"verifiable outcome","target":"stable affected URL or file"}],"checks":[{"name":"acceptance check","passed":true,"evidence":"actual observation and source"}]}. If you need user action or the task is impossible, return summary plus disposition="waiting_for_user" or "impossible" and question with the concrete request/explanation. Never invent checks. Findings are only for the generate phase. An empty checks list cannot pass QA.';
+  'Return ONLY JSON: {"summary":"what was observed or changed","findings":[{"title":"concrete proposed change, of an update with its new version","details":"implementation scope","priority":"low|normal|high|urgent","risks":"risks","evidence":["observed source and fact"],"acceptance":"verifiable outcome","target":"stable affected URL or file"}],"checks":[{"name":"acceptance check","passed":true,"evidence":"actual observation and source"}]}. If you need user action or the task is impossible, return summary plus disposition="waiting_for_user" or "impossible" and question with the concrete request/explanation. Never invent checks. Findings are only for the generate phase. An empty checks list cannot pass QA.';
 
 /** The cloud checks all but the summary. */
 export interface TaskReport {
