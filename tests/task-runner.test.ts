@@ -12,6 +12,8 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { sql } from 'kysely';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
@@ -34,7 +36,7 @@ import {
 } from '../main/context/save/index.ts';
 import { createWorkingFolders } from '../main/context/working-folder/index.ts';
 import { signedInAt } from '../main/test-session.ts';
-import { actionRequests, skillRequests } from '../shared/cloud/index.ts';
+import { type ActionDecision, actionRequests, skillRequests } from '../shared/cloud/index.ts';
 import { type ProviderId, WAITING_FOR_COMMAND } from '../shared/runs/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import {
@@ -179,7 +181,6 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   });
 
   test('prepares a change of the source, which comes to the website as it was committed', async () => {
-    const theme = 'wp-content/themes/harbor';
     const { id, read } = await approved({
       details: `#edit source/style.css /* Warmer */\n#edit source/new/part.html <p>New</p>\n#deploy ${theme}`,
       target: 'style.css',
@@ -267,29 +268,73 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     await database.deleteFrom('workflow_settings').execute();
   });
 
-  test('replaces what somebody has changed on the website itself only when its person has read of it', async () => {
-    const theme = 'wp-content/themes/harbor';
-    const style = siteFile(`${theme}/style.css`);
-    const { id, read } = await approved({
-      details: `#edit source/style.css /* Cooler */\n#deploy ${theme}`,
-      target: 'style.css',
-    });
+  const theme = 'wp-content/themes/harbor';
+  /** An Action whose change of the theme is committed, and may have been for long enough to be deployed. */
+  async function committed(line: string, isOld: boolean) {
+    const details = `#edit source/style.css ${line}\n#deploy ${theme}`;
+    const action = await approved({ details, target: 'style.css' });
     const desk = computer();
-    expect(await desk.next()).toEqual({ id, finished: true });
+    const { cloud, person, site } = websites;
+    expect(await desk.next()).toEqual({ id: action.id, finished: true });
+    if (isOld)
+      await cloud.database
+        .updateTable('tasks')
+        .set({
+          open_changes: sql`jsonb_set(open_changes, '{0,at}', '"2020-01-01T00:00:00.000Z"')`,
+        })
+        .where('id', '=', action.id)
+        .execute();
+    const decide = async (body: { action: ActionDecision; replaces?: boolean }) => {
+      const { revision } = await action.read();
+      const decision = { org: site.workspace_id, task: action.id, body: { ...body, revision } };
+      await person.ask(actionRequests.decide, decision);
+    };
+    const { delivery } = await action.read();
+    const { files } = withContents.parse(delivery?.artifact);
+    return { ...action, desk, decide, text: files[0]?.content ?? '' };
+  }
+
+  test('replaces what somebody has changed on the website itself only when its person wants that', async () => {
+    const style = siteFile(`${theme}/style.css`);
+    const { id, desk, decide } = await committed('/* Cooler */', true);
     appendFileSync(style, '/* By hand */');
-    expect(await desk.next()).toMatchObject({ error: expect.stringContaining('style.css on the') });
+    const stops = { error: expect.stringContaining('style.css on the website itself') };
+    expect(await desk.next()).toMatchObject(stops);
+    await decide({ action: 'retry' });
+    expect(await desk.next()).toMatchObject(stops);
     expect(readFileSync(style, 'utf8')).toContain('By hand');
-    const { revision } = await read();
-    const { person, site } = websites;
-    const body = { action: 'retry', revision } as const;
-    await person.ask(actionRequests.decide, { org: site.workspace_id, task: id, body });
+    await decide({ action: 'retry', replaces: true });
     expect(await desk.next()).toEqual({ id, finished: true });
     expect(readFileSync(style, 'utf8')).toContain('/* Cooler */');
     expect(readFileSync(style, 'utf8')).not.toContain('By hand');
   });
 
+  test('waits for the repository’s own deployment, and leaves alone what that has brought', async () => {
+    const style = siteFile(`${theme}/style.css`);
+    const { id, desk, text } = await committed('/* Deployed */', false);
+    writeFileSync(style, `${readFileSync(style, 'utf8')}/* Build 6 */\n`);
+    const work = desk.next();
+    await pause(5000);
+    const deployed = `${text}/* Build 7 */\n`;
+    writeFileSync(style, deployed);
+    expect(await work).toEqual({ id, finished: true });
+    expect(readFileSync(style, 'utf8')).toBe(deployed);
+  });
+
+  test('names what a deployment has brought to its website before it began there', async () => {
+    const style = siteFile(`${theme}/style.css`);
+    const { read, decide, text } = await committed('/* Early */', false);
+    await decide({ action: 'backlog' });
+    expect((await read()).live).toMatchObject({ state: 'nothing', files: 'nothing' });
+    writeFileSync(style, `/* Build 8 */\n${text}`);
+    expect((await read()).live).toMatchObject({ files: 'all' });
+    await decide({ action: 'decline' });
+    expect(await read()).toMatchObject({ status: 'declined', live: { files: 'all' } });
+    writeFileSync(style, text.replace('/* Early */', ''));
+    expect((await read()).live).toMatchObject({ files: 'nothing' });
+  });
+
   test('leaves the files alone that the repository holds, once none of them was to change', async () => {
-    const theme = 'wp-content/themes/harbor';
     const delivery = { mode: 'local-production', stage: 'production', sourcePlace: theme };
     const desk = computer();
     const work = async (command: string) => {
@@ -468,6 +513,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   });
 });
 
+const withContents = z.object({ files: z.array(z.object({ content: z.string() })) });
 const reviewedSource = z.object({
   revision: z.string(),
   files: z.array(z.object({ path: z.string() })),

@@ -24,6 +24,7 @@ interface Decision extends Partial<ActionFields> {
   action: ActionDecision;
   revision: number;
   chatId?: string | undefined;
+  replaces?: boolean | undefined;
   /** The AI that the person has chosen. */
   selection?: AiSelection | undefined;
 }
@@ -74,7 +75,13 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
           return queue(open, begun, userId, { kind: action, sourcePaths: paths });
         }
         const { selection } = assigned;
-        return changeTask(open, task, { ...queuedFor(userId), selection }, { kind: action });
+        const delivery = goingOn(task.delivery, decision);
+        return changeTask(
+          open,
+          task,
+          { ...queuedFor(userId), selection, delivery },
+          { kind: action },
+        );
       }
       case 'backlog':
         return changeTask(open, task, { ...PUT_ASIDE, status: 'backlog' }, { kind: 'backlog' });
@@ -144,6 +151,13 @@ export const queue = async (
     },
     event,
   );
+
+/** What somebody has changed on the website gives way only where the person says so. */
+function goingOn(delivery: Task['delivery'], { replaces }: Decision): Task['delivery'] {
+  if (!delivery?.foreign) return delivery;
+  const { foreign, ...others } = delivery;
+  return { ...others, ...(replaces && { replaces: foreign }) };
+}
 
 /** Some of its order was done and counts, so that it goes on there. Another order has not been queued yet. */
 const isUnderWay = ({ phase, queued_at, outcome, delivery }: Task) =>

@@ -19,7 +19,7 @@ export {
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide, queue } from './decisions.ts';
 export { deliveryFor } from './delivered-files.ts';
-export { demandNoForeignEdits } from './foreign-edits.ts';
+export { deliveryThere } from './foreign-edits.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { liveAfterConversation, liveNow, returnToPerson, verifiedLive } from './live.ts';
 export {

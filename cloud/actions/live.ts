@@ -4,6 +4,7 @@ import type { Services } from '../http/route.ts';
 import { leftBehind, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
 import { changeTask, type Task } from './tasks.ts';
+import { filesOnWebsite } from './website-files.ts';
 
 /**
  * What an attempt that ended early leaves on its website. What an earlier one has left there stays, and the way back is
@@ -83,11 +84,9 @@ async function backupOf(open: Database, { backup, user_id, device_id }: Attempt)
 }
 
 /** How things stand at this moment: what the Action has left running, and whether its website still answers. */
-export async function liveNow(
-  { database, servers }: Pick<Services, 'database' | 'servers'>,
-  task: Task,
-): Promise<Task['live']> {
-  const { live } = task;
+export async function liveNow(services: Services, task: Task): Promise<Task['live']> {
+  const { database, servers } = services;
+  const live = task.live ?? beforeWork(task);
   if (!live) return null;
   const running = await leftBehind(database)
     .select('putting_back')
@@ -96,7 +95,9 @@ export async function liveNow(
     .limit(1)
     .executeTakeFirst();
   const state = { running: running !== undefined, puttingBack: running?.putting_back ?? false };
-  if (live.state === 'nothing' || running) return { ...live, ...state };
+  if (running) return { ...live, ...state };
+  const files = await filesNow(services, { task, siteId: live.siteId });
+  if (live.state === 'nothing') return { ...live, ...state, ...files };
   const { url } =
     (await database
       .selectFrom('websites')
@@ -104,10 +105,37 @@ export async function liveNow(
       .where('id', '=', live.siteId)
       .executeTakeFirst()) ?? {};
   const failure = url && (await failureOf(servers, new URL(url)));
-  return { ...live, ...state, ...(failure && { failure }) };
+  return { ...live, ...state, ...files, ...(failure && { failure }) };
+}
+
+/** It waits for a person, and has changed nothing but the repository. */
+function beforeWork({ status, error, delivery, site_id }: Task): Task['live'] {
+  if (!isAtRest({ status, error }) || !delivery?.changes) return null;
+  const siteId = delivery.targetSiteId ?? site_id;
+  return { state: 'nothing', siteId, at: new Date().toISOString() };
+}
+
+const isAtRest = ({ status, error }: Pick<Task, 'status' | 'error'>) =>
+  status === 'backlog' || status === 'declined' || error !== null;
+
+/**
+ * What is in the repository may be on the website by a deployment, or by another Action’s delivery of the same files; and
+ * what was there may be gone the same way.
+ */
+async function filesNow(
+  services: Services,
+  { task, siteId }: { task: Task; siteId: string },
+): Promise<Pick<NonNullable<Task['live']>, 'files'> | undefined> {
+  if (!isAtRest(task) || !task.delivery?.changes) return;
+  const found = await filesOnWebsite(services, { task, siteId, limit: PATIENCE_FOR_FILES });
+  const changed = found?.filter(({ hasChange }) => hasChange !== undefined);
+  if (!changed?.length) return { files: 'unknown' };
+  const there = changed.filter(({ hasChange }) => hasChange).length;
+  return { files: there === changed.length ? 'all' : there ? 'part' : 'nothing' };
 }
 
 const PATIENCE = 2000;
+const PATIENCE_FOR_FILES = 5000;
 
 /** Nothing while the website answers, and where only it is not known what it would. */
 async function failureOf(servers: Pick<Services['servers'], 'visit'>, url: URL) {

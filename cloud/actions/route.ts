@@ -25,7 +25,11 @@ export async function firstPhase(
       stage: overStaging ? 'staging' : 'production',
       ...(overStaging && stagingSiteId && { targetSiteId: stagingSiteId }),
       // A former order's commit is part of the source by now, and goes to the website with the new one.
-      ...(prepares && before?.artifact && { artifact: before.artifact }),
+      ...(prepares &&
+        before?.artifact && {
+          artifact: before.artifact,
+          ...(before.changes && { changes: before.changes }),
+        }),
     },
   };
 }

@@ -9,9 +9,9 @@ import {
   closedTasks,
   decide,
   deliveryFor,
+  deliveryThere,
   demandHarmless,
   demandHeldFilesKept,
-  demandNoForeignEdits,
   endLapsedAttempts,
   failAttempt,
   isHeldBy,
@@ -111,7 +111,7 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       .where('task_id', '=', task.id)
       .orderBy('position')
       .execute();
-    const live = await liveNow(services, task);
+    const live = await liveNow(services as Services, task);
     const waited = await waitsFor(database, task, user.id);
     const heldBy = await isHeldBy(services as Services, task);
     return {
@@ -220,7 +220,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const task = await taskOf(database, attempt.task_id);
     if (attempt.site_id !== task.site_id)
       await demandHarmless(request as Services, attempt.site_id);
-    await demandNoForeignEdits(request as Services, attempt, task);
+    const delivery = await deliveryThere(request as Services, attempt, task);
     const chat = await chatOf(database, task, user.id);
     const place = { workspaceId: access.workspaceId, siteId: attempt.site_id };
     const { id, context } = await grantWebsiteAccess(request, {
@@ -255,6 +255,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       context: { ...context, documents },
       userId: user.id,
       chatId: chat.id,
+      ...(delivery && { delivery }),
       tools: readToolDefinitions(),
     };
   }),

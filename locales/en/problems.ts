@@ -182,7 +182,7 @@ export default {
     '{name} is not marked as a staging website. Choose the staging website of this workflow again.',
   studiedNow: '{name} is studying this website now. You can go on once that Study has ended.',
   foreignEdits:
-    'Somebody has changed {files} on the website itself. Bring that to the repository first if it shall stay: another try replaces it.',
+    'Somebody, or a deployment, has changed {files} on the website itself. That stays as it is. Bring it to the repository, or let this Action replace it.',
   sameLinesInReview:
     '{names} changed the same lines and still waits for review. Publish or decline that first.',
   sameBranches:

@@ -10,22 +10,29 @@ vi.mock('../window/index.ts', () => ({
   useWorkspace: () => ({ data: { sites: [{ id: 's', name: 'Harbor Bakery' }] } }),
 }));
 
-test.each([
-  ['qa', 'It has not passed its checks yet.'],
-  ['execute', 'This work did not pass its checks on Harbor Bakery.'],
-] as const)(
-  'work that stopped before %s is not called live once its checks have failed',
-  async (phase, says) => {
-    const live = { state: 'all', siteId: 's', at: '2026-12-25T08:00:00Z' } as const;
-    const task: Pick<ListedAction, 'status' | 'site_id' | 'phase' | 'error'> = {
-      status: 'in_progress',
-      site_id: 's',
-      phase,
-      error: 'It stopped.',
-    };
-    const root = createRoot(document.body);
-    await act(async () => root.render(<LiveSentence task={task} live={live} />));
-    expect(document.body.textContent).toContain(says);
-    await act(() => root.unmount());
-  },
-);
+type Case = [string, Partial<Task>, Partial<Live>, string];
+type Task = Pick<ListedAction, 'status' | 'site_id' | 'phase' | 'error'>;
+type Live = NonNullable<ListedAction['live']>;
+
+test.each<Case>([
+  ['before its check', { phase: 'qa' }, {}, 'It has not passed its checks yet.'],
+  ['after a failed check', {}, {}, 'This work did not pass its checks on Harbor Bakery.'],
+  ['unseen', {}, { state: 'nothing', files: 'unknown' }, 'it may be live on Harbor Bakery'],
+  ['deployed', {}, { state: 'nothing', files: 'all' }, 'on Harbor Bakery have this work'],
+  ['cut off', {}, { state: 'part', files: 'all' }, 'stopped before it was finished'],
+  ['declined', { status: 'declined' }, { files: 'all' }, 'still shows this declined work'],
+  ['taken off', { status: 'declined' }, { files: 'nothing' }, 'have nothing of this work'],
+])('what is live of work is said as it is: %s', async (_, fields, found, says) => {
+  const live: Live = { state: 'all', siteId: 's', at: '2026-12-25T08:00:00Z', ...found };
+  const task: Task = {
+    status: 'in_progress',
+    site_id: 's',
+    phase: 'execute',
+    error: 'It stopped.',
+    ...fields,
+  };
+  const root = createRoot(document.body);
+  await act(async () => root.render(<LiveSentence task={task} live={live} />));
+  expect(document.body.textContent).toContain(says);
+  await act(() => root.unmount());
+});

@@ -92,19 +92,29 @@ type LiveSentenceProps = {
   live: Live;
 };
 
+/** How much of the work its files on the website have, where the service has looked. */
+const FILES = {
+  nothing: 'actions.filesNothing',
+  part: 'actions.filesPart',
+  all: 'actions.filesAll',
+} as const;
+
 export function LiveSentence({ task, live }: LiveSentenceProps) {
   const t = useT();
-  const { state, siteId, at } = live;
   const { data } = useWorkspace();
-  const website = data.sites.find(({ id }) => id === siteId)?.name ?? '';
-  const isLeftOnStaging = task.status === 'declined' && siteId !== task.site_id;
+  const website = data.sites.find(({ id }) => id === live.siteId)?.name ?? '';
+  return <p>{t(sentenceFor(task, live), { website, time: formatDateTime(live.at) })}</p>;
+}
+
+function sentenceFor(task: LiveSentenceProps['task'], { state, siteId, files, isVerified }: Live) {
+  const found = files === 'unknown' ? undefined : files;
+  const isLeft = found ? found === 'all' : siteId !== task.site_id && state !== 'nothing';
+  if (task.status === 'declined' && isLeft) return 'actions.liveDeclined';
+  // Who brought them there does not matter. Work that was cut off may have done more than that.
+  if (found && state !== 'part') return FILES[found];
+  if (files && state === 'nothing') return 'actions.filesUnknown';
   // Whoever has checked it sends it back to be mended, and never lets it wait for another look.
   const hasFailed = state === 'all' && task.error && task.phase !== 'qa';
-  const stands = live.isVerified
-    ? 'actions.liveVerified'
-    : hasFailed
-      ? 'actions.liveFailed'
-      : STATES[state];
-  const text = isLeftOnStaging && state !== 'nothing' ? 'actions.liveDeclined' : stands;
-  return <p>{t(text, { website, time: formatDateTime(at) })}</p>;
+  if (hasFailed) return 'actions.liveFailed';
+  return isVerified ? 'actions.liveVerified' : STATES[state];
 }

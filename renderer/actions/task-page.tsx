@@ -39,7 +39,7 @@ import { TaskParts } from './task-parts.tsx';
 import { stateOf, TaskState } from './task-state.tsx';
 import { afterFailure, useTaskDraft } from './use-task-draft.ts';
 
-type Update = Partial<ActionFields> & { revision?: number };
+type Update = Partial<ActionFields> & Pick<Decision, 'replaces'> & { revision?: number };
 
 type TaskPageProps = { taskId: string; onBack: () => void };
 
@@ -197,6 +197,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
               isWindowBusy={isWindowBusy}
               disabled={isLocked || isDirty}
               onTakeOver={() => act('retry')}
+              onReplace={() => act('retry', { replaces: true })}
             />
             <LiveWork task={task} />
             {remote.value?.heldBy && (

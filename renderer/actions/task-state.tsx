@@ -18,11 +18,13 @@ type TaskStateProps = {
   disabled: boolean;
   /** Has this computer do what waits for another one of the person. */
   onTakeOver: () => void;
+  /** Another try puts the Action's files in the place of what somebody has changed on the website. */
+  onReplace: () => void;
 };
 
 /** Why an Action has stopped, what it waits for, or who is at work. */
 export function TaskState(props: TaskStateProps) {
-  const { task, waitsFor, isWindowBusy, disabled, onTakeOver } = props;
+  const { task, waitsFor, isWindowBusy, disabled, onTakeOver, onReplace } = props;
   const text = useT();
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
@@ -37,6 +39,11 @@ export function TaskState(props: TaskStateProps) {
         {[NO_WORKING_COPY, NO_LOCAL_ROUTE].includes(task.error) && (
           <Button variant="outline" size="sm" onClick={setUpWorkflow}>
             {text('actions.WorkflowSetupChatSetUpWorkflow')}
+          </Button>
+        )}
+        {task.delivery?.foreign && (
+          <Button variant="outline" size="sm" disabled={disabled} onClick={onReplace}>
+            {text('actions.replaceOnWebsite')}
           </Button>
         )}
       </Failure>

@@ -130,6 +130,8 @@ const liveWork = z.object({
   running: z.boolean().optional(),
   /** That command was asked to end, and first puts back what it has begun. */
   puttingBack: z.boolean().optional(),
+  /** How much of the Action's change its files have now, whoever has brought that there. */
+  files: z.enum(['nothing', 'part', 'all', 'unknown']).optional(),
   /** What the website answers to its visitors now, where that is an error. */
   failure: z.int().optional(),
   /** From before the first change, and the computer that it lies on. */
@@ -179,7 +181,11 @@ export const workflowTask = z.object({
           removed: z.array(z.string()).optional(),
         })
         .optional(),
-      /** What somebody has made of such files on the website itself, as Git's ids, since the person has read of it. */
+      /** The commits by which the Action has changed them, each with the one that it was made on. */
+      changes: z.array(z.object({ from: objectId, to: objectId })).optional(),
+      /** What somebody has made of such files on the website itself, as Git's ids. It has stopped the Action. */
+      foreign: z.array(objectId).optional(),
+      /** Those of them that the person wants replaced. */
       replaces: z.array(objectId).optional(),
     })
     .optional(),
@@ -366,6 +372,8 @@ export const actionRequests = {
       ...actionFields.partial().shape,
       /** The discussion in which the applied change was proposed. */
       chatId: id.optional(),
+      /** A retry puts the Action's files in the place of what has stopped it on the website. */
+      replaces: z.boolean().optional(),
       /** The AI that the person has chosen, in case none of their computers has that of the Action. */
       selection: selection.optional(),
     }),
@@ -453,6 +461,8 @@ export const attemptRequests = {
       context: z.looseObject({ documents: z.array(anything) }),
       userId: z.string(),
       chatId: id,
+      /** As the Action's way to the website is now. */
+      delivery: workflowTask.shape.delivery,
       tools: z.array(
         z.object({
           name: z.string(),

@@ -137,7 +137,10 @@ export const noteChange = (
 ) =>
   transaction(database, async (open) => {
     const before = await lockedTask(open, taskId);
-    const route = before.delivery ?? ({ mode: 'production', stage: 'production' } as const);
+    const route: NonNullable<Task['delivery']> = before.delivery ?? {
+      mode: 'production',
+      stage: 'production',
+    };
     const note = (
       on: Database,
       { delivery, open_changes }: Pick<Task, 'delivery' | 'open_changes'>,
@@ -150,7 +153,8 @@ export const noteChange = (
         })
         .where('id', '=', taskId)
         .execute();
-    const delivery = { ...route, artifact };
+    const changes = [...(route.changes ?? []), { from: made.from, to: made.to }];
+    const delivery = { ...route, artifact, changes };
     await note(open, { delivery, open_changes: [...(before.open_changes ?? []), made] });
     return () => note(database, before);
   });

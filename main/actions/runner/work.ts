@@ -56,7 +56,8 @@ export async function carryOut(attempt: Attempt) {
     : await ownFolder(attempt);
   const reviewed = phase === 'prepare' ? await readReviewed(attempt) : undefined;
   const source = reviewed && (await layOutSource(attempt, folder, reviewed));
-  if (executes || phase === 'qa') await layOutReviewed(folder, task.delivery?.artifact);
+  if (executes || phase === 'qa')
+    await layOutReviewed(folder, (session.delivery ?? task.delivery)?.artifact);
   const websiteName = String(Object(session.context.website).name ?? '');
   const pinnedProcedures = await pinProcedures(folder, task.source, websiteName);
   await startSsh?.();

@@ -1,0 +1,168 @@
+import { diffArrays } from 'diff';
+import { z } from 'zod';
+import { readableText } from '../../shared/cloud/index.ts';
+import { parsedJson } from '../../shared/parsed.ts';
+import { branchesOf, type Repository, sourceOfWebsite } from '../github/index.ts';
+import type { Services } from '../http/route.ts';
+import { quoted, serverOf } from '../website-server/index.ts';
+import { pathsOf, textsOf } from './artifact.ts';
+import type { Task } from './tasks.ts';
+
+/** By so many more files the folder of the repository is known again among others. */
+const MOST_OTHERS = 40;
+const MOST_BYTES = 4 * 1024 * 1024;
+
+/**
+ * Tells by Git's ids what stands in each folder that the repository may belong to. Hosts may have written the files with
+ * other line ends.
+ */
+const LOOK = `
+function id($text) { return sha1("blob " . strlen($text) . "\\0" . $text); }
+$folders = array_merge(array(".", "wp-content", "wp-content/mu-plugins"),
+  glob("wp-content/themes/*") ?: array(), glob("wp-content/plugins/*") ?: array());
+$found = array();
+foreach ($folders as $folder)
+  foreach (json_decode(base64_decode($argv[1])) as $path)
+    if (is_file("$folder/$path")) {
+      $text = file_get_contents("$folder/$path");
+      $found[$folder][$path] = array(id($text), id(str_replace("\\r\\n", "\\n", $text)));
+    }
+echo json_encode((object) $found);`;
+const folders = z.record(z.string(), z.record(z.string(), z.array(z.string())));
+
+const READ = `
+$found = array();
+foreach (json_decode(base64_decode($argv[1])) as $path)
+  $found[$path] = base64_encode(file_get_contents($path));
+echo json_encode((object) $found);`;
+const contents = z.record(z.string(), z.string());
+
+/** A file that an Action brings to its website, as it stands there. */
+export interface WebsiteFile {
+  path: string;
+  /** Git's, of exactly this content. Nothing where there is no such file. */
+  id?: string;
+  /** Nothing where it is no text. */
+  content?: string | undefined;
+  /** No version of the repository is like it. */
+  isForeign: boolean;
+  /** Whether it has what the Action changes in it. Nothing where the Action changes nothing in it. */
+  hasChange?: boolean;
+}
+
+/** Nothing where the website's server does not tell in so many milliseconds, or has nothing of the repository. */
+export async function filesOnWebsite(
+  services: Services,
+  { task, siteId, limit }: { task: Task; siteId: string; limit: number },
+): Promise<WebsiteFile[] | undefined> {
+  const { delivery } = task;
+  const bound = await sourceOfWebsite(services, task.site_id);
+  const server = await serverOf(services, siteId);
+  if (!server || !delivery?.artifact || bound?.name !== delivery.artifact.repository) return;
+  const { repository, branch } = bound;
+  const { staging } = await branchesOf(services.database, task.site_id);
+  const heads = [
+    await repository.headOf(branch, 'history'),
+    await repository.headOf(staging, 'history'),
+  ].filter((head) => head !== undefined);
+  const paths = pathsOf(delivery);
+  const asked = [...new Set([...paths, ...(await others(repository, heads))])];
+  const known = await repository.versionsIn({ of: heads, paths: asked });
+  const knownId = (path: string, ids: readonly string[]) =>
+    ids.find((id) => known[path]?.includes(id));
+
+  const signal = AbortSignal.timeout(limit);
+  async function tell(script: string, about: readonly string[]) {
+    const argument = quoted(Buffer.from(JSON.stringify(about)).toString('base64'));
+    const command = `${quoted(server?.php || 'php')} -r ${quoted(script)} -- ${argument}`;
+    const order = { command, signal, mostBytes: MOST_BYTES };
+    const answer = server && (await services.servers.run(server, order).catch(() => undefined));
+    return parsedJson(answer?.stdout ?? '');
+  }
+  const found = Object.entries(folders.safeParse(await tell(LOOK, asked)).data ?? {});
+  const likeness = ([, files]: (typeof found)[number]) =>
+    Object.entries(files).filter(([path, ids]) => knownId(path, ids)).length;
+  const [place] = found.sort((one, other) => likeness(other) - likeness(one));
+  if (!place || !likeness(place)) return;
+  const [folder, ids] = place;
+
+  const foreign = paths.filter((path) => ids[path] && !knownId(path, ids[path]));
+  const inFolder = (path: string) => `${folder}/${path}`;
+  const read = foreign.length ? await tell(READ, foreign.map(inFolder)) : {};
+  const texts = contents.safeParse(read).data ?? {};
+  const changes = await changesOf(repository, delivery, paths);
+  return Promise.all(
+    paths.map(async (path): Promise<WebsiteFile> => {
+      const [id] = ids[path] ?? [];
+      const sha = knownId(path, ids[path] ?? []);
+      const [stored] = sha ? await repository.contentsOf([{ path, sha, size: 0, mode: '' }]) : [];
+      const content = readableText(stored ?? Buffer.from(texts[inFolder(path)] ?? '', 'base64'));
+      const change = changes.get(path);
+      const wanted = delivery.artifact?.files.find((file) => file.path === path)?.content;
+      const isThere = () =>
+        wanted === undefined || content === undefined || !change
+          ? !id
+          : id !== undefined && holds(content, wanted, change);
+      return {
+        path,
+        ...(id && { id, content }),
+        isForeign: foreign.includes(path),
+        ...(change && { hasChange: isThere() }),
+      };
+    }),
+  );
+}
+
+async function others(repository: Repository, [head]: readonly string[]) {
+  const files = head ? await repository.filesAt(head) : [];
+  return files.slice(0, MOST_OTHERS).map(({ path }) => path);
+}
+
+/** Lines that came and went, without empty ones. */
+interface Difference {
+  added: string[];
+  removed: string[];
+}
+
+function differenceOf(before: string, after: string): Difference {
+  const linesOf = (text: string) => text.replaceAll('\r\n', '\n').split('\n');
+  const parts = diffArrays(linesOf(before), linesOf(after));
+  const linesIn = (kind: 'added' | 'removed') =>
+    parts.flatMap((part) => (part[kind] ? part.value.filter((line) => line.trim()) : []));
+  return { added: linesIn('added'), removed: linesIn('removed') };
+}
+
+/** What an Action has changed in its files, in all of its commits. */
+async function changesOf(
+  repository: Repository,
+  { changes = [] }: NonNullable<Task['delivery']>,
+  paths: readonly string[],
+): Promise<Map<string, Difference>> {
+  const all = new Map<string, Difference>();
+  const textsAt = async (commit: string) => {
+    const files = (await repository.filesAt(commit)).filter(({ path }) => paths.includes(path));
+    return new Map((await textsOf(repository, files)).map(({ path, content }) => [path, content]));
+  };
+  for (const { from, to } of changes) {
+    const [before, after] = [await textsAt(from), await textsAt(to)];
+    for (const path of paths) {
+      if (before.get(path) === after.get(path)) continue;
+      const { added, removed } = differenceOf(before.get(path) ?? '', after.get(path) ?? '');
+      const earlier = all.get(path) ?? { added: [], removed: [] };
+      all.set(path, {
+        added: [...earlier.added, ...added],
+        removed: [...earlier.removed, ...removed],
+      });
+    }
+  }
+  return all;
+}
+
+/** Whether a text has a change of the wanted one, however much else differs between them. */
+function holds(text: string, wanted: string, { added, removed }: Difference): boolean {
+  const apart = differenceOf(wanted, text);
+  return (
+    !added.some((line) => apart.removed.includes(line)) &&
+    !removed.some((line) => apart.added.includes(line))
+  );
+}
