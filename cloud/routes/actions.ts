@@ -306,7 +306,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
 
   deliverPrepared: inWorkspace('work', async (request) => {
     const { database, parts, user, body } = request;
-    await acceptOnce(database, { ...held(parts, user, body), ...body }, (attempt) =>
+    await acceptOnce(database, { ...held(parts, user, body), stopped: body.stopped }, (attempt) =>
       acceptPrepared(request, attempt, body.files),
     );
     return {};
@@ -314,10 +314,14 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
 
   report: inWorkspace('work', async (request) => {
     const { database, parts, user, body } = request;
-    await acceptOnce(database, { ...held(parts, user, body), ...body }, async (attempt) => {
-      await demandHeldFilesKept(request as Services, attempt);
-      await acceptReport(request, attempt, body.report);
-    });
+    await acceptOnce(
+      database,
+      { ...held(parts, user, body), stopped: body.stopped },
+      async (attempt) => {
+        await demandHeldFilesKept(request as Services, attempt);
+        await acceptReport(request, attempt, body.report);
+      },
+    );
     return {};
   }),
 

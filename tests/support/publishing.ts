@@ -29,6 +29,16 @@ import { connectGitHub } from './github.ts';
 const STEPS = Number(process.env.TRELLANE_TEST_STEPS || 12);
 const FILES = ['one.css', 'two.css', 'three.css'];
 /** Two changes of neighbouring lines can't be told apart, so each line has one that stays between it and the next. */
+/** When an Action may be stopped, or is cut off. */
+const STOPS = [
+  'cut off',
+  'while it prepares',
+  'once it has prepared',
+  'before it brings files',
+  'once it has brought some',
+  'once all is brought',
+  'while it is checked',
+] as const;
 const LINES = ['a', 'b', 'own', 'next'];
 export const textOf = (values: Record<string, string>) =>
   LINES.map((name) => `${name}: ${values[name] ?? 0}\n-\n`).join('');
@@ -170,7 +180,9 @@ async function decideAtRandom(
   const inReview: Change[] = [];
   const stopped: Change[] = [];
   const declined: Change[] = [];
-  let breaksNext = false;
+  /** Also what was reopened since. */
+  const everDeclined: Change[] = [];
+  let stopsNext: (typeof STOPS)[number] | undefined;
   let commits = 0;
 
   const read = (id: string) => robin.ask(actionRequests.read, { org, task: id });
@@ -191,37 +203,51 @@ async function decideAtRandom(
       const attempt = { org, task: task.id };
       const own = changes.find(({ id }) => id === task.id);
       if (!own) throw new Error(`Nobody wants ${task.title}.`);
-      const say = (report: object) =>
+      const say = (report: object, stopped = false) =>
         robin.ask(attemptRequests.report, {
           ...attempt,
-          body: { attempt: task.attempt, report: { summary: 'Done', ...report } },
+          body: { attempt: task.attempt, stopped, report: { summary: 'Done', ...report } },
         });
+      const isStopped = (moment: typeof stopsNext) => {
+        if (stopsNext !== moment) return false;
+        stopsNext = undefined;
+        return true;
+      };
+      const end = (canceled = true) =>
+        robin.ask(attemptRequests.fail, {
+          ...attempt,
+          body: { attempt: task.attempt, error: 'Cut off.', canceled },
+        });
+      const { stage = 'production', artifact } = task.delivery ?? {};
       if (task.phase === 'prepare') {
         const source = await robin.ask(attemptRequests.readSource, {
           ...attempt,
           body: { attempt: task.attempt },
         });
+        if (isStopped('while it prepares')) {
+          await end();
+          continue;
+        }
         const before = source.files.find(({ path }) => path === own.file)?.content ?? textOf({});
         const files = [{ path: own.file, content: changed(before, own.line, own.title) }];
+        const stopped = isStopped('once it has prepared');
         await robin.ask(attemptRequests.deliverPrepared, {
           ...attempt,
-          body: { attempt: task.attempt, files },
+          body: { attempt: task.attempt, stopped, files },
         });
         own.made = ++commits;
         if (!isTried) note(own);
-      } else if (task.phase === 'execute' && breaksNext) {
-        breaksNext = false;
-        await robin.ask(attemptRequests.fail, {
-          ...attempt,
-          body: { attempt: task.attempt, error: 'Cut off.', canceled: false },
-        });
       } else if (task.phase === 'execute') {
-        const { stage = 'production', artifact } = task.delivery ?? {};
-        for (const { path, content } of artifact?.files ?? []) websites[stage][path] = content;
-        for (const path of artifact?.removed ?? []) delete websites[stage][path];
-        await say({});
-      } else {
-        const { stage = 'production', artifact } = task.delivery ?? {};
+        if (isStopped('cut off')) await end(false);
+        else if (isStopped('before it brings files')) await end();
+        else {
+          for (const { path, content } of artifact?.files ?? []) websites[stage][path] = content;
+          for (const path of artifact?.removed ?? []) delete websites[stage][path];
+          if (isStopped('once it has brought some')) await end();
+          else await say({}, isStopped('once all is brought'));
+        }
+      } else if (isStopped('while it is checked')) await end();
+      else {
         for (const { path, content } of artifact?.files ?? [])
           expect(websites[stage][path], `${path} as it is checked`).toBe(content);
         for (const path of artifact?.removed ?? [])
@@ -234,10 +260,11 @@ async function decideAtRandom(
   /** Where an Action stands after its worker has done what it could. */
   async function follow(change: Change) {
     await work([change]);
+    stopsNext = undefined;
     const { task } = await read(change.id);
     for (const list of [inReview, stopped])
       if (list.includes(change)) list.splice(list.indexOf(change), 1);
-    if (task.error) stopped.push(change);
+    if (task.error || task.status === 'backlog') stopped.push(change);
     else if (task.status === 'review_staging') inReview.push(change);
     else expect(task.status).toBe('ready_for_review');
     log.push(`  ${task.status} ${task.delivery?.stage} ${task.error ?? ''}`);
@@ -253,10 +280,11 @@ async function decideAtRandom(
       status: 'needs_approval',
       selection: SELECTION,
     });
-    breaksNext = !isTried && random() < 0.4;
-    log.push(`approve ${title} (${file} ${line})${breaksNext ? ', cut off' : ''}`);
+    stopsNext = random() < 0.3 ? one(STOPS) : undefined;
+    log.push(`approve ${title} (${file} ${line}) ${stopsNext ?? ''}`);
     await decide(id, 'approve');
     await follow({ id, title, file, line });
+    if (stopped.some((change) => change.id === id)) return;
     // What was declined leaves the staging website with these files.
     for (const { id, file, line, title } of isTried ? declined : [])
       if (lineOf(websites.staging[file] ?? '', line) === title)
@@ -264,17 +292,19 @@ async function decideAtRandom(
   }
 
   async function publish(change: Change) {
-    breaksNext = random() < 0.3;
-    log.push(`publish ${change.title}${breaksNext ? ', cut off' : ''}`);
+    stopsNext = random() < 0.3 ? one(STOPS) : undefined;
+    log.push(`publish ${change.title} ${stopsNext ?? ''}`);
     const answer = await decide(change.id, 'publish');
     if (answer.status === 200) {
       if ((await read(change.id)).task.delivery?.stage === 'production') note(change);
       return follow(change);
     }
-    breaksNext = false;
+    stopsNext = undefined;
     log.push(`  ${answer.error}`);
     // Somebody else has to be decided about first, and it is said who.
-    const named = inReview.filter(({ title }) => answer.error?.includes(`“${title}”`));
+    const named = [...inReview, ...stopped].filter(({ title }) =>
+      answer.error?.includes(`“${title}”`),
+    );
     expect(named.map(({ file, line }) => [file, line])).toContainEqual([change.file, change.line]);
   }
 
@@ -284,6 +314,7 @@ async function decideAtRandom(
     for (const list of [inReview, stopped])
       if (list.includes(change)) list.splice(list.indexOf(change), 1);
     declined.push(change);
+    everDeclined.push(change);
     // It had been published: its line is what it was before, unless others have built on it.
     const { file, line, title } = change;
     if (lineOf(published[file] ?? '', line) !== title) return;
@@ -325,7 +356,7 @@ async function decideAtRandom(
   /** What a website shows, but for what was declined after it had come there. */
   const wanted = (files: Record<string, string>) => {
     const left = { ...files };
-    for (const { file, line, title } of declined) {
+    for (const { file, line, title } of everDeclined) {
       const text = left[file] ?? '';
       if (lineOf(text, line) !== title) continue;
       const kept = published[file];
@@ -338,9 +369,10 @@ async function decideAtRandom(
   async function check() {
     const [main, tried] = [await held('main'), await held('staging')];
     expect(main, 'what production holds').toEqual(published);
-    for (const { id, file, line, title } of declined)
-      if (lineOf(main[file] ?? '', line) === title)
-        expect((await read(id)).heldBy, `${title} on main`).toContain('main');
+    for (const { id, file, line, title } of [...declined, ...stopped])
+      for (const [branch, files] of Object.entries(isTried ? { main, staging: tried } : { main }))
+        if (lineOf(files[file] ?? '', line) === title)
+          expect((await read(id)).heldBy, `${title} on ${branch}`).toContain(branch);
     if (!stopped.length) expect(wanted(websites.production), 'what is live').toEqual(published);
     if (!isTried) return;
     const waiting = [...inReview, ...stopped];
@@ -356,7 +388,6 @@ async function decideAtRandom(
     }
     for (const { id, file, line, title } of declined) {
       const { heldBy, task } = await read(id);
-      if (lineOf(tried[file] ?? '', line) === title) expect(heldBy).toContain('staging');
       if (lineOf(websites.staging[file] ?? '', line) === title)
         expect([task.live?.siteId, task.delivery?.triedOn, heldBy && staging]).toContain(staging);
     }
