@@ -158,7 +158,8 @@ test('an update takes what was published from here for no work of its own', asyn
   const git = gitIn(first.path);
   appendFileSync(join(first.path, 'style.css'), '/* mine */');
   git('commit', '-qam', 'Mine');
-  await expect(get(true)).rejects.toThrow('commits of its own');
+  const address = `${example.cloud.origin}/github/robin-vale/harbor-bakery`;
+  await expect(get(true)).rejects.toThrow(`git push ${address} main” in its folder`);
   git('push', '-q', repository, 'main');
   await publish(`${Date.now()}`);
   const second = await get(true);

@@ -516,6 +516,8 @@ export default {
   ownFolder: 'This is your own folder. Update it with Git; nothing was changed.',
   copyOwnChanges:
     'This copy has changes of its own. Publish or undo them, then update; nothing was changed.',
+  copyWaitingCommits:
+    'This copy has commits of its own. Run “{command}” in its folder, then update; nothing was changed.',
   copyInPart:
     'Only a part of this copy’s files is checked out. Run “git sparse-checkout disable” in its folder, then update; nothing was changed.',
   copyOwnCommits:

@@ -16,6 +16,7 @@ import { headOf, isInside } from './existing-copy.ts';
 import { updateInPlace, wordPressAround } from './in-place.ts';
 import { refuseOwnWork } from './own-work.ts';
 import {
+  addressOf,
   endpointOf,
   type RepositoryAccess,
   readCloud,
@@ -168,7 +169,7 @@ async function placedAgain(from: string, former: WebsiteSourceBinding | undefine
 async function leaveOrUpdate(
   site: Site,
   { adopted, path }: WebsiteSourceBinding,
-  { person, branch }: RepositoryAccess,
+  { person, branch, ...repository }: RepositoryAccess,
   signal: AbortSignal,
 ): Promise<boolean> {
   if (adopted) throw new Error('This is your own folder. Update it with Git; nothing was changed.');
@@ -184,7 +185,12 @@ async function leaveOrUpdate(
     return fetchNewest(path, staging, { endpoint: endpointOf(site), person, signal });
   };
   // Most websites have no such branch.
-  const known = { newest, inReview: () => inReview().catch(() => undefined) };
+  const known = {
+    newest,
+    inReview: () => inReview().catch(() => undefined),
+    branch: wanted,
+    address: addressOf(repository),
+  };
   await refuseOwnWork(path, known, signal);
   if (!(await wordPressAround(path))) return false;
   await updateInPlace(path, wanted, await newest());

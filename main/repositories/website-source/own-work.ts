@@ -5,11 +5,15 @@ import { gitLibrary, listCommit, localFile, newestKnown, sameFile } from '../con
 import { broughtFiles } from './brought-files.ts';
 import { downloadedStates, downloadedTips } from './downloaded-states.ts';
 import { changedFiles, existingCopy, headOf, installedFolders } from './existing-copy.ts';
+import { wayToGitHub } from './way-to-github.ts';
 
 interface Fetched {
   newest: () => Promise<string>;
   /** What waits for its review on staging, and is shown in the copies of those who prepare Actions there. */
   inReview: () => Promise<string | undefined>;
+  /** The website's own branch, and where people reach it. */
+  branch: string;
+  address: string;
 }
 
 /**
@@ -18,10 +22,10 @@ interface Fetched {
  */
 export async function refuseOwnWork(
   dir: string,
-  { newest, inReview }: Fetched,
+  { newest, inReview, branch, address }: Fetched,
   signal: AbortSignal,
 ): Promise<void> {
-  const { revision = '' } = await headOf(dir);
+  const { revision = '', ...head } = await headOf(dir);
   if (await isInPart(dir))
     throw new Error(
       'Only a part of this copy’s files is checked out. Run “git sparse-checkout disable” in its folder, then update; nothing was changed.',
@@ -32,15 +36,18 @@ export async function refuseOwnWork(
     throw new Error(
       'This copy has changes of its own. Publish or undo them, then update; nothing was changed.',
     );
-  const tips = await ownTips(dir);
-  for (const tip of tips)
-    if (
-      (await unpublishedFiles(dir, { tip, newest: await newest() }))?.size !== 0 &&
-      !(await wasDownloaded(dir, tip))
-    )
+  for (const tip of await ownTips(dir)) {
+    const unpublished = await unpublishedFiles(dir, { tip, newest: await newest() });
+    if (unpublished?.size === 0 || (await wasDownloaded(dir, tip))) continue;
+    if (tip !== revision || head.branch !== branch)
       throw new Error(
         'This copy has commits of its own. Publish them, then update; nothing was changed.',
       );
+    const way = await wayToGitHub(dir, { revision, branch, newest: await newest(), address });
+    throw new Error(
+      `This copy has commits of its own. Run “${way}” in its folder, then update; nothing was changed.`,
+    );
+  }
 }
 
 /** The files that were left out look as if the person had removed them. */
@@ -54,7 +61,7 @@ async function isInPart(dir: string): Promise<boolean> {
 async function hasOwnFiles(
   dir: string,
   revision: string,
-  { newest, inReview }: Fetched,
+  { newest, inReview }: Pick<Fetched, 'newest' | 'inReview'>,
 ): Promise<boolean> {
   const { files } = await listCommit(dir, await newest());
   const brought = await broughtFiles(dir, revision);

@@ -32,6 +32,13 @@ export const endpointOf = ({ orgId, siteId }: Site) =>
 export const remoteOf = (site: Site, { origin }: Session) =>
   new URL(`${endpointOf(site)}/git`, origin).href;
 
+/** Where people reach a repository without Trellane. */
+export const addressOf = ({
+  address,
+  repository,
+}: Pick<CurrentRepository, 'address' | 'repository'>) =>
+  address ?? `https://github.com/${repository}`;
+
 export const readCloud = ({ api }: Session, path: string, signal?: AbortSignal) =>
   api(path, 'GET', undefined, undefined, signal);
 

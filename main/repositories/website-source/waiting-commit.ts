@@ -1,13 +1,13 @@
 import fs from 'node:fs';
-import { shellWord } from '../../../shared/shell-word.ts';
-import { absentFiles, gitLibrary, listCommit } from '../context/index.ts';
+import { gitLibrary, listCommit } from '../context/index.ts';
 import type { BoundCopies } from './bound-copies.ts';
 import { versionsOfActions } from './brought-files.ts';
 import { fetchNewest } from './checkout.ts';
 import { lastFromGitHub } from './downloaded-states.ts';
 import { headOf } from './existing-copy.ts';
 import { unpublishedFiles } from './own-work.ts';
-import { endpointOf, type Site } from './repository-access.ts';
+import { addressOf, endpointOf, type Site } from './repository-access.ts';
+import { wayToGitHub } from './way-to-github.ts';
 
 /** A commit of the person's own that GitHub doesn't have yet. */
 export interface WaitingCommit {
@@ -16,7 +16,7 @@ export interface WaitingCommit {
   commit: string;
   /** What it has changed, of the files that were asked for. */
   path: string;
-  /** Brings it to GitHub, from that folder: Git can't push by the way on which the copy came. */
+  /** Brings it to GitHub, from that folder. */
   command: string;
 }
 
@@ -27,7 +27,7 @@ export async function waitingCommit(
   paths: readonly string[],
   signal: AbortSignal,
 ): Promise<WaitingCommit | undefined> {
-  const { bound, branch: wanted, address, person } = await copies.copy(site, signal);
+  const { bound, branch: wanted, person, ...repository } = await copies.copy(site, signal);
   if (!bound) return undefined;
   const { path: dir } = bound;
   const { revision, branch } = await headOf(dir);
@@ -44,25 +44,14 @@ export async function waitingCommit(
   const path = paths.find((one) => waiting.has(one) && isOwn(one));
   if (path === undefined) return undefined;
 
+  const address = addressOf(repository);
   const git = await gitLibrary();
   const log = { fs, dir, ref: revision, filepath: path, depth: 1, force: true };
   const [changed] = await git.log(log).catch(() => []);
-  const { files: there } = await listCommit(dir, newest);
-  // New files that Actions have brought here would be in Git's way.
-  const come = [...there.keys()].filter((one) => !here.has(one));
-  const absent = new Set(absentFiles(dir, come));
-  const known = come.filter((one) => !absent.has(one)).map(shellWord);
-  const way = [address ?? `https://github.com/${bound.repository}`, branch]
-    .map(shellWord)
-    .join(' ');
   return {
     folder: dir,
     commit: (changed?.oid ?? revision).slice(0, 10),
     path,
-    command: [
-      ...(known.length ? [`git add ${known.join(' ')}`] : []),
-      `git pull --rebase --autostash ${way}`,
-      `git push ${way}`,
-    ].join(' && '),
+    command: await wayToGitHub(dir, { revision, branch, newest, address }),
   };
 }
