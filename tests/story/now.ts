@@ -51,6 +51,8 @@ export interface Action {
   orderedBy: Person | undefined;
   /** The conversation that does it itself. */
   takenUpIn: string | null;
+  /** The folder of the backup that leads back from it. */
+  wayBack: string | undefined;
   stage: string | undefined;
   origin: string;
   /** How often it has been queued without a person's press. */
@@ -152,6 +154,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
         waiting: task.waiting,
         orderedBy: person(task.user_id),
         takenUpIn: task.taken_up_in,
+        wayBack: task.live?.backup?.folder,
         stage: task.delivery?.stage,
         origin: task.origin,
         ranByItself: events.filter(({ task_id }) => task_id === task.id).length,

@@ -1,3 +1,4 @@
+import { IN_REVIEW } from '../../shared/cloud/index.ts';
 import type { LeftOut } from './left-out.ts';
 import type { Now } from './now.ts';
 import type { World } from './world.ts';
@@ -70,6 +71,15 @@ export const TRUTHS: readonly Truth[] = [
         )
         .map(({ person, action, place }) => `${person.name}: ${action.name} on ${place.name}`),
     ],
+  },
+  {
+    sentence: 'What waits for a person’s look names the backup that leads back from it.',
+    against: ({ actions }) =>
+      actions
+        .filter(
+          ({ status, takenUpIn, wayBack }) => IN_REVIEW.includes(status) && !takenUpIn && !wayBack,
+        )
+        .map(({ name }) => name),
   },
   {
     sentence: 'One work at a time changes a place on a disk.',

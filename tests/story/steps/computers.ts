@@ -10,7 +10,7 @@ const busy = (fits: (work: Work) => unknown) => (_: unknown, world: World) =>
 const CHECKS = [{ name: 'It is there', passed: true, evidence: 'Seen' }];
 
 /** Somebody takes up the work of a computer, which may have ended without its knowing. */
-async function claim(world: World, computer: Computer) {
+export async function claim(world: World, computer: Computer) {
   const { person, deviceId, name } = computer;
   for (const org of await world.workspacesOf(person)) {
     const body = {
@@ -30,7 +30,8 @@ async function claim(world: World, computer: Computer) {
 async function change(world: World, { work, person, ...computer }: Computer, forget: () => void) {
   if (!work) return;
   const { org, task } = work;
-  const body = { attempt: task.attempt };
+  const backup = { at: new Date().toISOString(), folder: `/backups/${task.attempt}` };
+  const body = { attempt: task.attempt, backup };
   const opened = await world.ask(person, attemptRequests.openSession, { org, task: task.id, body });
   if (!opened.content) {
     forget();

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { commandRecord } from '../../../cloud/website-server/index.ts';
 import {
   type ActionStatus,
   actionRequests,
@@ -7,10 +8,11 @@ import {
   replyRequests,
   websiteAccessRequests,
 } from '../../../shared/cloud/index.ts';
+import { Broken } from '../broken.ts';
 import type { Action, Conversation, Now } from '../now.ts';
 import type { Computer, Reply, World } from '../world.ts';
 import { runOnWebsite } from './command.ts';
-import { markOf } from './computers.ts';
+import { claim, markOf } from './computers.ts';
 import { SELECTION, step } from './step.ts';
 
 type Answering = Computer & { reply: Reply };
@@ -125,6 +127,32 @@ export const CONVERSATIONS = [
       return isWritten ? progress(world, thing, action, 'ready_for_review') : undefined;
     },
   }),
+  step<Answering>({
+    name: 'has its agent bring the website back from its backup',
+    often: 3,
+    to: answering,
+    expected: () => 'either',
+    async does({ world, thing: { reply } }) {
+      const [commands, id] = [commandRecord(world.cloud, () => null), randomUUID()];
+      const begun = await commands.begin(id, { runId: reply.run }, BRINGS_BACK).then(
+        () => true,
+        () => false,
+      );
+      if (!begun) return;
+      for (const computer of world.computers) {
+        if (computer.state !== 'on' || computer.work) continue;
+        const task = (await claim(world, computer))?.content?.task;
+        const place = task?.delivery?.targetSiteId ?? task?.site_id;
+        if (task?.phase === 'execute' && place === reply.site.id)
+          throw new Broken(
+            'Nobody begins to change a website while it comes back from its backup.',
+            `${computer.name}: ${task.title}`,
+          );
+      }
+      await commands.end(id, 0);
+      return undefined;
+    },
+  }),
   ...[false, true].map((isStopped) =>
     step<Answering>({
       name: isStopped ? 'is told to stop its reply' : 'ends its reply',
@@ -143,4 +171,5 @@ export const CONVERSATIONS = [
   }),
 ];
 
+const BRINGS_BACK = 'TRELLANE_PUTS_BACK=1 TRELLANE_BRINGS_BACK=1; true';
 const BEGINNINGS: readonly ActionStatus[] = ['backlog', 'waiting_for_user'];
