@@ -72,18 +72,21 @@ export function useClone(siteId: string, callbacks: Callbacks) {
     }
   }, `${orgId} ${siteId} ${round}`);
 
+  /** What was known of it before no longer counts. */
+  const begin = (action: SiteCloneRequest['action']) =>
+    operate(async () => {
+      setView(await ask(action));
+      setRound(round + 1);
+    }, unreadable);
+
   return {
     view,
     isBusy,
     failure: failure || unread,
     /** Starts the clone, or goes on with it. */
-    goOn: () =>
-      operate(async () => {
-        setView(await ask(view?.operationId ? 'resume' : 'start'));
-        setRound(round + 1);
-      }, unreadable),
+    goOn: () => begin(view?.operationId ? 'resume' : 'start'),
     /** Everything that has arrived stays. */
     stop: () => operate(async () => setView(await ask('stop')), unreadable),
-    changeFolder: () => operate(async () => setView(await ask('choose-folder')), unreadable),
+    changeFolder: () => begin('choose-folder'),
   };
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
+  appendFileSync,
   chmodSync,
   existsSync,
   mkdirSync,
@@ -249,6 +250,14 @@ test.each<[string, (clone: Clone) => void, object]>([
     ({ destination }) =>
       writeFileSync(destination.inventory, `5\t${'a'.repeat(64)}\tindex.php`.repeat(2000)),
     { reason: 'inventory-invalid' },
+  ],
+  [
+    'a download whose disk may keep only one of two names',
+    ({ destination }) => appendFileSync(destination.inventory, '5\tINDEX.php\n'),
+    {
+      reason: 'same-names',
+      details: { doubt: expect.stringContaining('“index.php” and “INDEX.php” are the same') },
+    },
   ],
   [
     'a website whose links nobody has listed',
