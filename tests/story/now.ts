@@ -75,6 +75,8 @@ export interface Conversation {
   person: Person;
   /** Its reply has an access to the website. */
   isAnswering: boolean;
+  /** By their ids. */
+  messages: readonly string[];
 }
 
 /** What somebody may do, from the least to the most. */
@@ -84,41 +86,51 @@ export type Now = Awaited<ReturnType<typeof lookAround>>;
 
 /** Everything as the database has it at this moment, by names that stay the same from one telling to the next. */
 export async function lookAround({ cloud: { database }, people }: World) {
-  const [sites, tasks, attempts, chats, members, grants, events, settings, plans, servers] =
-    await Promise.all([
-      database.selectFrom('websites').selectAll().orderBy('name').execute(),
-      database.selectFrom('tasks').selectAll().orderBy('created_at').execute(),
-      database.selectFrom('task_attempts').selectAll().where('ended_at', 'is', null).execute(),
-      database
-        .selectFrom('chats')
-        .select(['id', 'title', 'workspace_id', 'site_id', 'user_id'])
-        .select(({ exists, selectFrom }) =>
-          exists(
-            selectFrom('project_runs')
-              .select('project_runs.id')
-              .whereRef('chat_id', '=', 'chats.id'),
-          ).as('answering'),
-        )
-        .where('task_id', 'is', null)
-        .orderBy('created_at')
-        .execute(),
-      database.selectFrom('current_members').selectAll().execute(),
-      database.selectFrom('resource_grants').selectAll().execute(),
-      database
-        .selectFrom('task_events')
-        .select('task_id')
-        .where(sql`details->>'note'`, 'in', ['Auto-run', 'Schedule', 'Run now'])
-        .where('kind', '!=', 'generated')
-        .execute(),
-      database.selectFrom('workflow_settings').select(['site_id', 'delivery']).execute(),
-      database.selectFrom('schedules').selectAll().orderBy('created_at').execute(),
-      database
-        .selectFrom('hosting_servers')
-        .innerJoin('hostings', 'hostings.id', 'hosting_id')
-        .select(['hosting_servers.id', 'hosting_id as hosting', 'workspace_id as org'])
-        .select(sql<string>`connection->'ssh'->>'hostname'`.as('address'))
-        .execute(),
-    ]);
+  const [
+    sites,
+    tasks,
+    attempts,
+    chats,
+    messages,
+    members,
+    grants,
+    events,
+    settings,
+    plans,
+    servers,
+  ] = await Promise.all([
+    database.selectFrom('websites').selectAll().orderBy('name').execute(),
+    database.selectFrom('tasks').selectAll().orderBy('created_at').execute(),
+    database.selectFrom('task_attempts').selectAll().where('ended_at', 'is', null).execute(),
+    database
+      .selectFrom('chats')
+      .select(['id', 'title', 'workspace_id', 'site_id', 'user_id'])
+      .select(({ exists, selectFrom }) =>
+        exists(
+          selectFrom('project_runs').select('project_runs.id').whereRef('chat_id', '=', 'chats.id'),
+        ).as('answering'),
+      )
+      .where('task_id', 'is', null)
+      .orderBy('created_at')
+      .execute(),
+    database.selectFrom('messages').select(['id', 'chat_id']).execute(),
+    database.selectFrom('current_members').selectAll().execute(),
+    database.selectFrom('resource_grants').selectAll().execute(),
+    database
+      .selectFrom('task_events')
+      .select('task_id')
+      .where(sql`details->>'note'`, 'in', ['Auto-run', 'Schedule', 'Run now'])
+      .where('kind', '!=', 'generated')
+      .execute(),
+    database.selectFrom('workflow_settings').select(['site_id', 'delivery']).execute(),
+    database.selectFrom('schedules').selectAll().orderBy('created_at').execute(),
+    database
+      .selectFrom('hosting_servers')
+      .innerJoin('hostings', 'hostings.id', 'hosting_id')
+      .select(['hosting_servers.id', 'hosting_id as hosting', 'workspace_id as org'])
+      .select(sql<string>`connection->'ssh'->>'hostname'`.as('address'))
+      .execute(),
+  ]);
   const person = (id: string | null) => people.find((one) => one.id === id);
   const websites = sites.map(
     (site): Website => ({
@@ -176,7 +188,17 @@ export async function lookAround({ cloud: { database }, people }: World) {
       const owner = person(chat.user_id);
       const { id, title: name, workspace_id: org, answering } = chat;
       return site && owner
-        ? [{ id, name, org, site, person: owner, isAnswering: Boolean(answering) }]
+        ? [
+            {
+              id,
+              name,
+              org,
+              site,
+              person: owner,
+              isAnswering: Boolean(answering),
+              messages: messages.filter(({ chat_id }) => chat_id === id).map(({ id }) => id),
+            },
+          ]
         : [];
     }),
 

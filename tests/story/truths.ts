@@ -89,6 +89,15 @@ export const TRUTHS: readonly Truth[] = [
         .filter(({ place }, at, all) => all.findIndex((one) => one.place.url === place.url) !== at)
         .map(({ action, place }) => `${action.name} on ${place.name}`),
   },
+  {
+    sentence: 'No message that was saved is lost.',
+    against: ({ conversations }, { said }) =>
+      conversations.flatMap(({ id, name, messages }) =>
+        [...said]
+          .filter(([message, chat]) => chat === id && !messages.includes(message))
+          .map(([message]) => `${message} in ${name}`),
+      ),
+  },
 ];
 
 const DELIVERED = ['ready_for_review', 'complete'];

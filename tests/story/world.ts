@@ -123,6 +123,8 @@ export async function createWorld(places: Places) {
   const skills = await placeSkills(cloud);
   /** How often people have ordered an Action, and how often its whole work was reported. */
   const counts = { ordered: new Map<string, number>(), carriedOut: new Map<string, number>() };
+  /** The conversation of each message that the service has taken. */
+  const said = new Map<string, string>();
 
   async function callerOf({ email }: Person, anew = false) {
     const known = callers.get(email);
@@ -161,6 +163,7 @@ export async function createWorld(places: Places) {
     places,
     people,
     computers,
+    said,
     ...counts,
     note: (what: keyof typeof counts, name: string) =>
       void counts[what].set(name, (counts[what].get(name) ?? 0) + 1),

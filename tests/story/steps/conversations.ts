@@ -10,7 +10,7 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
 import type { Action, Conversation, Now } from '../now.ts';
-import type { Computer, Reply, World } from '../world.ts';
+import type { Computer, Person, Reply, World } from '../world.ts';
 import { runOnWebsite } from './command.ts';
 import { claim, markOf } from './computers.ts';
 import { SELECTION, step } from './step.ts';
@@ -53,6 +53,17 @@ const saved = (id: string, answers: string, status: 'complete' | 'canceled'): Ne
   answers,
 });
 
+/** Has a message saved, and remembers that the service has promised it. */
+async function say(
+  { ask, said }: World,
+  person: Person,
+  { body, ...place }: { org: string; chat: string; body: NewMessage },
+) {
+  const answer = await ask(person, chatRequests.saveMessage, { ...place, body });
+  if (answer.content) said.set(body.id, place.chat);
+  return answer;
+}
+
 /** The reply is over, however it has ended. */
 async function end(world: World, computer: Answering, isStopped: boolean) {
   const { person, reply } = computer;
@@ -61,7 +72,7 @@ async function end(world: World, computer: Answering, isStopped: boolean) {
   if (isStopped)
     await world.ask(person, replyRequests.settle, { ...place, body: { canceled: true } });
   const body = saved(randomUUID(), reply.message, isStopped ? 'canceled' : 'complete');
-  const answer = await world.ask(person, chatRequests.saveMessage, { ...place, body });
+  const answer = await say(world, person, { ...place, body });
   await world.ask(person, websiteAccessRequests.end, { org: reply.org, run: reply.run });
   return answer;
 }
@@ -90,10 +101,7 @@ export const CONVERSATIONS = [
       const place = { org, chat: made.content.id };
       const message = randomUUID();
       const asked = { id: message, role: 'user', content: title, status: 'complete' } as const;
-      await world.ask(person, chatRequests.saveMessage, {
-        ...place,
-        body: { ...asked, provider: null },
-      });
+      await say(world, person, { ...place, body: { ...asked, images: [], provider: null } });
       const access = await world.ask(person, websiteAccessRequests.open, { ...place, body: {} });
       if (access.content) thing.reply = { ...place, message, run: access.content.id, site };
       return access;
