@@ -6,20 +6,13 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import {
-  chromium,
-  installDisplay,
-  installForTests,
-  postgresPrograms,
-  root,
-  whenEnded,
-} from './set-up.mjs';
+import { chromium, installDisplay, root, whenEnded } from './set-up.mjs';
+import { withSources } from './sources.mjs';
 
 /** No module takes nearly as long. */
 const LONGEST = 30 * 60_000;
 
-const folder = join(root, 'scripts/bench');
-const files = readdirSync(folder).sort();
+const files = readdirSync(join(root, 'scripts/bench')).sort();
 const wanted = process.argv.slice(2);
 const unknown = wanted.filter((name) => !files.some((file) => file.startsWith(name)));
 if (unknown.length) {
@@ -28,51 +21,33 @@ if (unknown.length) {
   process.exit(1);
 }
 
-await installForTests();
-installDisplay();
-if (!postgresPrograms()) {
-  console.error('The service is measured on a PostgreSQL server. Install one first.');
-  process.exit(1);
-}
-process.env.TRELLANE_CHROMIUM ??= chromium();
-execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], { cwd: root, stdio: 'inherit' });
-
-// These need the packages.
-const { runnerImport } = await import('vite');
-const { plugins } = await import('./plugins.mjs');
-
-// As where many people use the service: the embedded database takes longer for long lists.
-const { module } = await runnerImport(join(root, 'scripts/test-database.mjs'), {
-  configFile: false,
-  logLevel: 'error',
-  plugins,
-});
-const endDatabase = await module.default({
-  provide(_, address) {
-    process.env.DATABASE_URL = address;
-  },
-});
-const temporary = mkdtempSync(join(tmpdir(), 'tb-'));
-
 let running;
 let isOver = false;
-whenEnded(() => {
-  isOver = true;
-  if (running) void endGroup(running.pid);
-});
 const failed = [];
-for (const file of files) {
-  if (isOver || (wanted.length && !wanted.some((name) => file.startsWith(name)))) continue;
-  if (!(await measured(file))) failed.push(file.replace(/\.ts$/, ''));
-}
-await endDatabase();
-rmSync(temporary, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+await withSources(async () => {
+  installDisplay();
+  process.env.TRELLANE_CHROMIUM ??= chromium();
+  execFileSync(process.execPath, [join(root, 'scripts/build.mjs')], {
+    cwd: root,
+    stdio: 'inherit',
+  });
+  const temporary = mkdtempSync(join(tmpdir(), 'tb-'));
+  whenEnded(() => {
+    isOver = true;
+    if (running) void endGroup(running.pid);
+  });
+  for (const file of files) {
+    if (isOver || (wanted.length && !wanted.some((name) => file.startsWith(name)))) continue;
+    if (!(await measured(file, temporary))) failed.push(file.replace(/\.ts$/, ''));
+  }
+  rmSync(temporary, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+});
 if (failed.length) console.log(`Not all is well with ${failed.join(', ')}.`);
 process.exit(failed.length || isOver ? 1 : 0);
 
 /** Whether all of its figures hold. Nothing that it has started outlasts it, however it ended. */
-async function measured(file) {
-  running = spawn(process.execPath, [join(root, 'scripts/measure.mjs'), join(folder, file)], {
+async function measured(file, temporary) {
+  running = spawn(process.execPath, [join(root, 'scripts/measure.mjs'), file], {
     stdio: 'inherit',
     env: { ...process.env, TMPDIR: temporary },
     // It leads a group of processes, which is ended as a whole.

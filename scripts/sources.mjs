@@ -12,6 +12,23 @@ export async function withSources(work) {
     console.error('This needs a PostgreSQL server. Install one first.');
     process.exit(1);
   }
+  return withSourcesAlone(async (load) => {
+    const { default: startDatabase } = await load('scripts/test-database.mjs');
+    const endDatabase = await startDatabase({
+      provide(_, address) {
+        process.env.DATABASE_URL = address;
+      },
+    });
+    try {
+      return await work(load);
+    } finally {
+      await endDatabase();
+    }
+  });
+}
+
+/** The same where everything is installed, and nobody needs a database or somebody else has started it. */
+export async function withSourcesAlone(work) {
   // These need the packages.
   const { createServer } = await import('vite');
   const { plugins } = await import('./plugins.mjs');
@@ -24,17 +41,9 @@ export async function withSources(work) {
     optimizeDeps: { noDiscovery: true },
     appType: 'custom',
   });
-  const load = (file) => server.ssrLoadModule(pathToFileURL(join(root, file)).pathname);
-  const { default: startDatabase } = await load('scripts/test-database.mjs');
-  const endDatabase = await startDatabase({
-    provide(_, address) {
-      process.env.DATABASE_URL = address;
-    },
-  });
   try {
-    return await work(load);
+    return await work((file) => server.ssrLoadModule(pathToFileURL(join(root, file)).pathname));
   } finally {
     await server.close();
-    await endDatabase();
   }
 }
