@@ -6,7 +6,7 @@ import { parsedJson } from '../../../shared/parsed.ts';
 import type { Session } from '../../account/session/index.ts';
 import { atomicFile, exclusiveQueue, standingAt } from '../../base/files/index.ts';
 import { tell } from '../../cloud/call/index.ts';
-import { type Change, change, showChange } from '../source/index.ts';
+import { type Change, showChange, storedChange } from '../source/index.ts';
 import { LEASE_LOST } from './attempt.ts';
 
 const shownChange = z.object({
@@ -17,7 +17,7 @@ const shownChange = z.object({
   /** The person's working copy. */
   source: z.string(),
   /** Former versions had their agents work in the copy itself, and did not know what in it was theirs. */
-  shown: change.optional(),
+  shown: storedChange.optional(),
 });
 type Shown = z.infer<typeof shownChange>;
 
@@ -99,8 +99,10 @@ async function takeBack(
 ): Promise<string | undefined> {
   // The disk of the working copy may come back.
   if (!(await standingAt(source))) return undefined;
-  const note = shown
-    ? keptNote(source, (await showChange(source, shown, {})).kept)
+  // Whoever waits for the end of the attempt has to hear of that, too.
+  const end = shown && (await showChange(source, shown, {}).catch(() => undefined));
+  const note = end
+    ? keptNote(source, end.kept)
     : `The website’s files in ${source} could not be put back. Look at them before the next attempt.`;
   await rm(fileOf(root, attempt), { force: true });
   return note;

@@ -12,11 +12,11 @@ import { noteActionsFiles } from '../../repositories/website-source/index.ts';
 type Text = string | null;
 
 /** By their paths, files as they were reviewed, and as an Action has changed them. */
-export const change = z.record(
+export const storedChange = z.record(
   z.string(),
   z.strictObject({ before: z.string().nullable(), after: z.string() }),
 );
-export type Change = z.infer<typeof change>;
+export type Change = z.infer<typeof storedChange>;
 
 /** Somebody who saves all the time has to be done at some time. */
 const MOST_TRIES = 5;
