@@ -19,6 +19,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { signalCommand } from '../cloud/website-server/commands.ts';
+import { bundle } from '../content/index.ts';
 import { verifyForTask } from '../main/copies/backups/index.ts';
 import { createRestoreCheck } from '../main/copies/database/index.ts';
 import { RECEIPT } from '../main/copies/jobs/tree.ts';
@@ -44,9 +45,13 @@ type Run = (command: string) => Promise<Ran>;
 
 const hasRsync = !spawnSync('rsync', ['--version']).error;
 
+const WAY_BACK = 'system-skills/brightfen-project/way-back.md';
+const guide = join(mkdtempSync(join(tmpdir(), 'guide-')), 'way-back.md');
+writeFileSync(guide, bundle.files.find(({ path }) => path === WAY_BACK)?.text ?? '');
+
 test('two websites of one account that come back at once get no files of each other', () => {
   const home = mkdtempSync(join(tmpdir(), 'account-'));
-  const [compare = '', bring = ''] = commandsOf('system-skills/brightfen-project/way-back.md');
+  const [compare = '', bring = ''] = commandsOf(WAY_BACK);
   const website = (name: string, server: string) => {
     const [backup, to] = [join(home, 'backups', name), join(home, name)];
     for (const folder of [join(backup, 'website'), to]) mkdirSync(folder, { recursive: true });
@@ -57,7 +62,7 @@ test('two websites of one account that come back at once get no files of each ot
     const values = { backup, server: `"${server}"`, to };
     const set = (commands: string) =>
       writeFileSync(join(home, `${name}.sh`), withValues(commands, values));
-    set(withValues(bring, { only: 'index.php' }));
+    set(withValues(bring, { guide, only: 'index.php' }));
     const run = () =>
       spawnSync('bash', [`${name}.sh`], { cwd: home, env: { ...process.env, HOME: home } });
     return {
@@ -261,14 +266,15 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     await shop.close();
   }, 600_000);
 
-  const [compare = '', bring = ''] = commandsOf('system-skills/brightfen-project/way-back.md');
+  const [compare = '', bring = ''] = commandsOf(WAY_BACK);
   /** On the person's computer, in the working folder of their agent. */
   async function run(commands: string, values: Record<string, string> = {}) {
     const folder = mkdtempSync(join(tmpdir(), 'working folder '));
     mkdirSync(join(folder, '.trellane'));
     copyFileSync(website.relay.config, join(folder, '.trellane/ssh-config'));
     const env = environmentOf(website.relay.config);
-    const set = withValues(commands, { backup: `"${backup}"`, ...values });
+    const known = { backup: `"${backup}"`, ...(commands === bring && { guide }) };
+    const set = withValues(commands, { ...known, ...values });
     return new Promise<{ code: number; output: string }>((ended) => {
       execFile('bash', ['-c', set], { cwd: folder, env }, (error, output, errors) =>
         ended({ code: Number(error?.code ?? 0), output: `${output}${errors}`.trim() }),
