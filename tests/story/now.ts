@@ -2,6 +2,9 @@ import { sql } from 'kysely';
 import type { AccessLevel, ActionStatus, WorkspaceRole } from '../../shared/cloud/index.ts';
 import type { Person, World } from './world.ts';
 
+const INTERRUPTED =
+  'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
+
 export interface Website {
   id: string;
   name: string;
@@ -57,6 +60,8 @@ export interface Action {
   origin: string;
   /** How often it has been queued without a person's press. */
   ranByItself: number;
+  /** The attempt that has ended without a word of its computer. */
+  interrupted: string | undefined;
 }
 
 export interface Attempt {
@@ -90,6 +95,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     sites,
     tasks,
     attempts,
+    ended,
     chats,
     messages,
     members,
@@ -102,6 +108,12 @@ export async function lookAround({ cloud: { database }, people }: World) {
     database.selectFrom('websites').selectAll().orderBy('name').execute(),
     database.selectFrom('tasks').selectAll().orderBy('created_at').execute(),
     database.selectFrom('task_attempts').selectAll().where('ended_at', 'is', null).execute(),
+    database
+      .selectFrom('task_attempts')
+      .select(['id', 'task_id'])
+      .where('ended_at', 'is not', null)
+      .orderBy('ended_at', 'desc')
+      .execute(),
     database
       .selectFrom('chats')
       .select(['id', 'title', 'workspace_id', 'site_id', 'user_id'])
@@ -169,6 +181,10 @@ export async function lookAround({ cloud: { database }, people }: World) {
         wayBack: task.live?.backup?.folder,
         stage: task.delivery?.stage,
         origin: task.origin,
+        interrupted:
+          task.error === INTERRUPTED
+            ? ended.find(({ task_id }) => task_id === task.id)?.id
+            : undefined,
         ranByItself: events.filter(({ task_id }) => task_id === task.id).length,
       },
     ];

@@ -82,6 +82,21 @@ export const TRUTHS: readonly Truth[] = [
         .map(({ name }) => name),
   },
   {
+    sentence: 'What a computer works on, no other one gets or ends.',
+    against: ({ actions }, { computers }) =>
+      computers
+        .filter(({ work, name }) => {
+          const attempt = work?.task.attempt;
+          const isShared = computers.some(
+            (other) => other.name !== name && other.work?.task.attempt === attempt,
+          );
+          return (
+            attempt && (isShared || actions.some(({ interrupted }) => interrupted === attempt))
+          );
+        })
+        .map(({ name, work }) => `${work?.task.title} on ${name}`),
+  },
+  {
     sentence: 'One work at a time changes a place on a disk.',
     against: ({ attempts }) =>
       attempts

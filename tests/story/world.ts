@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -35,10 +35,16 @@ import type { Website } from './now.ts';
 import type { Places } from './places.ts';
 
 /** Who is there when a story begins. The second workspace belongs to somebody who knows none of the first. */
-const PEOPLE: readonly { name: string; role?: WorkspaceRole; computers: readonly string[] }[] = [
+const PEOPLE: readonly {
+  name: string;
+  role?: WorkspaceRole;
+  computers: readonly string[];
+  /** Their second computer was copied from the first, so that the service knows both by one id. */
+  isCopied?: boolean;
+}[] = [
   { name: 'Robin', computers: ['Robin’s Mac', 'Robin’s old Mac'] },
   { name: 'Ann', role: 'admin', computers: ['Ann’s Mac'] },
-  { name: 'Ben', role: 'editor', computers: ['Ben’s Mac'] },
+  { name: 'Ben', role: 'editor', computers: ['Ben’s Mac', 'Ben’s new Mac'], isCopied: true },
   { name: 'Cleo', role: 'reviewer', computers: ['Cleo’s Mac'] },
   { name: 'Mia', computers: ['Mia’s Mac'] },
 ];
@@ -62,6 +68,9 @@ export interface Computer {
   name: string;
   person: Person;
   deviceId: string;
+  /** Of the app that runs there, and of the one before it. */
+  startId: string;
+  formerStartId?: string;
   /** Asleep, it knows afterwards what it was doing; off, it has forgotten. */
   state: 'on' | 'asleep' | 'off';
   work?: Work | undefined;
@@ -109,12 +118,13 @@ export async function createWorld(places: Places) {
   const people = await settle(cloud);
   places.clear();
   await connectExampleServers(cloud, places.servers);
-  const computers = PEOPLE.flatMap(({ name, computers }) =>
+  const computers = PEOPLE.flatMap(({ name, computers, isCopied }) =>
     computers.map(
       (computer): Computer => ({
         name: computer,
         person: people.find((person) => person.name === name) as Person,
-        deviceId: idOf(computer),
+        deviceId: idOf((isCopied && computers[0]) || computer),
+        startId: randomUUID(),
         state: 'on',
       }),
     ),

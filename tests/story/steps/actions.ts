@@ -11,7 +11,10 @@ import { SELECTION, step } from './step.ts';
 
 const ORDERS: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
 
-/** Where people may decide so. What has stopped with an error can be tried again, and edited, anywhere. */
+/**
+ * Where people may decide so. What has stopped with an error can be tried again, and edited, anywhere; what waits can be
+ * taken over by another computer.
+ */
 const decision = (
   name: string,
   action: ActionDecision,
@@ -24,9 +27,9 @@ const decision = (
     who: 'work',
     to: ({ actions }) =>
       actions.filter(
-        ({ status, error, phase }) =>
+        ({ status, error, phase, waiting }) =>
           phase !== 'generate' &&
-          (statuses.includes(status) || (error !== null && action === 'retry')),
+          (statuses.includes(status) || (action === 'retry' && (waiting || error !== null))),
       ),
     expected({ site }, { websites, may }, person) {
       if (!ORDERS.includes(action)) return 'done';

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { attemptRequests } from '../../../shared/cloud/index.ts';
 import type { Computer, Work, World } from '../world.ts';
 import { runOnWebsite } from './command.ts';
@@ -11,10 +12,12 @@ const CHECKS = [{ name: 'It is there', passed: true, evidence: 'Seen' }];
 
 /** Somebody takes up the work of a computer, which may have ended without its knowing. */
 export async function claim(world: World, computer: Computer) {
-  const { person, deviceId, name } = computer;
+  const { person, deviceId, startId, formerStartId, name } = computer;
   for (const org of await world.workspacesOf(person)) {
     const body = {
       deviceId,
+      startId,
+      ...(formerStartId && { formerStartId }),
       deviceName: name,
       capabilities: ['agent-source'],
       models: { [SELECTION.provider]: [SELECTION.model] },
@@ -145,6 +148,8 @@ export const COMPUTERS = [
     often: 6,
     to: (_, { computers }) => computers.filter((one) => one.state !== 'on'),
     async does({ thing }) {
+      if (thing.state === 'off')
+        Object.assign(thing, { startId: randomUUID(), formerStartId: thing.startId });
       thing.state = 'on';
       return undefined;
     },

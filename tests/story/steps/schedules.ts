@@ -59,6 +59,33 @@ export const SCHEDULES = [
       },
     }),
   ),
+  step<Schedule>({
+    name: 'has their last computer run the schedule of',
+    who: 'edit',
+    to: ({ schedules }) =>
+      schedules.filter(({ kind, site }) => kind === 'saved' && !site.isDisabled),
+    async does({ world, person, thing: { org, id } }) {
+      const known = await world.ask(person, scheduleRequests.list, { org, query: {} });
+      const schedule = known.content?.schedules.find((one) => one.id === id);
+      if (!schedule) return { error: known.error ?? 'They don’t see it.' };
+      const { revision, site_id: siteId, target_kind: kind, target_id, cadence } = schedule;
+      return world.ask(person, scheduleRequests.save, {
+        org,
+        body: {
+          id,
+          revision,
+          siteId,
+          target: { kind, id: target_id },
+          cadence,
+          timezone: schedule.timezone,
+          deviceId: world.computers.findLast((one) => one.person === person)?.deviceId ?? '',
+          selection: SELECTION,
+          enabled: schedule.status === 'active',
+          requestId: randomUUID(),
+        },
+      });
+    },
+  }),
   step<Website>({
     name: 'has a skill look each week at',
     who: 'edit',
