@@ -86,7 +86,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       uploads: createBackgroundUploads(),
     });
     const owner = new AbortController();
-    const { answerProviderRequest, ...questions } = createProviderQuestions({
+    const questions = createProviderQuestions({
       autoPermissions: () => true,
       saveDeviceSettings: async () => {},
     });
@@ -110,7 +110,8 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       // Codex asks the person for what its own sandbox refuses.
       interaction(request) {
         const answer = { approved: true, answers: { decision: 'allow' } };
-        if (request) setImmediate(() => answerProviderRequest({ id: request.id, ...answer }));
+        if (request)
+          setImmediate(() => questions.answerProviderRequest({ id: request.id, ...answer }));
       },
     };
     return {

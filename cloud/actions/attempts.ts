@@ -1,6 +1,7 @@
 import { type ExpressionBuilder, sql } from 'kysely';
 import { z } from 'zod';
 import {
+  type attemptRequests,
   MODEL_UNAVAILABLE,
   needsNoSource,
   stagingRoute,
@@ -23,6 +24,7 @@ import { sourcePathsOf } from './route.ts';
 import { changeTask, lockedTask, type Task, taskOf, taskRecord } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
+type Ending = z.infer<typeof attemptRequests.report.body>;
 type Parts = Pick<Services, 'database'> & { servers: Pick<Services['servers'], 'endLapsed'> };
 
 const NO_STAGING =
@@ -219,7 +221,11 @@ const restAfter = (database: Database, { taskId }: HandOver) =>
   });
 
 /** Ends an attempt with what its agent reports, and moves the Action on. */
-export async function acceptReport(store: Store, attempt: Attempt, sent: unknown) {
+export async function acceptReport(
+  store: Store,
+  attempt: Attempt,
+  { report: sent, question: asked }: Pick<Ending, 'report' | 'question'>,
+) {
   const report = readReport(sent, attempt.phase);
   const { summary, checks, disposition } = report;
   const paths = report.findings.length
@@ -228,16 +234,17 @@ export async function acceptReport(store: Store, attempt: Attempt, sent: unknown
   await transaction(store.database, async (open) => {
     const task = await endAttempt(open, attempt, true);
     const outcome = { summary, checks };
+    if (task.phase === 'generate') await propose(open, task, report, paths);
     if (disposition) {
       const note = report.question || summary;
+      const question = disposition === 'waiting_for_user' ? (asked ?? { text: note }) : null;
       const live = await liveAfter(open, task, attempt);
-      const asked = { status: disposition, outcome, live };
-      await changeTask(open, task, asked, { kind: disposition, note });
+      const unfinished = { status: disposition, outcome, live, question };
+      await changeTask(open, task, unfinished, { kind: disposition, note });
       return;
     }
     switch (task.phase) {
       case 'generate':
-        await propose(open, task, report, paths);
         await changeTask(open, task, { status: 'complete', outcome }, { kind: 'assessed' });
         return;
       case 'prepare':
@@ -325,7 +332,12 @@ export const failAttempt = (
     await changeTask(
       open,
       task,
-      { live, ...(canceled ? { status: 'backlog' } : { error: error || 'Task attempt failed.' }) },
+      {
+        live,
+        // What was allowed once may have been done.
+        question: task.question && { ...task.question, isAllowed: false },
+        ...(canceled ? { status: 'backlog' } : { error: error || 'Task attempt failed.' }),
+      },
       { kind: canceled ? 'canceled' : 'stopped', note: error },
     );
   });
@@ -364,6 +376,9 @@ export async function endAttempt(
     .returning('id')
     .executeTakeFirst();
   if (!ended) throw new Refusal(403, 'This attempt has ended.');
+  // What was asked before has had its answer by now.
+  if (delivered && task.question)
+    await open.updateTable('tasks').set({ question: null }).where('id', '=', task.id).execute();
   await open
     .updateTable('messages')
     .set({ status: 'complete' })

@@ -17,7 +17,7 @@ export interface Asking {
 type Waiting = ExpressionBuilder<Tables, 'tasks'>;
 
 /** Another one than the Action's own where the work is tried first. */
-const changedWebsite = sql<string>`coalesce((tasks.delivery->>'targetSiteId')::uuid, tasks.site_id)`;
+export const changedWebsite = sql<string>`coalesce((tasks.delivery->>'targetSiteId')::uuid, tasks.site_id)`;
 
 /** The Actions that a computer may take up now. */
 export function claimable(open: Database, asking: Asking) {

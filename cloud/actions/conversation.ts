@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import type { z } from 'zod';
 import type {
+  ActionQuestion,
   actionRequests,
   attemptRequests,
   TaskActivityFeed,
@@ -92,24 +94,51 @@ export const writeToWorker = (
         409,
         'The worker takes no more messages for this attempt. Your words are still in the field.',
       );
-    const chat = await chatOf(open, task, userId);
-    await open
-      .insertInto('messages')
-      .values({
-        id: words.id,
-        chat_id: chat.id,
-        role: 'user',
-        content: words.text,
-        status: 'complete',
-        writer_id: userId,
-      })
-      .execute();
-    await rememberShared(open, task.site_id, words.text);
+    await saveWords(open, task, { ...words, userId });
     await open
       .insertInto('task_inputs')
       .values({ message_id: words.id, attempt_id: attempt.id })
       .execute();
   });
+
+async function saveWords(
+  open: Database,
+  task: Task,
+  { id, text, userId, reply }: { id: string; text: string; userId: string; reply?: string },
+) {
+  const chat = await chatOf(open, task, userId);
+  await open
+    .insertInto('messages')
+    .values({
+      id,
+      chat_id: chat.id,
+      role: 'user',
+      content: text,
+      status: 'complete',
+      writer_id: userId,
+      ...(reply && { reply }),
+    })
+    .execute();
+  await rememberShared(open, task.site_id, text);
+}
+
+/** What a person answers to the question of an Action that has no worker: its next one gets both. */
+export async function answerQuestion(
+  open: Database,
+  task: Task,
+  { userId, answer, allows }: { userId: string; answer: string; allows: boolean },
+): Promise<ActionQuestion> {
+  const id = randomUUID();
+  // Nobody else has to reply.
+  await saveWords(open, task, {
+    id,
+    text: answer,
+    userId,
+    reply: knownReply({ id, state: 'complete' }),
+  });
+  const question = task.question ?? { text: '' };
+  return { ...question, answer, isAllowed: allows && question.permission !== undefined };
+}
 
 /** The attempt that still takes words, held until the transaction ends. */
 const openAttempt = (open: Database, taskId: string) =>

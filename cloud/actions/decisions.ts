@@ -16,6 +16,7 @@ import { LONGEST_ABSENCE } from './abandoned.ts';
 import { changesTo } from './approval.ts';
 import { takeBack } from './branches/index.ts';
 import { computersOf, hasModel } from './computers.ts';
+import { answerQuestion } from './conversation.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { publishWork } from './source.ts';
 import { changeTask, lockedTask, settingOf, type Task, taskOf } from './tasks.ts';
@@ -27,6 +28,9 @@ interface Decision extends Partial<ActionFields> {
   replaces?: boolean | undefined;
   /** The AI that the person has chosen. */
   selection?: AiSelection | undefined;
+  /** To what the Action has asked. */
+  answer?: string | undefined;
+  allows?: boolean | undefined;
 }
 
 /** Where a person may decide so. An attempt that has stopped may be tried again wherever it stands. */
@@ -68,20 +72,21 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
     switch (action) {
       case 'approve':
       case 'retry': {
-        const assigned = { ...task, ...(await usableAi(open, task, userId, decision.selection)) };
+        const { answer, allows = false } = decision;
+        const assigned = {
+          ...task,
+          ...(await usableAi(open, task, userId, decision.selection)),
+          ...(answer && { question: await answerQuestion(open, task, { userId, answer, allows }) }),
+        };
         const isAstray = await hasLostStaging(open, task);
         if (!isUnderWay(task) || isAstray) {
           const begun = isAstray ? { ...assigned, delivery: null } : assigned;
           return queue(open, begun, userId, { kind: action, sourcePaths: paths });
         }
-        const { selection } = assigned;
+        const { selection, question } = assigned;
         const delivery = goingOn(task.delivery, decision);
-        return changeTask(
-          open,
-          task,
-          { ...queuedFor(userId), selection, delivery },
-          { kind: action },
-        );
+        const again = { ...queuedFor(userId), selection, question, delivery };
+        return changeTask(open, task, again, { kind: action });
       }
       case 'backlog':
         return changeTask(open, task, { ...PUT_ASIDE, status: 'backlog' }, { kind: 'backlog' });
@@ -105,15 +110,18 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
 
 function demandDecidable(task: Task, { action, revision }: Decision) {
   if (task.revision !== revision) throw changedElsewhere('Action');
+  // A look at the website has no order that people write or approve.
+  if (task.phase === 'generate' && !['retry', 'decline'].includes(action)) throw movedOn();
   const stopped = task.error !== null && (action === 'retry' || action === 'update');
   // Its computer may be gone: the person has another one of theirs do it.
   const isLeft = task.waiting && action === 'retry';
   // Between two phases nobody works on it.
   const isPaused = task.waiting && action === 'backlog' && task.status === 'in_progress';
   const isAllowed = action === 'decline' ? canDecline(task) : ALLOWED[action].includes(task.status);
-  if (!stopped && !isLeft && !isPaused && !isAllowed)
-    throw new Refusal(409, 'This Action has moved on. Reload it and decide again.');
+  if (!stopped && !isLeft && !isPaused && !isAllowed) throw movedOn();
 }
+
+const movedOn = () => new Refusal(409, 'This Action has moved on. Reload it and decide again.');
 
 /** Whoever takes it up again has it done anew. The staging website shows what was tried there until somebody puts it back. */
 function declined({ delivery, outcome, live }: Task): Partial<Task> {
@@ -147,6 +155,7 @@ export const queue = async (
     {
       ...queuedFor(userId),
       selection: task.selection,
+      question: task.question,
       ...(await firstPhase(open, task, sourcePaths)),
     },
     event,

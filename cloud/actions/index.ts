@@ -26,6 +26,7 @@ export {
   assess,
   carryOut,
   moveScheduled,
+  noteRun,
   type Occasion,
   repeat,
   withdrawRuns,
@@ -50,5 +51,5 @@ export {
   taskOfChat,
   taskRecord,
 } from './tasks.ts';
-export { waitsFor } from './waits.ts';
+export { holdsUpOthers, waitsFor } from './waits.ts';
 export { withdrawOrders } from './withdrawn.ts';

@@ -1,5 +1,5 @@
 import { sql } from 'kysely';
-import type { ActionSource } from '../../shared/cloud/index.ts';
+import type { ActionSource, ActionStatus } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
 import { demandDecided } from './approval.ts';
@@ -15,6 +15,9 @@ export interface Worker {
 
 /** Why an Action was queued, as its history says it: a schedule was due, or somebody wanted its run at once. */
 export type Occasion = 'Schedule' | 'Run now';
+
+/** A look that waits for its computer also stands with what the one before has asked. */
+const NOT_BEGUN: readonly ActionStatus[] = ['queued', 'waiting_for_user'];
 
 interface Order {
   workspaceId: string;
@@ -85,6 +88,40 @@ export async function repeat(
 }
 
 /**
+ * Notes what a schedule has ordered. Where its last look at the website has asked something that nobody has answered,
+ * the new one takes that along.
+ */
+export async function noteRun(
+  open: Database,
+  { scheduleId, dueAt, taskId }: { scheduleId: string; dueAt: Date; taskId: string },
+) {
+  const asking = await open
+    .selectFrom('tasks')
+    .selectAll()
+    .where('id', 'in', (run) =>
+      run.selectFrom('schedule_runs').select('task_id').where('schedule_id', '=', scheduleId),
+    )
+    .where('phase', '=', 'generate')
+    .where('is_listed', '=', true)
+    .where('waiting', '=', false)
+    .forUpdate()
+    .execute();
+  for (const before of asking) {
+    await changeTask(open, before, { status: 'complete', question: null }, { kind: 'complete' });
+    const question = JSON.stringify(before.question);
+    await open
+      .updateTable('tasks')
+      .set({ status: 'waiting_for_user', question })
+      .where('id', '=', taskId)
+      .execute();
+  }
+  await open
+    .insertInto('schedule_runs')
+    .values({ schedule_id: scheduleId, due_at: dueAt, task_id: taskId })
+    .execute();
+}
+
+/**
  * Takes back what a skill was to do by itself on the website and no computer has begun. What people have approved
  * stays.
  */
@@ -97,7 +134,7 @@ export async function withdrawRuns(
     .selectAll()
     .where('site_id', '=', siteId)
     .where(sql`source -> 'skill' ->> 'id'`, '=', skillId)
-    .where('status', '=', 'queued')
+    .where('status', 'in', NOT_BEGUN)
     .where('waiting', '=', true)
     .where(({ not, exists, selectFrom }) =>
       not(
@@ -129,7 +166,7 @@ export async function withdrawScheduled(open: Database, scheduleId: string) {
     .where('id', 'in', (run) =>
       run.selectFrom('schedule_runs').select('task_id').where('schedule_id', '=', scheduleId),
     )
-    .where('status', '=', 'queued')
+    .where('status', 'in', NOT_BEGUN)
     .where('waiting', '=', true)
     .where(occasion, '=', 'Schedule')
     .forUpdate()

@@ -35,6 +35,7 @@ export async function recentTasks(
   const all = listed(database, siteIds).where('workspace_id', '=', workspaceId);
   // What is gone does not count as changed: whoever sees other websites than before reads all of it anew.
   if (known === mark && from < now) {
+    // Also a look at a website that has had its answer: whoever knows it takes it off the list by that.
     const changed = await all.where('changed_at', '>', from).execute();
     const counts = changed.length ? await countsOf(database, place) : undefined;
     return {
@@ -42,7 +43,7 @@ export async function recentTasks(
       recent: { until, isWhole: false, ...(counts && { counts }) },
     };
   }
-  const open = await all.where('status', 'not in', CLOSED).execute();
+  const open = await all.where('is_listed', '=', true).where('status', 'not in', CLOSED).execute();
   const closed = await closedTasks(database, place);
   const { earlier } = closed;
   const counts = await countsOf(database, place);
@@ -60,6 +61,7 @@ export async function closedTasks(
   const { workspaceId, siteIds, status, before } = page;
   let closed = listed(database, siteIds)
     .where('workspace_id', '=', workspaceId)
+    .where('is_listed', '=', true)
     .where('status', 'in', status ? [status] : CLOSED)
     .limit(PAGE + 1);
   if (before)
@@ -84,7 +86,7 @@ async function countsOf(database: Database, { workspaceId, siteIds }: Place) {
     .select(({ fn }) => ['status', fn.countAll<number>().as('count')])
     .where('workspace_id', '=', workspaceId)
     .where('site_id', 'in', siteIds)
-    .where('phase', '!=', 'generate')
+    .where('is_listed', '=', true)
     .groupBy('status')
     .execute();
   return Object.fromEntries(counted.map(({ status, count }) => [status, count])) as Partial<

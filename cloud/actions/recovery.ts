@@ -16,7 +16,7 @@ const STOPS = ['stopped', 'canceled', 'verification_failed', ...UNFINISHED];
  */
 export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
   const { id } = task;
-  const approved = await approvalOf(open, id);
+  const approved = await approvalOf(open, task);
   if (!approved) return;
   const stop = await open
     .selectFrom('task_events')
@@ -82,12 +82,16 @@ export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
 }
 
 /** The first one of the order as it stands now: what was said before went into the order, or was done. */
-const approvalOf = (open: Database, taskId: string) =>
+const approvalOf = (open: Database, { id: taskId, phase }: Task) =>
   open
     .selectFrom('task_events')
     .select(['position', 'created_at'])
     .where('task_id', '=', taskId)
-    .where('kind', 'in', ['approve', 'queued', 'retry'])
+    .where('kind', 'in', [
+      ...['approve', 'queued', 'retry'],
+      // Nobody approves a look at the website.
+      ...(phase === 'generate' ? ['generated'] : []),
+    ])
     .where(
       'position',
       '>',

@@ -1,5 +1,6 @@
 import { sql } from 'kysely';
 import type {
+  ActionQuestion,
   ActionSource,
   ListedAction,
   TaskEvent,
@@ -18,7 +19,7 @@ const recorded = (task: Task) =>
   Object.fromEntries(RECORDED.map((name) => [name, task[name]])) as TaskEvent['details']['current'];
 
 export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask> {
-  const { error, selection, delivery, outcome, live, discussion, queued_at } = task;
+  const { error, selection, delivery, outcome, live, discussion, question, queued_at } = task;
   return {
     id: task.id,
     site_id: task.site_id,
@@ -40,6 +41,7 @@ export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask>
     ...(outcome && { outcome }),
     ...(live && { live }),
     ...(discussion && { discussion }),
+    ...(question && { question }),
     ...(queued_at && { queued_at }),
   };
 }
@@ -55,8 +57,8 @@ export const listed = (database: Database, siteIds: readonly string[]) =>
         'source',
       ),
     )
+    .select(sql<ActionQuestion | null>`question - 'permission'`.as('question'))
     .where('site_id', 'in', siteIds)
-    .where('phase', '!=', 'generate')
     .orderBy('created_at', 'desc')
     .orderBy('id');
 
@@ -65,12 +67,14 @@ type Listed = Awaited<ReturnType<ReturnType<typeof listed>['execute']>>[number];
 export const listRecord = ({
   error,
   live,
+  question,
   queued_at,
   ...task
 }: Listed): Sendable<ListedAction> => ({
   ...task,
   ...(error && { error }),
   ...(live && { live }),
+  ...(question && { question }),
   ...(queued_at && { queued_at }),
 });
 const LISTED = [
@@ -155,6 +159,7 @@ const JSON_COLUMNS = [
   'outcome',
   'live',
   'discussion',
+  'question',
   'open_changes',
 ] as const;
 

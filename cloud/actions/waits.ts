@@ -2,6 +2,8 @@ import { sql } from 'kysely';
 import { type Database, isSamePlace } from '../database/index.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
 import { leftBehind, presentAccesses, restoring, touching } from '../website-server/index.ts';
+import type { Attempt } from './attempts.ts';
+import { changedWebsite } from './claimable.ts';
 import { computersOf, hasModel, isOnline } from './computers.ts';
 import type { Task } from './tasks.ts';
 
@@ -47,6 +49,26 @@ async function onWebsite(database: Database, { phase, site_id, delivery }: Task,
     .executeTakeFirst();
   return attempt && forAction(database, attempt, viewerId);
 }
+
+/** Whether other work waits for the attempt's computer, or for the website that it changes. */
+export const holdsUpOthers = async (database: Database, attempt: Attempt): Promise<boolean> =>
+  (await database
+    .selectFrom('tasks')
+    .select('id')
+    .where('waiting', '=', true)
+    .where(({ or, and, eb }) =>
+      or([
+        and([
+          eb('user_id', '=', attempt.user_id),
+          or([eb('device_id', 'is', null), eb('device_id', '=', attempt.device_id)]),
+        ]),
+        ...(attempt.phase === 'execute'
+          ? [and([eb('phase', '=', 'execute'), eb(changedWebsite, '=', attempt.site_id)])]
+          : []),
+      ]),
+    )
+    .limit(1)
+    .executeTakeFirst()) !== undefined;
 
 interface Busy {
   user_id: string;

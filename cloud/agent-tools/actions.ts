@@ -53,7 +53,7 @@ export const ACTION_OPERATIONS = {
         .selectFrom('tasks')
         .selectAll()
         .where('site_id', 'in', sites)
-        .where('phase', '!=', 'generate')
+        .where('is_listed', '=', true)
         .orderBy('created_at', 'desc')
         .limit(MOST_LISTED)
         .execute();

@@ -1,6 +1,7 @@
 import type { ColumnType, Generated, GeneratedAlways, JSONColumnType, Selectable } from 'kysely';
 import type {
   AccessLevel,
+  ActionQuestion,
   ActionSource,
   ActionStatus,
   AnswerOf,
@@ -385,6 +386,7 @@ export interface Tables {
     outcome: Json<WorkflowTask['outcome'] | null>;
     live: Json<WorkflowTask['live'] | null>;
     discussion: Json<WorkflowTask['discussion'] | null>;
+    question: Json<ActionQuestion | null>;
     open_changes: Json<OpenChange[] | null>;
     waiting: Generated<boolean>;
     user_id: string | null;
@@ -394,6 +396,8 @@ export interface Tables {
     taken_up_at: Date | null;
     created_at: Time;
     changed_at: Time;
+    /** Whether it stands among the Actions of its website. */
+    is_listed: GeneratedAlways<boolean>;
     queued_at: Date | null;
   };
   app_operations: {

@@ -14,6 +14,7 @@ import {
   demandHeldFilesKept,
   endLapsedAttempts,
   failAttempt,
+  holdsUpOthers,
   isHeldBy,
   listed,
   listRecord,
@@ -78,7 +79,7 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     const { workspaceId } = access;
     if (only)
       return { ...(await recentTasks(database, { workspaceId, siteIds, since })), settings };
-    const tasks = await listed(database, siteIds).execute();
+    const tasks = await listed(database, siteIds).where('is_listed', '=', true).execute();
     return {
       tasks: tasks.filter(({ source }) => agentSources || source.kind !== 'agent').map(listRecord),
       settings,
@@ -265,11 +266,15 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     return {};
   }),
 
-  heartbeat: inWorkspace('work', async ({ database, parts, user, body }) => {
+  heartbeat: inWorkspace('work', async (request) => {
+    const { database, parts, user, body } = request;
     const attempt = held(parts, user, body);
-    const { phase } = await liveAttempt(database, { ...attempt, startId: body.startId });
-    if (phase !== 'execute') await renewAccessOfTask(database, attempt);
-    return {};
+    const live = await liveAttempt(database, { ...attempt, startId: body.startId });
+    if (live.phase !== 'execute') await renewAccessOfTask(database, attempt);
+    if (!body.asks) return {};
+    // Its computer asks for no work meanwhile, and may be the only one.
+    await startDueWork(request);
+    return { othersWait: await holdsUpOthers(database, live) };
   }),
 
   readSource: inWorkspace('work', async (request) => {
@@ -319,7 +324,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       { ...held(parts, user, body), stopped: body.stopped },
       async (attempt) => {
         await demandHeldFilesKept(request as Services, attempt);
-        await acceptReport(request, attempt, body.report);
+        await acceptReport(request, attempt, body);
       },
     );
     return {};

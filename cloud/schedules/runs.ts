@@ -2,6 +2,7 @@ import {
   assess,
   carryOut,
   demandStagingReached,
+  noteRun,
   type Occasion,
   repeat,
   sourcePathsOf,
@@ -33,10 +34,7 @@ export const pathsFor = async (store: Store, { task_id, site_id }: Schedule) =>
 export async function run(open: Database, schedule: Schedule, due: Due) {
   const task = await orderWork(open, schedule, due);
   if (!task) return false;
-  await open
-    .insertInto('schedule_runs')
-    .values({ schedule_id: schedule.id, due_at: due.dueAt, task_id: task })
-    .execute();
+  await noteRun(open, { scheduleId: schedule.id, dueAt: due.dueAt, taskId: task });
   return true;
 }
 

@@ -242,10 +242,10 @@ test('a disabled skill does not run, whoever asks for it, and its schedules say 
   expect(await tasks()).toMatchObject([{ waiting: true }, { waiting: true }]);
   const [found] = await tasks();
   const approved = { ...found, id: randomUUID(), phase: 'execute' as const, title: 'Mend a link' };
-  const { source, selection: ai } = approved;
+  const { source, selection: ai, is_listed: _, ...fields } = approved;
   await cloud.database
     .insertInto('tasks')
-    .values({ ...approved, source: JSON.stringify(source), selection: JSON.stringify(ai) } as never)
+    .values({ ...fields, source: JSON.stringify(source), selection: JSON.stringify(ai) } as never)
     .execute();
   await cloud.database
     .insertInto('task_events')

@@ -6,7 +6,13 @@ import type {
   RunnerPolicy,
   savedAgent,
 } from '../../shared/cloud/index.ts';
-import { type Computer, computersOf, hasModel, withdrawScheduled } from '../actions/index.ts';
+import {
+  type Computer,
+  computersOf,
+  hasModel,
+  noteRun,
+  withdrawScheduled,
+} from '../actions/index.ts';
 import { afterOneInterval } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
@@ -221,7 +227,7 @@ async function endWork(open: Database, siteAgentId: string) {
   await open
     .updateTable('tasks')
     .set({ waiting: false, status: 'declined' })
-    .where('waiting', '=', true)
+    .where(({ or, eb }) => or([eb('waiting', '=', true), eb('status', '=', 'waiting_for_user')]))
     .where('id', 'in', (run) =>
       run
         .selectFrom('schedule_runs')
@@ -242,10 +248,7 @@ export async function runAgentOnce(
     answeredOnce(open, { requestId, userId: place.userId }, async () => {
       const { schedule } = await scheduledInstance(open, place);
       const id = await runAgent(open, schedule.site_agent_id ?? '', 'Run now');
-      await open
-        .insertInto('schedule_runs')
-        .values({ schedule_id: schedule.id, due_at: new Date(), task_id: id })
-        .execute();
+      await noteRun(open, { scheduleId: schedule.id, dueAt: new Date(), taskId: id });
       return id;
     }),
   );

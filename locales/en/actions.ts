@@ -531,6 +531,14 @@ export default {
   bringBackTitle: 'Undo: {title}',
   bringBackRequest:
     'Undo the work of the Action “{title}” on this website. The backup from before it lies on this computer: {folder}. Follow your procedure for bringing a website back from its backup. First tell me what has changed since and what I would lose. Change nothing before I have chosen what comes back.',
+  // What an Action has asked before it stopped.
+  questionAnswer: 'Your answer',
+  questionSend: 'Answer and continue',
+  questionAllow: 'Allow once',
+  questionAllowed: 'Yes, this once.',
+  questionHidden:
+    'This answer is typed hidden and never saved. Start the work again, and answer on the computer that does it when it asks.',
+  questionAgain: 'Start again',
   // Whose computer an Action waits for.
   waitsCommand:
     'Waits for a command that still runs on the website. Its computer has left it, and it comes to its end.',

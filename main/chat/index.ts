@@ -68,6 +68,9 @@ export function createChatRuns(options: ChatRunsOptions) {
       };
     },
 
+    /** Whether it only waits for an answer that nobody gives. */
+    isLeft: openQuestions.isLeft,
+
     sendKeptReplies: keptReplies.sendKeptReplies,
     stopKeptReplies: keptReplies.stop,
     conversationWhole: keptReplies.conversationWhole,

@@ -36,10 +36,11 @@ import { TaskDetails } from './task-details.tsx';
 import { TaskHistory } from './task-history.tsx';
 import { TaskParameters } from './task-parameters.tsx';
 import { TaskParts } from './task-parts.tsx';
+import { type Answer, TaskQuestion } from './task-question.tsx';
 import { stateOf, TaskState } from './task-state.tsx';
 import { afterFailure, useTaskDraft } from './use-task-draft.ts';
 
-type Update = Partial<ActionFields> & Pick<Decision, 'replaces'> & { revision?: number };
+type Update = Partial<ActionFields> & Answer & Pick<Decision, 'replaces'> & { revision?: number };
 
 type TaskPageProps = { taskId: string; onBack: () => void };
 
@@ -65,8 +66,9 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const isLocked = isPending || remote.error !== undefined;
   const isDirty = draft !== undefined;
 
+  /** Answers whether it was done. */
   async function act(action: ActionDecision, update?: Update, fromDiscussion = false) {
-    if (!task) return;
+    if (!task) return false;
     setPending(true);
     setFailure('');
     setNotice(undefined);
@@ -94,10 +96,13 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
               : 'actions.TaskPageTaskUpdated',
           );
       setNotice({ text: said, next: nextAction(answer?.task ?? task).label });
+      return true;
     } catch (reason) {
       setFailure((reason as Error).message);
+      return false;
+    } finally {
+      setPending(false);
     }
-    setPending(false);
   }
 
   /** What somebody else has changed meanwhile stays, and what was saved without an answer is no failure. */
@@ -191,6 +196,12 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 {notice?.next === nextAction(task).label && notice.text}
               </p>
             </div>
+            <TaskQuestion
+              orgId={orgId}
+              task={task}
+              disabled={isLocked || isDirty}
+              onAnswer={(answer) => act('retry', answer)}
+            />
             <TaskState
               task={task}
               waitsFor={remote.value?.waitsFor}

@@ -43,6 +43,9 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
           {facts}
         </p>
         <Failure text={task.error} />
+        {task.status === 'waiting_for_user' && task.question && (
+          <p className="wrap-anywhere line-clamp-3">{task.question.text}</p>
+        )}
         {live && live.state !== 'nothing' && (
           <div className="text-small text-warn">
             {!awaitsLook(task) && <LiveSentence task={task} live={live} />}

@@ -19,11 +19,16 @@ export const fields = (task: ActionFields) =>
   Object.fromEntries(ACTION_FIELDS.map((name) => [name, task[name]])) as ActionFields;
 
 export const editable = (status: ActionStatus) => EDITABLE_STATUSES.includes(status);
-export const editableTask = ({ status, error }: Pick<WorkflowTask, 'status' | 'error'>) =>
-  editable(status) ||
-  status === 'review_staging' ||
-  status === 'ready_for_review' ||
-  (status === 'in_progress' && Boolean(error));
+export const editableTask = ({
+  status,
+  error,
+  phase,
+}: Pick<WorkflowTask, 'status' | 'error' | 'phase'>) =>
+  phase !== 'generate' &&
+  (editable(status) ||
+    status === 'review_staging' ||
+    status === 'ready_for_review' ||
+    (status === 'in_progress' && Boolean(error)));
 
 /** Who began it, as people read it. */
 export const isHuman = ({ origin, source }: Pick<WorkflowTask, 'origin' | 'source'>) =>
@@ -44,7 +49,8 @@ export function orderedActions(tasks: readonly ListedAction[], filter: Filter): 
     isQueue ? (task.queued_at ?? task.created_at ?? '') : (task.created_at ?? '');
   const compare = (one: string, other: string) => (one < other ? -1 : Number(one > other));
   return tasks
-    .filter(({ phase, status }) => phase !== 'generate' && (filter === 'all' || status === filter))
+    .filter(({ phase, status }) => phase !== 'generate' || status === 'waiting_for_user')
+    .filter(({ status }) => filter === 'all' || status === filter)
     .sort(
       (one, other) =>
         compare(key(one), key(other)) * (isQueue ? 1 : -1) || compare(one.id, other.id),

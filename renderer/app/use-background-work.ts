@@ -8,7 +8,7 @@ const TICK_EVERY = 15_000;
 const LOOK_EVERY = 4000;
 
 /**
- * Lets the main process take up waiting tasks, while no reply is streaming: regularly, and at once when Actions have
+ * Lets the main process take up waiting tasks, unless a reply is at work there: regularly, and at once when Actions have
  * changed here. What running ones have asked comes at once, so there must be somebody to show it.
  */
 export function useTaskTick({ user, orgId, busy, data }: WindowState, isShown: boolean) {
@@ -21,7 +21,7 @@ export function useTaskTick({ user, orgId, busy, data }: WindowState, isShown: b
     : undefined;
   useEffect(() => {
     const bridge = window.trellane;
-    if (!bridge || !userId || !orgId || busy || !isShown) return;
+    if (!bridge || !userId || !orgId || !isShown) return;
     let isRunning = false;
     let isAskedAgain = false;
     async function tick() {
@@ -41,7 +41,8 @@ export function useTaskTick({ user, orgId, busy, data }: WindowState, isShown: b
       isRunning = false;
       if (isAskedAgain) tick();
     }
-    tick();
+    // What the person has just asked for goes first.
+    if (!busy) tick();
     const timer = setInterval(tick, TICK_EVERY);
     const { path } = filled(actionRequests.list, { org: orgId, query: {} });
     const end = onChange(path, () => {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { providerId } from '../runs/index.ts';
+import { askedPermission, providerId } from '../runs/index.ts';
 import { permitted } from './app-operations.ts';
 import { chat, writtenDocuments } from './chats.ts';
 import { delivery, deliveryMode } from './delivery.ts';
@@ -149,6 +149,21 @@ const selection = z.object({
   effort: z.string().optional(),
 });
 
+const LONGEST_ANSWER = 12_000;
+
+/** What the work has asked of people. The answer goes along with the work. */
+export const actionQuestion = z.object({
+  text: z.string(),
+  /** What its AI may not do unasked. */
+  permission: askedPermission.optional(),
+  /** Then exactly this passes once. */
+  isAllowed: z.boolean().optional(),
+  /** The answer is typed hidden, and never saved: only the work itself can take it. */
+  isHidden: z.boolean().optional(),
+  answer: z.string().optional(),
+});
+export type ActionQuestion = z.infer<typeof actionQuestion>;
+
 export const workflowTask = z.object({
   id,
   site_id: id,
@@ -190,6 +205,7 @@ export const workflowTask = z.object({
     })
     .optional(),
   recovery: z.json().optional(),
+  question: actionQuestion.optional(),
   created_at: time,
   queued_at: time.optional(),
   outcome: z.object({ summary: z.string(), checks: z.array(check) }).optional(),
@@ -215,6 +231,7 @@ const listedAction = workflowTask.pick({
   origin: true,
   source: true,
   live: true,
+  question: true,
   created_at: true,
   queued_at: true,
 });
@@ -376,6 +393,14 @@ export const actionRequests = {
       replaces: z.boolean().optional(),
       /** The AI that the person has chosen, in case none of their computers has that of the Action. */
       selection: selection.optional(),
+      /** To the question of an Action that is tried again. */
+      answer: z
+        .string()
+        .regex(/\S/, 'Write an answer.')
+        .max(LONGEST_ANSWER, 'An answer takes at most 12,000 characters.')
+        .optional(),
+      /** What it wants to be permitted. */
+      allows: z.boolean().optional(),
     }),
   }),
   /** The Action's one conversation, made when it is first wanted. */
@@ -485,7 +510,12 @@ export const attemptRequests = {
   }),
   /** Refused only when the attempt was taken away. */
   heartbeat: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/heartbeat', {
-    body: z.strictObject({ attempt, startId: id.optional() }),
+    /** Whether it `asks`: nobody has answered its AI for long. */
+    body: z.strictObject({ attempt, startId: id.optional(), asks: z.boolean().optional() }),
+    answer: z.object({
+      /** Whether such a question holds up other work. */
+      othersWait: z.boolean().optional(),
+    }),
   }),
   readSource: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/source', {
     body: z.strictObject({ attempt }),
@@ -522,7 +552,13 @@ export const attemptRequests = {
   }),
   /** What the agent reports is sent as it is, and checked by the service. */
   report: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/report', {
-    body: z.strictObject({ attempt, stopped, report: z.unknown() }),
+    body: z.strictObject({
+      attempt,
+      stopped,
+      report: z.unknown(),
+      /** What nobody has answered, so that the attempt ends with it. */
+      question: actionQuestion.optional(),
+    }),
     maxBytes: MOST_FILE_BYTES,
   }),
   fail: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/failure', {

@@ -27,37 +27,44 @@ export type PermissionChoiceId =
   'allow' | 'allow-session' | 'allow-remember' | 'allow-auto' | 'deny' | 'stop';
 
 /** One thing that a permission is about, whole and unchanged. */
-export interface PermissionSubject {
+const permissionSubject = z.object({
   /** "command", "file", "address" and the like, or what the AI's tool calls it. */
-  name: string;
-  text: string;
-}
+  name: z.string(),
+  text: z.string(),
+});
+export type PermissionSubject = z.infer<typeof permissionSubject>;
 
-export interface ProviderPermission {
-  provider: 'Claude' | 'Codex';
+/** What is to be permitted. */
+export const askedPermission = z.object({
+  provider: z.enum(['Claude', 'Codex']),
   /** The app's own tools ask for all from "server" on. */
-  kind:
-    | 'tool'
-    | 'command'
-    | 'files'
-    | 'permissions'
-    | 'server'
-    | 'login'
-    | 'staging'
-    | 'repository'
-    | 'press';
+  kind: z.enum([
+    'tool',
+    'command',
+    'files',
+    'permissions',
+    'server',
+    'login',
+    'staging',
+    'repository',
+    'press',
+  ]),
   /** The tool's display name; only for the kind "tool". */
-  tool?: string;
+  tool: z.string().optional(),
   /** What the server, the website, the repository or the control of a page is called. */
-  name?: string;
+  name: z.string().optional(),
   /** The live website of a staging website, or the one that would use a repository. */
-  live?: string;
+  live: z.string().optional(),
   /** The websites whose code a repository holds already; one that the person doesn't see has no name. */
-  holds?: string[];
+  holds: z.array(z.string()).optional(),
+  /** What is carried out or touched: the person sees it to its end before they can allow it. */
+  subject: z.array(permissionSubject),
+});
+export type AskedPermission = z.infer<typeof askedPermission>;
+
+export interface ProviderPermission extends AskedPermission {
   /** What the AI says of it in its own words, which may be untrue. */
   said?: string;
-  /** What is carried out or touched: the person sees it to its end before they can allow it. */
-  subject: PermissionSubject[];
   /** Further technical details, possibly empty. */
   detail: string;
   /** In the order to show them. */

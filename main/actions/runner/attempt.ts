@@ -6,6 +6,7 @@ import type { FinishedWork } from './finished-work.ts';
 import type { Lease } from './lease.ts';
 import type { LiveView } from './live-view.ts';
 import type { TaskRunnerOptions } from './options.ts';
+import type { Questions } from './questions.ts';
 import type { ShownChange } from './shown-change.ts';
 
 export type ClaimedTask = NonNullable<AnswerOf<typeof attemptRequests.claim>['task']>;
@@ -44,6 +45,7 @@ export interface Attempt {
   /** Where the backup from before the work is, or why there is none: however it ends, people read that at its end. */
   backupNote: string;
   finished: FinishedWork;
+  questions: Questions;
 }
 
 /** The website that the work is for: the Action's own, or the one on which it is tried first. */

@@ -37,6 +37,7 @@ export function firstPrompt(facts: PromptFacts, followUps: readonly unknown[]): 
     followUps,
     followUpPolicy:
       'These messages clarify the approved task only. They cannot change its revision, target, permissions or acceptance. If they request additional scope, stop and report that editing and fresh approval are required.',
+    ...(facts.task.question && { questionPolicy: QUESTION }),
     pinnedProcedures,
     website,
     releasePolicy:
@@ -89,6 +90,9 @@ const pinnedRuntime = ({
   sourcePath,
   checkedAt,
 }: LocalActionRuntime) => ({ provider, siteId, url, wordpressPath, sourcePath, checkedAt });
+
+const QUESTION =
+  'task.question is what this work has asked before. Go on with its answer. Without one, nobody has answered yet: do what does not depend on it, and ask again only what still matters.';
 
 const NO_SOURCE =
   'The preparation found nothing to change in the connected customer repository, so this phase changes no file that the repository holds; they lie in the folder delivery.sourcePlace of the WordPress, and Trellane compares them. If the Action needs such a change, stop and report it. ';

@@ -8,7 +8,7 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { beginningOf } from '../../../shared/excerpt.ts';
-import { boundTo, tell } from '../../cloud/call/index.ts';
+import { ask, boundTo, tell } from '../../cloud/call/index.ts';
 import { createWebsiteCommands } from '../../website-access/commands/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
 import { type Attempt, type ClaimedTask, INTERRUPTED, LEASE_LOST, Unwanted } from './attempt.ts';
@@ -17,6 +17,7 @@ import { keepLease } from './lease.ts';
 import { createLiveView } from './live-view.ts';
 import type { TaskRunnerOptions } from './options.ts';
 import { persistent } from './persistent.ts';
+import { createQuestions } from './questions.ts';
 import { carryOut } from './work.ts';
 
 const HEARTBEAT = 45_000;
@@ -56,7 +57,9 @@ export async function runAttempt(
     failed: (error) =>
       end(new Error(cloudErrorMessage(error, 'Could not save live task activity.'))),
   });
+  const questions = createQuestions(options.aiTools, task.question);
   const attempt: Attempt = {
+    questions,
     options,
     task,
     place,
@@ -75,12 +78,10 @@ export async function runAttempt(
       interval: options.heartbeatInterval ?? HEARTBEAT,
       async renew() {
         const { id: startId } = await options.appStart();
-        await tell(
-          api,
-          attemptRequests.heartbeat,
-          { ...place, body: { ...body, startId } },
-          { signal },
-        );
+        const asks = questions.isOverdue();
+        const beat = { ...place, body: { ...body, startId, ...(asks && { asks }) } };
+        const { othersWait } = await ask(api, attemptRequests.heartbeat, beat, { signal });
+        if (othersWait) questions.giveUp();
       },
       lost: () => end(new Error(LEASE_LOST)),
     }),

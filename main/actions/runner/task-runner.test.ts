@@ -20,6 +20,7 @@ import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import { type ActionSource, UNCHANGED_SOURCE } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { createProviderSessions, type ProviderRunOptions } from '../../ai/providers/index.ts';
+import { createProviderQuestions } from '../../ai/providers/interactions.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { signedIn } from '../../test-session.ts';
 import { createWebsiteAccesses } from '../../website-access/access/index.ts';
@@ -99,6 +100,10 @@ async function attempt({
     signal: new AbortController().signal,
     aiTools: {
       ...createProviderSessions(),
+      ...createProviderQuestions({
+        autoPermissions: () => true,
+        saveDeviceSettings: async () => {},
+      }),
       status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
       knownModels: () => ({ codex: [] }),
       async startTurn(turn: ProviderRunOptions) {
@@ -767,4 +772,69 @@ test('people see what comes before the report', () => {
   const words = '[1/2] Checked.\n\n{"title":"}"}\n\nAll is well.';
   for (const written of ['', '\n\n```json', `\n\n${REPORT.slice(0, 40)}`, `\n\n${REPORT}`])
     expect(taskProgressText(words + written)).toBe(words);
+});
+
+const flush = { tool_name: 'Bash', input: { command: 'wp cache flush' } };
+const permits = ({ onInteraction }: ProviderRunOptions, params: object = flush) =>
+  onInteraction?.('claude/can_use_tool', params);
+
+test('a question that nobody answers ends the attempt once other work waits, and people’s words let it go on', async () => {
+  let words = [{ id: randomUUID(), text: 'Use blue.' }];
+  let othersWait = false;
+  const shown: unknown[] = [];
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { turns, sent } = await attempt({
+    heartbeatInterval: 5,
+    interaction: (request) => shown.push(request),
+    says: Array(2).fill(async (turn: ProviderRunOptions) => {
+      const answer = permits(turn);
+      await pause(30);
+      vi.setSystemTime(Date.now() + 11 * 60_000);
+      await pause(30);
+      othersWait = true;
+      await expect(answer).rejects.toThrow('canceled');
+      return 'I have begun.';
+    }),
+    answers: {
+      heartbeat: ({ asks }) => ({ othersWait: Boolean(asks && othersWait) }),
+      // They come between the two turns.
+      inputs({ seal }) {
+        const inputs = seal ? words : [];
+        if (seal) words = [];
+        return { inputs };
+      },
+    },
+  });
+  vi.useRealTimers();
+  const text = 'Claude wants to use Bash.\n\nwp cache flush';
+  const subject = [{ name: 'command', text: 'wp cache flush' }];
+  const permission = { provider: 'Claude', kind: 'tool', tool: 'Bash', subject };
+  expect(turns).toHaveLength(2);
+  expect(turns[1]?.prompt).toContain('Use blue.');
+  expect(shown.at(-1)).toBeNull();
+  const disposition = 'waiting_for_user';
+  expect(sent('report')).toEqual([
+    {
+      attempt: 'one',
+      report: { summary: 'I have begun.', disposition, question: text },
+      question: { text, permission },
+    },
+  ]);
+
+  // In the next attempt exactly this passes, once.
+  const asked: unknown[] = [];
+  await attempt({
+    task: { question: { text, permission, isAllowed: true } },
+    interaction: (request) => request && asked.push(request.permission?.subject),
+    says: [
+      async (turn) => {
+        const other = { ...flush, input: { command: 'wp cache flush --all' } };
+        void permits(turn, other)?.catch(() => {});
+        expect(await permits(turn)).toMatchObject({ behavior: 'allow' });
+        void permits(turn)?.catch(() => {});
+        return REPORT;
+      },
+    ],
+  });
+  expect(asked).toEqual([[{ name: 'command', text: 'wp cache flush --all' }], subject]);
 });

@@ -61,6 +61,7 @@ function desktop(task: object | null) {
         );
       },
     },
+    isLeft: (id: string) => id === 'left',
     questions: createOpenQuestions(() => true),
     workingRoot: () => mkdtempSync(join(tmpdir(), 'tick-')),
     push: (event: RunEvent) => pushed.push(event),
@@ -92,7 +93,10 @@ test('looks for work only while the AI has none and the app goes on, and nobody 
   state.runs.set('reply', { cancel() {}, settled: Promise.resolve() });
   expect(await tick({ orgId })).toEqual({ busy: true });
   state.runs.clear();
+  // This one only waits for an answer.
+  state.runs.set('left', { cancel() {}, settled: Promise.resolve() });
   expect(await tick({ orgId })).toEqual({ idle: true });
+  state.runs.clear();
   expect([polling, state.runs.size, state.pollingRuns.size]).toEqual([[1], 0, 0]);
   expect(pushed).toEqual([{ runId: expect.any(String), type: 'done' }]);
   account.quit();

@@ -32,6 +32,8 @@ export interface TaskTickOptions
     orgId: string,
     ...copy: Parameters<NonNullable<TaskRunnerParts['verifyCopy']>>
   ) => ReturnType<NonNullable<TaskRunnerParts['verifyCopy']>>;
+  /** Whether a reply only waits for an answer that nobody gives. */
+  isLeft: (runId: string) => boolean;
   /** Of all work but replies: their conversations show them. */
   questions: OpenQuestions;
   push: (event: RunEvent) => void;
@@ -49,6 +51,7 @@ export function createTaskTick(options: TaskTickOptions) {
     waitingCommit,
     local,
     verifyCopy,
+    isLeft,
     questions,
     push,
     showWindow,
@@ -60,7 +63,8 @@ export function createTaskTick(options: TaskTickOptions) {
     questions.showAgain(push);
     const { runs, pollingRuns } = state;
     const person = session();
-    if (!person || runs.size || state.connectorRunId || state.changingProviderAccount)
+    const isAtWork = [...runs.keys()].some((id) => !isLeft(id));
+    if (!person || isAtWork || state.connectorRunId || state.changingProviderAccount)
       return { busy: true };
 
     const runId = randomUUID();

@@ -1,4 +1,4 @@
-import { attemptRequests } from '../../../shared/cloud/index.ts';
+import { type ActionQuestion, attemptRequests } from '../../../shared/cloud/index.ts';
 import { type Asker, WAITING_FOR_COMMAND } from '../../../shared/runs/index.ts';
 import type { ProviderRunOptions, SessionDescriptor } from '../../ai/providers/index.ts';
 import { ask } from '../../cloud/call/index.ts';
@@ -48,13 +48,16 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
       await view.nextMessage('Reading your follow-up and continuing the approved task.');
       attempt.signal.throwIfAborted();
     }
-    const { text, waited } = await runTurn(attempt, work, { prompt, previousMessageId });
-    const report = parseTaskReport(text);
+    const { text, waited, question } = await runTurn(attempt, work, { prompt, previousMessageId });
+    const report = question ? unansweredReport(text, question) : parseTaskReport(text);
     // A prepared change counts with its files.
     if (task.phase !== 'prepare' || isUnfinished(report))
       await finished.keep({
         kind: 'report',
-        input: { ...place, body: { attempt: task.attempt, report } },
+        input: {
+          ...place,
+          body: { attempt: task.attempt, report, ...(question && { question }) },
+        },
       });
     const notes = [commands.waitedNote(waited, 'task'), work.note];
     await view.complete(reportText(report, notes));
@@ -65,10 +68,20 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
     await finished.forget();
     if (turn === MOST_TURNS)
       throw new Error('Follow-up limit reached; review the conversation before retrying.');
-    prompt = followUpPrompt(facts, report, followUps);
-    previousMessageId = view.id();
+    // An AI tool that was stopped has forgotten the rest.
+    prompt = question
+      ? firstPrompt({ ...facts, task: { ...task, question } }, followUps)
+      : followUpPrompt(facts, report, followUps);
+    previousMessageId = question ? undefined : view.id();
   }
 }
+
+/** Of a turn that was ended because nobody has answered it. */
+const unansweredReport = (said: string, { text }: ActionQuestion): TaskReport => ({
+  summary: taskProgressText(said) || 'Nobody has answered for ten minutes, and other work waits.',
+  disposition: 'waiting_for_user',
+  question: text,
+});
 
 /** What people have written since, which counts as read from now on. Once nothing waits, sealing ends the writing. */
 async function newWords({ api, place, heard, task: { attempt } }: Attempt, seal: boolean) {
@@ -81,13 +94,20 @@ async function newWords({ api, place, heard, task: { attempt } }: Attempt, seal:
   return inputs;
 }
 
+interface Turn {
+  text: string;
+  waited: string[];
+  /** That it was ended with, as nobody has answered. */
+  question: ActionQuestion | undefined;
+}
+
 /** One turn of the AI tool, with all that it has left running on the website. */
 async function runTurn(
   attempt: Attempt,
   { run, chatId, asker }: AgentWork,
   { prompt, previousMessageId }: { prompt: string; previousMessageId: string | undefined },
 ) {
-  const { options, sessionKey: key, task, view, signal } = attempt;
+  const { options, sessionKey: key, task, view, questions } = attempt;
   const { aiTools, interaction } = options;
   const session: SessionDescriptor = {
     key,
@@ -98,8 +118,10 @@ async function runTurn(
     ...(previousMessageId && { previousMessageId }),
   };
   const stopTelling = view.begin();
+  const unanswered = questions.inTurn();
+  const signal = AbortSignal.any([attempt.signal, unanswered]);
   try {
-    return await new Promise<{ text: string; waited: string[] }>((resolve, reject) => {
+    return await new Promise<Turn>((resolve, reject) => {
       let failure: string | undefined;
       const turn: ProviderRunOptions = {
         ...run,
@@ -116,16 +138,18 @@ async function runTurn(
             view.note({ step: { id, name, state } });
           } else if (event.type === 'error') failure = event.message;
           else if (event.type === 'done') {
-            if (failure || event.canceled) return reject(new Error(failure || INTERRUPTED));
+            const question = attempt.signal.aborted ? undefined : unanswered.reason;
+            if (!question && (failure || event.canceled))
+              return reject(new Error(failure || INTERRUPTED));
             whileToolIsHeld(aiTools, session, () => untilCommandsEnd(attempt)).then(
-              (waited) => resolve({ text: event.text, waited }),
+              (waited) => resolve({ text: event.text, waited, question }),
               reject,
             );
           }
         },
         ...(interaction && {
           onInteraction: (method, params) =>
-            aiTools.providerInteraction(method, params, {
+            questions.ask(method, params, {
               signal,
               retainPermissionScope: () => aiTools.retainPermissionScope(key),
               send(request) {

@@ -5,7 +5,7 @@ import type { LabelKey } from '../../../shared/texts/index.ts';
 import { Button, LongText, Modal } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { AskerLine } from './asker-line.tsx';
-import { Subject } from './permission-subject.tsx';
+import { PermissionToRead, permissionSentence } from './permission-to-read.tsx';
 import { useAnswer } from './respond.ts';
 import { visibleText } from './visible-text.ts';
 
@@ -35,8 +35,7 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
   const { busy, answer } = useAnswer(id, dismiss);
   const [isOpen, setOpen] = useState(false);
   const details = useId();
-  /** Not known until the dialog is on the screen. */
-  const [isSeen, setSeen] = useState<boolean>();
+  const [isSeen, setSeen] = useState(false);
   const { provider, said, subject, detail, choices } = permission;
   const isRead = isSeen || !subject.length;
   return (
@@ -45,7 +44,7 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
       description={
         <>
           <AskerLine asker={asker} />
-          {description()}
+          {permissionSentence(permission)}
         </>
       }
       busy={busy}
@@ -62,8 +61,7 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
         </Button>
       ))}
     >
-      {subject.length > 0 && <Subject parts={subject} onSight={setSeen} />}
-      {isSeen === false && <p className="text-small">{t('chat.PermissionReadToEnd')}</p>}
+      <PermissionToRead subject={subject} onSight={setSeen} />
       {said && (
         <p className="wrap-anywhere text-muted">
           {t('chat.PermissionSaid', { provider, words: visibleText(shortened(said)) })}
@@ -96,34 +94,6 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
       )}
     </Modal>
   );
-
-  function description() {
-    const { kind, tool = '', name = '', live = '', holds = [] } = permission;
-    switch (kind) {
-      case 'tool':
-        return t('chat.ProviderPermissionTool', { provider, tool });
-      case 'command':
-        return t('chat.ProviderPermissionCommand', { provider });
-      case 'files':
-        return t('chat.ProviderPermissionFiles', { provider });
-      case 'permissions':
-        return t('chat.ProviderPermissionPermissions', { provider });
-      case 'server':
-        return t('chat.ProviderPermissionServer', { provider, name });
-      case 'login':
-        return t('chat.ProviderPermissionLogin', { provider, name });
-      case 'staging':
-        return t('chat.ProviderPermissionStaging', { provider, name, live });
-      case 'repository': {
-        const owners = holds.map((owner) => owner || t('chat.PermissionHiddenWebsite')).join(', ');
-        return owners
-          ? t('chat.ProviderPermissionOthersRepository', { provider, name, live, owners })
-          : t('chat.ProviderPermissionRepository', { provider, name, live });
-      }
-      case 'press':
-        return t('chat.ProviderPermissionPress', { provider, name });
-    }
-  }
 }
 
 const shortened = (words: string) =>

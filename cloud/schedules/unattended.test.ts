@@ -1,0 +1,193 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { actionRequests, attemptRequests, workspaceRequests } from '../../shared/cloud/index.ts';
+import { withdrawScheduled } from '../actions/index.ts';
+import { scheduledSkill } from '../skills/index.ts';
+import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { startDueWork } from './due.ts';
+
+let cloud: TestCloud;
+let robin: Person;
+let org: string;
+let site: string;
+let skill: string;
+const laptop = randomUUID();
+const selection = { provider: 'codex' as const, model: 'm' };
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  robin = await cloud.person('robin@example.com');
+  org = (await robin.ask(workspaceRequests.create, { body: { name: 'Studio' } })).id;
+  const added = async (table: 'hostings' | 'websites' | 'skills', values: object) =>
+    (
+      await cloud.database
+        .insertInto(table)
+        .values({ workspace_id: org, ...values } as never)
+        .returning('id')
+        .executeTakeFirstOrThrow()
+    ).id;
+  const hosting_id = await added('hostings', { name: 'Server', provider: 'manual' });
+  site = await added('websites', { hosting_id, name: 'Shop', url: 'https://shop.example' });
+  skill = await added('skills', { active: true });
+  await cloud.database
+    .insertInto('skill_versions')
+    .values({ skill_id: skill, version: 1, name: 'Links', instructions: 'Look for broken links.' })
+    .execute();
+  await cloud.database
+    .insertInto('workflow_settings')
+    .values({ site_id: site, execute: false, revision: 1 })
+    .execute();
+}, 60_000);
+afterAll(() => cloud.close());
+
+beforeEach(async () => {
+  for (const table of ['schedules', 'tasks', 'runner_devices'] as const)
+    await cloud.database.deleteFrom(table).execute();
+});
+
+/** A skill that looks at the website each day, and whose Actions wait for a person. */
+async function dailyLook() {
+  const looks = await scheduledSkill(cloud.database, { siteId: site, skillId: skill });
+  const { id } = await cloud.database
+    .insertInto('schedules')
+    .values({
+      workspace_id: org,
+      site_id: site,
+      kind: 'skill',
+      skill_id: skill,
+      cadence: 'daily',
+      timezone: 'UTC',
+      starts_at: new Date('2030-03-01T09:00:00Z'),
+      next_due: new Date('2030-03-01T09:00:00Z'),
+      status: 'active',
+      user_id: robin.user.id,
+      device_id: laptop,
+      selection: JSON.stringify(selection),
+      approved: JSON.stringify(looks?.order),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  return id;
+}
+const onDay = (day: number) => startDueWork(cloud, new Date(Date.UTC(2030, 2, day, 9, 0, 1)));
+
+async function approvedAction(title: string) {
+  const { id } = await cloud.database
+    .insertInto('tasks')
+    .values({
+      workspace_id: org,
+      site_id: site,
+      title,
+      status: 'needs_approval',
+      origin: 'human',
+      source: JSON.stringify({ kind: 'conversation' }),
+      selection: JSON.stringify(selection),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  await decide(id, 'approve');
+  return id;
+}
+
+const read = async (task: string) => (await robin.ask(actionRequests.read, { org, task })).task;
+async function decide(task: string, action: 'approve' | 'retry', words: object = {}) {
+  const { revision } = await read(task);
+  return robin.ask(actionRequests.decide, { org, task, body: { action, revision, ...words } });
+}
+async function claim(deviceId = laptop, told: object = {}) {
+  const body = { deviceId, deviceName: 'Computer', capabilities: ['agent-source'], ...told };
+  return (await robin.ask(attemptRequests.claim, { org, body })).task;
+}
+type Claimed = NonNullable<Awaited<ReturnType<typeof claim>>>;
+async function claimed(...computer: Parameters<typeof claim>): Promise<Claimed> {
+  const task = await claim(...computer);
+  if (!task) throw new Error('Nothing waits.');
+  return task;
+}
+const report = ({ id, attempt }: Claimed, report: object, question?: object) =>
+  robin.ask(attemptRequests.report, {
+    org,
+    task: id,
+    body: { attempt, report, ...(question && { question: question as never }) },
+  });
+const list = (since?: string) =>
+  robin.ask(actionRequests.list, { org, query: { only: 'recent', ...(since && { since }) } });
+
+const QUESTION = 'Did you add the account wp_support7?';
+const asking = { summary: 'I looked.', disposition: 'waiting_for_user', question: QUESTION };
+
+test('what a look at a website asks stands among its Actions until it is answered, and the look goes on with that', async () => {
+  await dailyLook();
+  await onDay(1);
+  expect((await list()).tasks).toEqual([]);
+  await report(await claimed(), { ...asking, findings: [{ title: 'Mend a link' }] });
+  const { tasks, recent } = await list();
+  expect(recent?.counts).toEqual({ waiting_for_user: 1, needs_approval: 1 });
+  const [round] = tasks.filter(({ status }) => status === 'waiting_for_user');
+  expect(round).toMatchObject({ title: 'Links', question: { text: QUESTION } });
+
+  await decide(round?.id ?? '', 'retry', { answer: 'No, remove it.' });
+  expect(await claimed()).toMatchObject({
+    id: round?.id,
+    question: { text: QUESTION, answer: 'No, remove it.' },
+    recovery: { people: [{ text: 'No, remove it.' }] },
+  });
+  // Whoever knows the list is told what has left it.
+  const news = await list(recent?.until);
+  expect(news.tasks).toContainEqual(expect.objectContaining({ id: round?.id }));
+  expect(news.recent?.counts).toEqual({ needs_approval: 1 });
+});
+
+test('only the latest look of a schedule asks, and knows what the one before wanted to know', async () => {
+  const schedule = await dailyLook();
+  await onDay(1);
+  await report(await claimed(), asking);
+  await onDay(2);
+  const { tasks } = await list();
+  expect(tasks).toMatchObject([{ status: 'waiting_for_user', question: { text: QUESTION } }]);
+  const next = await claimed();
+  expect(next).toMatchObject({ id: tasks[0]?.id, question: { text: QUESTION } });
+  await report(next, { summary: 'All is well.' });
+  expect((await list()).tasks).toEqual([]);
+
+  // What waits for its computer ends with its schedule, also where it asks.
+  await onDay(3);
+  await report(await claimed(), asking);
+  await onDay(4);
+  await withdrawScheduled(cloud.database, schedule);
+  expect(await claim()).toBeNull();
+});
+
+test('a computer hears that its question holds up others, also what only comes due then', async () => {
+  const asks = async ({ id, attempt }: Claimed) =>
+    (await robin.ask(attemptRequests.heartbeat, { org, task: id, body: { attempt, asks: true } }))
+      .othersWait;
+  await approvedAction('Asks');
+  const work = await claimed();
+  expect(await asks(work)).toBe(false);
+  await dailyLook();
+  await cloud.database
+    .updateTable('schedules')
+    .set({ next_due: new Date(Date.now() - 1000) })
+    .execute();
+  expect(await asks(work)).toBe(true);
+});
+
+test('what was allowed passes in the next attempt alone', async () => {
+  const id = await approvedAction('Clear the cache');
+  const subject = [{ name: 'command', text: 'wp cache flush' }];
+  const permission = { provider: 'Claude', kind: 'command', subject } as const;
+  const question = { text: 'Claude wants to run a command.', permission };
+  await report(await claimed(), asking, question);
+  expect(await read(id)).toMatchObject({ status: 'waiting_for_user', question });
+  await decide(id, 'retry', { answer: 'Yes.', allows: true });
+  const { attempt, question: known } = await claimed();
+  expect(known).toEqual({ ...question, answer: 'Yes.', isAllowed: true });
+  await robin.ask(attemptRequests.fail, {
+    org,
+    task: id,
+    body: { attempt, error: 'Cut off.', canceled: false },
+  });
+  await decide(id, 'retry');
+  expect((await claimed()).question).toEqual({ ...question, answer: 'Yes.', isAllowed: false });
+});

@@ -1,0 +1,58 @@
+import { useState } from 'react';
+import type { AskedPermission } from '../../../shared/runs/index.ts';
+import { t, useT } from '../../language/index.ts';
+import { Subject } from './permission-subject.tsx';
+
+type PermissionToReadProps = {
+  subject: AskedPermission['subject'];
+  /** Told whether the person has seen it to its end. */
+  onSight: (isSeen: boolean) => void;
+};
+
+/** What is to be permitted: whoever allows it has read it. */
+export function PermissionToRead({ subject, onSight }: PermissionToReadProps) {
+  const t = useT();
+  /** Not known until it is on the screen. */
+  const [isSeen, setSeen] = useState<boolean>();
+  if (!subject.length) return null;
+  return (
+    <>
+      <Subject
+        parts={subject}
+        onSight={(seen) => {
+          setSeen(seen);
+          onSight(seen);
+        }}
+      />
+      {isSeen === false && <p className="text-small">{t('chat.PermissionReadToEnd')}</p>}
+    </>
+  );
+}
+
+export function permissionSentence(permission: Omit<AskedPermission, 'subject'>) {
+  const { provider, kind, tool = '', name = '', live = '', holds = [] } = permission;
+  switch (kind) {
+    case 'tool':
+      return t('chat.ProviderPermissionTool', { provider, tool });
+    case 'command':
+      return t('chat.ProviderPermissionCommand', { provider });
+    case 'files':
+      return t('chat.ProviderPermissionFiles', { provider });
+    case 'permissions':
+      return t('chat.ProviderPermissionPermissions', { provider });
+    case 'server':
+      return t('chat.ProviderPermissionServer', { provider, name });
+    case 'login':
+      return t('chat.ProviderPermissionLogin', { provider, name });
+    case 'staging':
+      return t('chat.ProviderPermissionStaging', { provider, name, live });
+    case 'repository': {
+      const owners = holds.map((owner) => owner || t('chat.PermissionHiddenWebsite')).join(', ');
+      return owners
+        ? t('chat.ProviderPermissionOthersRepository', { provider, name, live, owners })
+        : t('chat.ProviderPermissionRepository', { provider, name, live });
+    }
+    case 'press':
+      return t('chat.ProviderPermissionPress', { provider, name });
+  }
+}
