@@ -106,6 +106,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
         startTurn: (turn: ProviderRunOptions) => adapters[turn.selection.provider].startTurn(turn),
         status: (provider: ProviderId, signal?: AbortSignal) => adapters[provider].status(signal),
         knownModels: () => ({}),
+        limits: () => ({}),
       },
       // Codex asks the person for what its own sandbox refuses.
       interaction(request) {

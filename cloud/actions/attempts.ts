@@ -15,6 +15,7 @@ import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { INTERRUPTED, releaseAbandoned, releaseFromConversations, SILENT } from './abandoned.ts';
 import { type Asking, claimable } from './claimable.ts';
+import { noteLimits } from './computers.ts';
 import { notePutBack } from './delivered-files.ts';
 import { propose } from './findings.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
@@ -65,6 +66,7 @@ export async function claim(
         user_id: userId,
         device_id: deviceId,
         start_id: startId,
+        former: JSON.stringify({ status: task.status, device_id: task.device_id }),
       })
       // Another computer was quicker with an Action of the same website.
       .onConflict((conflict) => conflict.doNothing())
@@ -295,8 +297,8 @@ function phaseThatMends({ delivery }: Task): Task['phase'] {
 /**
  * A stopped attempt keeps its Action in the backlog; a failed one says why, and waits for a person. Where there was
  * nothing to mend in a prepared change, it is brought to the website once more; and where all work begins on a computer,
- * some of it changes no file there. The rounds of a website's agent go to the next of its runners when this one lacks
- * the AI for them.
+ * some of it changes no file there. Whoever could take it up before may do so again where the AI was at its limit, and had
+ * changed nothing yet. The rounds of a website's agent go to the next of its runners when this one lacks the AI for them.
  */
 export const failAttempt = (
   database: Database,
@@ -304,8 +306,10 @@ export const failAttempt = (
   {
     error,
     canceled,
+    limitedUntil,
     sourcePlace,
-  }: { error: string; canceled: boolean; sourcePlace?: string | undefined },
+  }: Pick<z.infer<typeof attemptRequests.fail.body>, 'error' | 'canceled'> &
+    Partial<z.infer<typeof attemptRequests.fail.body>>,
 ) =>
   transaction(database, async (open) => {
     const task = await endAttempt(open, attempt);
@@ -321,6 +325,14 @@ export const failAttempt = (
         { kind: 'unchanged' },
       );
       return;
+    }
+    if (limitedUntil && task.selection) {
+      await noteLimits(open, attempt, { [task.selection.provider]: limitedUntil });
+      if (!(await hasChanged(open, attempt))) {
+        const anew = { status: 'queued', ...attempt.former, waiting: true } as const;
+        await changeTask(open, task, anew, { kind: 'stopped', note: error });
+        return;
+      }
     }
     if (error === MODEL_UNAVAILABLE && task.phase === 'generate' && task.source.kind === 'agent') {
       const anew = { status: 'queued', waiting: true, user_id: null, device_id: null } as const;
@@ -341,6 +353,16 @@ export const failAttempt = (
       { kind: canceled ? 'canceled' : 'stopped', note: error },
     );
   });
+
+/** Whether the attempt may have done something to the live website. */
+const hasChanged = async (open: Database, { id, phase }: Attempt) =>
+  phase === 'execute' &&
+  (await open
+    .selectFrom('server_commands')
+    .select('id')
+    .where('attempt_id', '=', id)
+    .limit(1)
+    .executeTakeFirst()) !== undefined;
 
 /** The last message of the attempt reads as it ended. Whose computer went away could not say so itself. */
 const breakOff = (

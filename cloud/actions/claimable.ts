@@ -35,7 +35,8 @@ export function claimable(open: Database, asking: Asking) {
     .where((task) =>
       task.not(task.and([task('phase', '=', 'prepare'), beginsElsewhere(task, asking)])),
     )
-    .where((task) => task.not(hasItsAiElsewhere(task, asking)));
+    .where((task) => task.not(hasItsAiElsewhere(task, asking)))
+    .where((task) => task.not(isAtLimit(task, asking)));
   if (siteId) waiting = waiting.where('site_id', '=', siteId);
   if (assessmentId)
     waiting = waiting.where('id', '=', assessmentId).where('phase', '=', 'generate');
@@ -94,6 +95,17 @@ const hasItsAiElsewhere = (task: Waiting, asking: Asking) =>
     task.not(offersModel(sql`${JSON.stringify(asking.claim.models ?? {})}::jsonb`)),
     task.exists(others(task, asking).where(offersModel(sql.ref('other.models')))),
   ]);
+
+/** This computer’s account for its AI has used up what it may. */
+const isAtLimit = ({ exists, selectFrom }: Waiting, { workspaceId, userId, claim }: Asking) =>
+  exists(
+    selectFrom('runner_devices')
+      .select('runner_devices.device_id')
+      .where('runner_devices.workspace_id', '=', workspaceId)
+      .where('runner_devices.user_id', '=', userId)
+      .where('runner_devices.device_id', '=', claim.deviceId)
+      .where(sql<boolean>`(limits->>(tasks.selection->>'provider'))::timestamptz > now()`),
+  );
 
 /** As far as the computer has told. */
 const offersModel = (models: ReturnType<typeof sql>) =>

@@ -1,4 +1,5 @@
-import type { KnownModels } from '../../shared/cloud/index.ts';
+import { sql } from 'kysely';
+import type { AiLimits, KnownModels } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
 
@@ -10,7 +11,13 @@ export async function noteComputer(
     deviceId,
     deviceName,
     models = {},
-  }: { deviceId: string; deviceName: string; models?: KnownModels | undefined },
+    limits = {},
+  }: {
+    deviceId: string;
+    deviceName: string;
+    models?: KnownModels | undefined;
+    limits?: AiLimits | undefined;
+  },
 ) {
   const seen = { name: deviceName, seen_at: new Date(), models: JSON.stringify(models) };
   await database
@@ -20,12 +27,32 @@ export async function noteComputer(
       user_id: owner.userId,
       device_id: deviceId,
       ...seen,
+      limits: JSON.stringify(limits),
     })
     .onConflict((conflict) =>
-      conflict.columns(['workspace_id', 'user_id', 'device_id']).doUpdateSet(seen),
+      conflict
+        .columns(['workspace_id', 'user_id', 'device_id'])
+        .doUpdateSet({ ...seen, limits: withLimits(limits) }),
     )
     .execute();
 }
+
+/** An app that was started anew knows nothing of them yet. */
+const withLimits = (limits: AiLimits) =>
+  sql<string>`runner_devices.limits || ${JSON.stringify(limits)}::jsonb`;
+
+/** In all workspaces: it is the same account. */
+export const noteLimits = (
+  database: Database,
+  { user_id, device_id }: Pick<Computer, 'user_id' | 'device_id'>,
+  limits: AiLimits,
+) =>
+  database
+    .updateTable('runner_devices')
+    .set({ limits: withLimits(limits) })
+    .where('user_id', '=', user_id)
+    .where('device_id', '=', device_id)
+    .execute();
 
 /** A computer without a word for longer than this is taken to be off. */
 const ONLINE = 120_000;
@@ -36,6 +63,7 @@ export interface Computer {
   name: string;
   seen_at: Date;
   models: KnownModels;
+  limits: AiLimits;
 }
 
 /**
@@ -45,7 +73,7 @@ export interface Computer {
 export const computersOf = (database: Database, workspaceId: string): Promise<Computer[]> =>
   database
     .selectFrom('runner_devices')
-    .select(['user_id', 'device_id', 'name', 'models'])
+    .select(['user_id', 'device_id', 'name', 'models', 'limits'])
     .select(({ fn, selectFrom }) =>
       fn<Date>('greatest', [
         'runner_devices.seen_at',
@@ -64,5 +92,11 @@ export const computersOf = (database: Database, workspaceId: string): Promise<Co
 /** Its AI tool is connected and offers the model, as far as the computer has told. */
 export const hasModel = ({ models }: Computer, { provider, model }: AiSelection) =>
   models[provider]?.includes(model) ?? true;
+
+/** Until when its AI account is at its limit. */
+export function limitOf({ limits }: Computer, { provider }: AiSelection, now = new Date()) {
+  const until = limits[provider];
+  return until && Date.parse(until) > +now ? until : undefined;
+}
 
 export const isOnline = ({ seen_at }: Computer, now: Date) => +now - +seen_at < ONLINE;

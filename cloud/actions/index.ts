@@ -14,6 +14,7 @@ export {
   computersOf,
   hasModel,
   isOnline,
+  limitOf,
   noteComputer,
 } from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';

@@ -4,7 +4,7 @@ import { atLeast, readAccess } from '../rights/index.ts';
 import { leftBehind, presentAccesses, restoring, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
 import { changedWebsite } from './claimable.ts';
-import { computersOf, hasModel, isOnline } from './computers.ts';
+import { computersOf, hasModel, isOnline, limitOf } from './computers.ts';
 import type { Task } from './tasks.ts';
 
 /** Whose computer takes an Action up next, and what keeps it from that. */
@@ -20,13 +20,17 @@ export async function waitsFor(database: Database, task: Task, viewerId: string)
     .filter((one) => one.user_id === user_id && (!device_id || one.device_id === device_id))
     .sort((one, other) => +other.seen_at - +one.seen_at);
   // Where none has it, one of them takes the Action up and says so. The one that began with it is there last.
-  const computer = theirs.find((one) => !selection || hasModel(one, selection)) ?? theirs[0];
+  const able = selection ? theirs.filter((one) => hasModel(one, selection)) : theirs;
+  const computer =
+    able.find((one) => !selection || !limitOf(one, selection)) ?? able[0] ?? theirs[0];
+  const until = computer && selection && limitOf(computer, selection);
   const isOn = computer !== undefined && isOnline(computer, new Date());
   return {
     person: person.name,
     isOwn: user_id === viewerId,
     ...(computer && { computer: computer.name }),
-    ...((await onWebsite(database, task, viewerId)) ??
+    ...((until && { reason: 'limit' as const, until }) ??
+      (await onWebsite(database, task, viewerId)) ??
       (computer && (await onComputer(database, { ...computer, isOn }, viewerId)))),
   };
 }
@@ -63,7 +67,7 @@ export const holdsUpOthers = async (database: Database, attempt: Attempt): Promi
           or([eb('device_id', 'is', null), eb('device_id', '=', attempt.device_id)]),
         ]),
         ...(attempt.phase === 'execute'
-          ? [and([eb('phase', '=', 'execute'), eb(changedWebsite, '=', attempt.site_id)])]
+          ? [and([eb('phase', '=', 'execute'), isSamePlace(changedWebsite, attempt.site_id)])]
           : []),
       ]),
     )

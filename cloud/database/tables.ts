@@ -4,6 +4,7 @@ import type {
   ActionQuestion,
   ActionSource,
   ActionStatus,
+  AiLimits,
   AnswerOf,
   AttemptBackup,
   AuthorizationAttempt,
@@ -479,6 +480,7 @@ export interface Tables {
     message_id: string | null;
     backup: Json<AttemptBackup | null>;
     delivered: Generated<boolean>;
+    former: Json<{ status: ActionStatus; device_id: string | null } | null>;
     ended_at: Date | null;
   };
   keys_to_withdraw: {
@@ -514,6 +516,7 @@ export interface Tables {
     name: string;
     seen_at: Time;
     models: Json<KnownModels>;
+    limits: Json<AiLimits>;
   };
   skills: {
     id: Generated<string>;

@@ -562,6 +562,17 @@ test('an agent’s work passes by a runner without the AI for it, and waits whil
   expect(await claim(colleague, desk)).toMatchObject({ id, selection: { model: 'theirs' } });
 });
 
+test('an agent’s work goes on with the next runner while the AI of the first is at its limit', async () => {
+  const { run } = await securityAgent();
+  const { id } = await run();
+  const attempt = (await claim(owner, laptop))?.attempt ?? '';
+  const limitedUntil = new Date(Date.now() + 3_600_000).toISOString();
+  const body = { attempt, error: 'At its limit.', canceled: false, limitedUntil };
+  await owner.ask(attemptRequests.fail, { org, task: id, body });
+  expect(await claim(owner, laptop)).toBeNull();
+  expect(await claim(colleague, desk)).toMatchObject({ id, selection: { model: 'theirs' } });
+});
+
 test('an agent’s waiting work follows its settings, which leave its schedule on unless they change it', async () => {
   const { wishes, save, run, enable, instance } = await securityAgent();
   await enable();

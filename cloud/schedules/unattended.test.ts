@@ -11,7 +11,7 @@ let robin: Person;
 let org: string;
 let site: string;
 let skill: string;
-const laptop = randomUUID();
+const [laptop, desk] = [randomUUID(), randomUUID()];
 const selection = { provider: 'codex' as const, model: 'm' };
 
 beforeAll(async () => {
@@ -190,4 +190,59 @@ test('what was allowed passes in the next attempt alone', async () => {
   });
   await decide(id, 'retry');
   expect((await claimed()).question).toEqual({ ...question, answer: 'Yes.', isAllowed: false });
+});
+
+const stop = ({ id, attempt }: Claimed, why: object) =>
+  robin.ask(attemptRequests.fail, {
+    org,
+    task: id,
+    body: { attempt, error: 'At its limit.', canceled: false, ...why },
+  });
+const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
+
+test('work that meets the limit of an AI waits again for any computer that could take it', async () => {
+  const id = await approvedAction('Update a plugin');
+  await stop(await claimed(), { limitedUntil: inHours(3) });
+  expect(await read(id)).toMatchObject({ status: 'queued' });
+  expect((await read(id)).error).toBeUndefined();
+  expect(await claim()).toBeNull();
+  const { waitsFor } = await robin.ask(actionRequests.read, { org, task: id });
+  expect(waitsFor).toMatchObject({ reason: 'limit', until: expect.any(String) });
+  // Another AI on the same computer still works.
+  await approvedAction('Another AI').then((task) =>
+    cloud.database
+      .updateTable('tasks')
+      .set({ selection: JSON.stringify({ provider: 'claude-code', model: 'm' }) })
+      .where('id', '=', task)
+      .execute(),
+  );
+  expect(await claimed()).toMatchObject({ title: 'Another AI' });
+  await cloud.database.deleteFrom('tasks').where('title', '=', 'Another AI').execute();
+
+  const elsewhere = await claimed(desk);
+  expect(elsewhere.id).toBe(id);
+  await stop(elsewhere, { limitedUntil: inHours(1) });
+  expect([await claim(), await claim(desk)]).toEqual([null, null]);
+  // The account has worked again before its time.
+  const again = await claimed(laptop, { limits: { codex: null } });
+
+  // What has changed something on the live website stops.
+  const { user_id } = await cloud.database
+    .selectFrom('task_attempts')
+    .select('user_id')
+    .where('id', '=', again.attempt)
+    .executeTakeFirstOrThrow();
+  await cloud.database
+    .insertInto('server_commands')
+    .values({
+      id: randomUUID(),
+      workspace_id: org,
+      site_id: site,
+      user_id,
+      attempt_id: again.attempt,
+      ended_at: new Date(),
+    } as never)
+    .execute();
+  await stop(again, { limitedUntil: inHours(1) });
+  expect(await read(id)).toMatchObject({ status: 'in_progress', error: 'At its limit.' });
 });

@@ -6,6 +6,7 @@ import {
   computersOf,
   hasModel,
   isOnline,
+  limitOf,
   type Occasion,
 } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
@@ -51,7 +52,7 @@ export async function agentOrder(open: Database, siteAgentId: string) {
 }
 
 /**
- * Gives each agent's waiting work to the first of its runners whose computer is on and has its AI model. Until it has
+ * Gives each agent's waiting work to the first of its runners whose computer is on and has time of its AI model. Until it has
  * begun, it follows whatever changes there, and waits for all of them when nobody is there.
  */
 export async function assignAgentRuns(database: Database, now: Date) {
@@ -106,7 +107,8 @@ async function firstRunner(
       (computer) =>
         computer.user_id === userId &&
         computer.device_id === deviceId &&
-        hasModel(computer, selection),
+        hasModel(computer, selection) &&
+        !limitOf(computer, selection),
     );
     if (!isReady || excludedUserIds.includes(userId)) continue;
     const access = await readAccess(database, workspace_id, userId);

@@ -540,6 +540,9 @@ export default {
     'This answer is typed hidden and never saved. Start the work again, and answer on the computer that does it when it asks.',
   questionAgain: 'Start again',
   // Whose computer an Action waits for.
+  waitsLimitOwn: 'Waits until {time}: the AI on your computer {computer} is at its limit.',
+  waitsLimitOther:
+    'Waits until {time}: the AI on the computer {computer} of {person} is at its limit.',
   waitsCommand:
     'Waits for a command that still runs on the website. Its computer has left it, and it comes to its end.',
   waitsRestore: 'Waits until the website is back from its backup.',

@@ -5,7 +5,7 @@ import {
   NO_WORKING_COPY,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
-import { Button, Failure } from '../kit/index.ts';
+import { Button, Failure, formatDateTime } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
 import { useNavigation, useSelectedWebsite } from '../window/index.ts';
 
@@ -73,6 +73,12 @@ export function TaskState(props: TaskStateProps) {
 function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boolean) {
   const { isOwn, computer = '', person, action } = waitsFor;
   switch (waitsFor.reason) {
+    case 'limit': {
+      const time = formatDateTime(waitsFor.until ?? '');
+      return isOwn
+        ? t('actions.waitsLimitOwn', { computer, time })
+        : t('actions.waitsLimitOther', { computer, person, time });
+    }
     case 'command':
       return t('actions.waitsCommand');
     case 'restore':

@@ -369,10 +369,12 @@ export const actionRequests = {
           isOwn: z.boolean(),
           computer: z.string().optional(),
           /**
-           * Why it has not done so: a command that still runs on the website, its restore from a backup, another Action,
-           * replies on that computer, or only a moment. Without one it is off.
+           * Why it has not done so: its AI is at its limit, a command still runs on the website, its restore from a backup,
+           * another Action, replies on that computer, or only a moment. Without one it is off.
            */
-          reason: z.enum(['command', 'restore', 'action', 'replies', 'moment']).optional(),
+          reason: z.enum(['limit', 'command', 'restore', 'action', 'replies', 'moment']).optional(),
+          /** The end of that limit. */
+          until: time.optional(),
           /** The title of that other Action, for whoever sees it. */
           action: z.string().optional(),
         })
@@ -455,6 +457,10 @@ const stopped = z.boolean().optional();
 const knownModels = z.partialRecord(providerId, z.array(z.string()));
 export type KnownModels = z.infer<typeof knownModels>;
 
+/** Until when an AI is at its limit; null once it has worked since. What a computer doesn’t know is left out. */
+const aiLimits = z.partialRecord(providerId, time.nullable());
+export type AiLimits = z.infer<typeof aiLimits>;
+
 /** What the task runner of a desktop does, from the claim to the end of an attempt. */
 export const attemptRequests = {
   claim: request('POST', '/api/workspaces/{org}/workflow/claim', {
@@ -467,6 +473,7 @@ export const attemptRequests = {
       capabilities: z.array(z.string()),
       deviceName: z.string().max(200),
       models: knownModels.optional(),
+      limits: aiLimits.optional(),
       /** Exactly this assessment, or nothing. */
       assessmentId: id.optional(),
       siteId: id.optional(),
@@ -566,6 +573,8 @@ export const attemptRequests = {
       attempt,
       error: z.string().max(1000),
       canceled: z.boolean(),
+      /** Its AI is at its limit until then. */
+      limitedUntil: time.optional(),
       /** The folder of the website's source in its WordPress, where the attempt has worked in one. */
       sourcePlace: z.string().max(1000).optional(),
     }),

@@ -55,7 +55,7 @@ export const askedPermission = z.object({
   name: z.string().optional(),
   /** The live website of a staging website, or the one that would use a repository. */
   live: z.string().optional(),
-  /** The websites whose code a repository holds already; one that the person doesn't see has no name. */
+  /** The websites whose code a repository holds already; one that the person doesn’t see has no name. */
   holds: z.array(z.string()).optional(),
   /** What is carried out or touched: the person sees it to its end before they can allow it. */
   subject: z.array(permissionSubject),

@@ -37,6 +37,7 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
       capabilities: ['agent-source'],
       deviceName: hostname().slice(0, 200) || 'Desktop',
       models: aiTools.knownModels(),
+      limits: aiTools.limits(),
       ...(assessmentId && { assessmentId }),
       ...(siteId && { siteId }),
     },

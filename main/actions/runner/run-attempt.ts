@@ -18,6 +18,7 @@ import { createLiveView } from './live-view.ts';
 import type { TaskRunnerOptions } from './options.ts';
 import { persistent } from './persistent.ts';
 import { createQuestions } from './questions.ts';
+import { TurnFailure } from './turns.ts';
 import { carryOut } from './work.ts';
 
 const HEARTBEAT = 45_000;
@@ -107,9 +108,11 @@ export async function runAttempt(
   }
 
   let failure: string | undefined;
+  let limitedUntil: string | undefined;
   try {
     await carryOut(attempt);
   } catch (error) {
+    if (error instanceof TurnFailure && !signal.aborted) limitedUntil = error.limitedUntil;
     failure = cloudErrorMessage(signal.aborted ? signal.reason : error, 'Task attempt failed.');
   }
   const stopped = caller.aborted;
@@ -135,7 +138,7 @@ export async function runAttempt(
   if (failure !== undefined && !finished.isKept()) {
     const withNote = (text: string) => [text, note].filter(Boolean).join(' ');
     const goesOn = !stopped && failure === UNCHANGED_SOURCE && needsNoSource(task.delivery);
-    const reason = stopped ? STOPPED : `Recovery needed: ${failure}`;
+    const reason = stopped ? STOPPED : limitedUntil ? failure : `Recovery needed: ${failure}`;
     const last = goesOn
       ? view.end(NO_SOURCE_NEEDED, 'complete')
       : view.end([withNote(reason), attempt.backupNote].filter(Boolean).join('\n\n'), 'failed');
@@ -148,6 +151,7 @@ export async function runAttempt(
         ...body,
         error,
         canceled: stopped,
+        ...(limitedUntil && { limitedUntil }),
         ...(sourcePlace !== undefined && { sourcePlace }),
       },
     });

@@ -106,6 +106,7 @@ async function attempt({
       }),
       status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
       knownModels: () => ({ codex: [] }),
+      limits() {},
       async startTurn(turn: ProviderRunOptions) {
         turns.push(turn);
         const words = says.shift() ?? REPORT;
@@ -787,12 +788,12 @@ test('a question that nobody answers ends the attempt once other work waits, and
     heartbeatInterval: 5,
     interaction: (request) => shown.push(request),
     says: Array(2).fill(async (turn: ProviderRunOptions) => {
-      const answer = permits(turn);
+      const canceled = expect(permits(turn)).rejects.toThrow('canceled');
       await pause(30);
       vi.setSystemTime(Date.now() + 11 * 60_000);
       await pause(30);
       othersWait = true;
-      await expect(answer).rejects.toThrow('canceled');
+      await canceled;
       return 'I have begun.';
     }),
     answers: {
@@ -837,4 +838,25 @@ test('a question that nobody answers ends the attempt once other work waits, and
     ],
   });
   expect(asked).toEqual([[{ name: 'command', text: 'wp cache flush --all' }], subject]);
+});
+
+test('an attempt tells that its AI is at its limit, and until when', async () => {
+  const limitedUntil = Date.UTC(2030, 0, 1);
+  const { sent } = await attempt({
+    says: [
+      async (turn) => {
+        turn.onEvent({ type: 'error', message: 'Used up.', limitedUntil });
+        return '';
+      },
+    ],
+  });
+  expect(sent('failure')).toEqual([
+    {
+      attempt: 'one',
+      error: 'Used up.',
+      canceled: false,
+      limitedUntil: '2030-01-01T00:00:00.000Z',
+    },
+  ]);
+  expect(sent('activity').at(-1)?.text).toMatch(/\n\nUsed up\.$/);
 });

@@ -37,6 +37,7 @@ function desktop(task: object | null) {
     aiTools: {
       status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
       knownModels() {},
+      limits() {},
       getProviderSession() {},
       retainProviderSession() {},
       forgetProviderSession() {},

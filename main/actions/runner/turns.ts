@@ -94,6 +94,17 @@ async function newWords({ api, place, heard, task: { attempt } }: Attempt, seal:
   return inputs;
 }
 
+/** Why the AI tool gave a turn up. */
+export class TurnFailure extends Error {
+  /** Its account is at its limit until then. */
+  readonly limitedUntil: string | undefined;
+
+  constructor({ message, limitedUntil }: { message: string; limitedUntil?: number }) {
+    super(message || INTERRUPTED);
+    if (limitedUntil) this.limitedUntil = new Date(limitedUntil).toISOString();
+  }
+}
+
 interface Turn {
   text: string;
   waited: string[];
@@ -122,7 +133,7 @@ async function runTurn(
   const signal = AbortSignal.any([attempt.signal, unanswered]);
   try {
     return await new Promise<Turn>((resolve, reject) => {
-      let failure: string | undefined;
+      let failure: Error | undefined;
       const turn: ProviderRunOptions = {
         ...run,
         prompt,
@@ -136,11 +147,11 @@ async function runTurn(
           } else if (event.type === 'activity') {
             const { id, name, state } = event;
             view.note({ step: { id, name, state } });
-          } else if (event.type === 'error') failure = event.message;
+          } else if (event.type === 'error') failure = new TurnFailure(event);
           else if (event.type === 'done') {
             const question = attempt.signal.aborted ? undefined : unanswered.reason;
             if (!question && (failure || event.canceled))
-              return reject(new Error(failure || INTERRUPTED));
+              return reject(failure ?? new Error(INTERRUPTED));
             whileToolIsHeld(aiTools, session, () => untilCommandsEnd(attempt)).then(
               (waited) => resolve({ text: event.text, waited, question }),
               reject,

@@ -6,10 +6,11 @@ import { type ConnectionsOptions, createProviderConnections } from './connection
 import { createProviderQuestions } from './interactions.ts';
 import { createKnownModels } from './known-models.ts';
 import { createProcessRecord } from './left-behind.ts';
+import { createLimits } from './limits.ts';
 import { createToolPrograms } from './programs.ts';
 import type { PermissionSettings } from './questions/index.ts';
 import { createProviderSessions } from './sessions.ts';
-import type { ProviderAdapter, StartTurn } from './turn.ts';
+import type { StartTurn } from './turn.ts';
 
 interface AiToolsOptions extends Pick<ConnectionsOptions, 'state' | 'signedIn' | 'terminalRuns'> {
   platform: DesktopPlatform;
@@ -29,10 +30,7 @@ export function createAiTools(options: AiToolsOptions) {
   const sessions = createProviderSessions();
   const parts = { programs, sessions, settings, workingRoot, openBrowser };
   const codex = createCodex(parts);
-  const adapters: Record<ProviderId, ProviderAdapter> = {
-    'claude-code': createClaude(parts),
-    codex,
-  };
+  const { adapters, limits } = createLimits({ 'claude-code': createClaude(parts), codex });
   const { status, knownModels } = createKnownModels(adapters);
   const startTurn: StartTurn = (turn) => adapters[turn.selection.provider].startTurn(turn);
 
@@ -47,6 +45,7 @@ export function createAiTools(options: AiToolsOptions) {
     forgetToolServer: codex.forgetToolServer,
     status,
     knownModels,
+    limits,
     providers: (only?: ProviderId) =>
       Promise.all((only ? [only] : providerId.options).map((id) => status(id))),
   };
@@ -59,6 +58,7 @@ export type AgentTools = Pick<
   | 'startTurn'
   | 'status'
   | 'knownModels'
+  | 'limits'
   | 'providerInteraction'
   | 'answerProviderRequest'
   | 'permission'

@@ -72,8 +72,8 @@ export type ProviderEvent =
   | { type: 'activity'; id: string; name: string; state: 'running' | 'complete' | 'failed' }
   | { type: 'image'; id: string; dataUrl: string }
   | { type: 'warning'; message: string }
-  /** One sentence for the person; "done" always follows. */
-  | { type: 'error'; message: string }
+  /** One sentence for the person; "done" always follows. Where the account is at its limit, also until when. */
+  | { type: 'error'; message: string; limitedUntil?: number }
   /** The last event of a started turn, sent once; `canceled` for a stopped and for a failed turn. */
   | { type: 'done'; text: string; canceled: boolean };
 

@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { composeBrightfenInstructions } from '../../../context/runtime-content/index.ts';
 import { projectMcp } from '../../tool-endpoint/index.ts';
 import { runtimeIdle } from '../idle.ts';
+import { turnFailure } from '../limits.ts';
 import { jsonLineReader } from '../lines.ts';
 import { type ProcessLaunch, startProcess } from '../process.ts';
 import type { ProviderRunOptions } from '../turn.ts';
@@ -74,7 +75,7 @@ function runOnce(
 
   function fail(message: string) {
     broken = true;
-    onEvent({ type: 'error', message });
+    onEvent(turnFailure(message));
   }
   function end(error?: string) {
     if (ended) return;

@@ -124,6 +124,11 @@ const messageText = (line: JsonObject) =>
 
 const WEEKLY = /hit (your|the) weekly limit|weekly usage limit/i;
 const FOR_NOW = /hit (your|the) (daily|session) limit|rate.?limit|too many requests/i;
+const AT_LIMIT = {
+  week: 'Claude Code reached its weekly usage limit. Select another connected provider or retry after it resets.',
+  now: 'Claude Code is temporarily rate limited. Retry after the limit resets.',
+};
+export const CLAUDE_LIMITS: readonly string[] = Object.values(AT_LIMIT);
 
 /**
  * Why a response failed, as Claude Code itself says it: the end of a turn may also repeat what the model has written, and
@@ -137,9 +142,7 @@ export function claudeResponseError(
     ...(typeof result === 'string' && !isWritten(result) ? [result] : []),
     ...(Array.isArray(errors) ? errors : []),
   ].join('\n');
-  if (WEEKLY.test(said))
-    return 'Claude Code reached its weekly usage limit. Select another connected provider or retry after it resets.';
-  if (FOR_NOW.test(said))
-    return 'Claude Code is temporarily rate limited. Retry after the limit resets.';
+  if (WEEKLY.test(said)) return AT_LIMIT.week;
+  if (FOR_NOW.test(said)) return AT_LIMIT.now;
   return 'Claude Code could not complete this response. Check the official CLI account and usage.';
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
+import { resetIn, turnFailure } from '../limits.ts';
 import { jsonLineReader } from '../lines.ts';
 import { type ProcessLaunch, startProcess, type ToolProcess } from '../process.ts';
 import type { RetainedSession } from '../sessions.ts';
@@ -79,6 +80,8 @@ export class ClaudeSession implements RetainedSession {
   /** What runs in its background, as it tells. */
   #backgroundTasks = 0;
   wasCutOff = false;
+  /** When the account may work again that was refused. */
+  #resetsAt = 0;
   readonly #parts: SessionParts;
   readonly #process: ToolProcess;
   #closed = false;
@@ -146,6 +149,8 @@ export class ClaudeSession implements RetainedSession {
       if (typeof id === 'string' && isObject(request)) void this.#answer(id, request, turn);
       return;
     }
+    if (type === 'rate_limit_event' && Object(line.rate_limit_info).status === 'rejected')
+      this.#resetsAt = resetIn(line.rate_limit_info);
     if (line.subtype === 'background_tasks_changed' && Array.isArray(line.tasks))
       this.#backgroundTasks = line.tasks.length;
     if (beginsTurn(line)) this.#speaksUnasked = !turn;
@@ -250,7 +255,7 @@ export class ClaudeSession implements RetainedSession {
       this.#onBackgroundWork = onBackgroundWork;
       this.#parts.retain(session);
     }
-    if (error !== undefined) onEvent({ type: 'error', message: error });
+    if (error !== undefined) onEvent(turnFailure(error, this.#resetsAt));
     onEvent({ type: 'done', text, canceled: broken });
   }
 

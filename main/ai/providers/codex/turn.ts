@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
 import { defines } from '../../tool-group/index.ts';
 import { runtimeIdle } from '../idle.ts';
+import { resetIn, turnFailure } from '../limits.ts';
 import type { ProviderSessions } from '../sessions.ts';
 import type { ProviderRunOptions } from '../turn.ts';
 import type { CodexConnection } from './connection.ts';
@@ -16,6 +17,15 @@ const toolCall = z.object({
   tool: z.string(),
   arguments: z.unknown().optional(),
 });
+
+/** Of all that are used up, by their names. */
+const endOfLimits = (limits: unknown) =>
+  Math.max(
+    0,
+    ...Object.values(Object(limits))
+      .filter((limit) => Object(limit).usedPercent >= 100)
+      .map(resetIn),
+  );
 
 interface TurnParts {
   connection: CodexConnection;
@@ -43,6 +53,8 @@ export class CodexTurn {
   /** Those that run, by their ids. */
   readonly #steps = new Map<unknown, JsonObject>();
   #over = false;
+  /** When the account may work again, where it has used up what it may. */
+  #resetsAt = 0;
   /** Why the set-up cannot go on. */
   #obstacle: unknown;
 
@@ -123,7 +135,7 @@ export class CodexTurn {
     this.#release();
     if (canceled) this.#drop();
     else this.#retain();
-    if (error !== undefined) onEvent({ type: 'error', message: error });
+    if (error !== undefined) onEvent(turnFailure(error, this.#resetsAt));
     onEvent({ type: 'done', text: this.#output.text(), canceled });
   }
 
@@ -159,6 +171,7 @@ export class CodexTurn {
       this.#early.push([method, params]);
       return;
     }
+    if (method === 'account/rateLimits/updated') this.#resetsAt = endOfLimits(params.rateLimits);
     if (this.#over || params.threadId !== this.thread?.id) return;
     this.#idle?.touch();
     this.#output.read(method, params, this.#id);
