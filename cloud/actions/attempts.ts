@@ -49,13 +49,7 @@ export async function claim(
   await failWithoutTarget(database, asking.workspaceId);
   if (!workable.length) return null;
   return transaction(database, async (open) => {
-    const task = await claimable(open, asking)
-      .orderBy('queued_at')
-      .orderBy('id')
-      .limit(1)
-      .forUpdate()
-      .skipLocked()
-      .executeTakeFirst();
+    const task = await claimable(open, asking).limit(1).forUpdate().skipLocked().executeTakeFirst();
     if (!task) return null;
     const attempt = await open
       .insertInto('task_attempts')

@@ -19,7 +19,10 @@ type Waiting = ExpressionBuilder<Tables, 'tasks'>;
 /** Another one than the Action's own where the work is tried first. */
 export const changedWebsite = sql<string>`coalesce((tasks.delivery->>'targetSiteId')::uuid, tasks.site_id)`;
 
-/** The Actions that a computer may take up now. */
+/**
+ * The Actions that a computer may take up now, in the order in which it does: what people have approved before looks at
+ * websites, and what has waited longest first.
+ */
 export function claimable(open: Database, asking: Asking) {
   const { workspaceId, userId, workable, claim } = asking;
   const { deviceId, siteId, assessmentId, capabilities } = claim;
@@ -40,6 +43,10 @@ export function claimable(open: Database, asking: Asking) {
   if (siteId) waiting = waiting.where('site_id', '=', siteId);
   if (assessmentId)
     waiting = waiting.where('id', '=', assessmentId).where('phase', '=', 'generate');
+  waiting = waiting
+    .orderBy(({ eb }) => eb('phase', '=', 'generate'))
+    .orderBy('queued_at')
+    .orderBy('id');
   if (!capabilities.includes('agent-source'))
     waiting = waiting.where(({ eb, ref }) => eb(ref('source', '->>').key('kind'), '!=', 'agent'));
   return waiting;

@@ -3,8 +3,8 @@ import { type Database, isSamePlace } from '../database/index.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
 import { leftBehind, presentAccesses, restoring, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
-import { changedWebsite } from './claimable.ts';
-import { computersOf, hasModel, isOnline, limitOf } from './computers.ts';
+import { changedWebsite, claimable } from './claimable.ts';
+import { type Computer, computersOf, hasModel, isOnline, limitOf } from './computers.ts';
 import type { Task } from './tasks.ts';
 
 /** Whose computer takes an Action up next, and what keeps it from that. */
@@ -31,7 +31,7 @@ export async function waitsFor(database: Database, task: Task, viewerId: string)
     ...(computer && { computer: computer.name }),
     ...((until && { reason: 'limit' as const, until }) ??
       (await onWebsite(database, task, viewerId)) ??
-      (computer && (await onComputer(database, { ...computer, isOn }, viewerId)))),
+      (computer && (await onComputer(database, task, { ...computer, isOn }, viewerId)))),
   };
 }
 
@@ -51,7 +51,7 @@ async function onWebsite(database: Database, { phase, site_id, delivery }: Task,
     .where(isSamePlace(sql.ref('task_attempts.site_id'), site))
     .where('task_attempts.phase', '=', 'execute')
     .executeTakeFirst();
-  return attempt && forAction(database, attempt, viewerId);
+  return attempt && forActions(database, [attempt], viewerId);
 }
 
 /** Whether other work waits for the attempt's computer, or for the website that it changes. */
@@ -74,23 +74,20 @@ export const holdsUpOthers = async (database: Database, attempt: Attempt): Promi
     .limit(1)
     .executeTakeFirst()) !== undefined;
 
-interface Busy {
-  user_id: string;
-  device_id: string;
-  isOn: boolean;
-}
-
 /** A computer works on one Action at a time, and takes none up while it writes replies. */
 async function onComputer(
   database: Database,
-  { user_id, device_id, isOn }: Busy,
+  task: Task,
+  { isOn, ...computer }: Computer & { isOn: boolean },
   viewerId: string,
 ) {
+  const { user_id, device_id } = computer;
   const attempt = await openAttempts(database)
     .where('task_attempts.user_id', '=', user_id)
     .where('task_attempts.device_id', '=', device_id)
     .executeTakeFirst();
-  if (attempt && isOn) return forAction(database, attempt, viewerId);
+  const queue = isOn ? await queueBefore(database, task, computer) : [];
+  if (attempt && isOn) return forActions(database, [attempt, ...queue], viewerId);
   const reply = await presentAccesses(database)
     .where('user_id', '=', user_id)
     .where('chat_id', 'is not', null)
@@ -116,7 +113,33 @@ async function onComputer(
     .limit(1)
     .executeTakeFirst();
   if (reply) return { reason: 'replies' as const };
+  const [next, ...others] = queue;
+  if (next) return forActions(database, [next, ...others], viewerId);
   return isOn ? { reason: 'moment' as const } : undefined;
+}
+
+/** What the computer takes up earlier. */
+async function queueBefore(database: Database, { id, workspace_id }: Task, computer: Computer) {
+  const { user_id, device_id, name, models } = computer;
+  const websites = await database
+    .selectFrom('websites')
+    .select(['id', 'hosting_id'])
+    .where('workspace_id', '=', workspace_id)
+    .execute();
+  const queue = await claimable(database, {
+    workspaceId: workspace_id,
+    userId: user_id,
+    workable: websites.map((website) => website.id),
+    claim: { deviceId: device_id, deviceName: name, capabilities: ['agent-source'], models },
+  })
+    .clearSelect()
+    .select(['id', 'title', 'site_id'])
+    .execute();
+  const place = queue.findIndex((task) => task.id === id);
+  return queue.slice(0, Math.max(0, place)).flatMap(({ title, site_id }) => {
+    const site = websites.find((website) => website.id === site_id);
+    return site ? [{ ...site, title, workspace_id }] : [];
+  });
 }
 
 const openAttempts = (database: Database) =>
@@ -137,12 +160,16 @@ interface Ahead {
 }
 
 /** A computer serves several workspaces, and so may a website: only who sees the other Action reads what it is. */
-async function forAction(
+async function forActions(
   database: Database,
-  { title, workspace_id, ...site }: Ahead,
+  [{ title, workspace_id, ...site }, ...others]: readonly [Ahead, ...Ahead[]],
   viewerId: string,
 ) {
   const access = await readAccess(database, workspace_id, viewerId);
   const isSeen = access && atLeast(access.toSite(site), 'view');
-  return { reason: 'action' as const, ...(isSeen && { action: title }) };
+  return {
+    reason: 'action' as const,
+    ...(isSeen && { action: title }),
+    ...(others.length && { count: others.length + 1 }),
+  };
 }

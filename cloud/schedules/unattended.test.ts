@@ -246,3 +246,27 @@ test('work that meets the limit of an AI waits again for any computer that could
   await stop(again, { limitedUntil: inHours(1) });
   expect(await read(id)).toMatchObject({ status: 'in_progress', error: 'At its limit.' });
 });
+
+test('what people have approved goes before looks at websites, and what waits names what is ahead', async () => {
+  await dailyLook();
+  await onDay(1);
+  await claim();
+  await cloud.database.deleteFrom('task_attempts').execute();
+  await cloud.database.updateTable('tasks').set({ waiting: true, status: 'queued' }).execute();
+  const [first, second, third] = [
+    await approvedAction('First'),
+    await approvedAction('Second'),
+    await approvedAction('Third'),
+  ];
+  const waits = async (task: string) =>
+    (await robin.ask(actionRequests.read, { org, task })).waitsFor;
+  expect((await waits(first))?.reason).toBe('moment');
+  expect(await waits(second)).toMatchObject({ reason: 'action', action: 'First' });
+  expect(await waits(third)).toMatchObject({ reason: 'action', action: 'First', count: 2 });
+  for (const title of ['First', 'Second', 'Third']) {
+    const next = await claimed();
+    expect(next.title).toBe(title);
+    await stop(next, {});
+  }
+  expect((await claimed()).title).toBe('Links');
+});

@@ -548,6 +548,7 @@ export default {
   waitsRestore: 'Waits until the website is back from its backup.',
   waitsAction: 'Waits for the Action “{title}”.',
   waitsOtherWork: 'Waits for other work that began earlier.',
+  waitsAhead: 'Ahead of this one in all: {count}.',
   waitsRepliesOwn: 'Waits for the replies on your computer {computer}.',
   waitsRepliesOther: 'Waits for the replies on the computer {computer} of {person}.',
   waitsMomentOwn: 'Your computer {computer} begins in a moment.',

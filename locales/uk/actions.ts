@@ -570,6 +570,7 @@ export default {
   waitsRestore: 'Очікує, доки сайт буде відновлено з резервної копії.',
   waitsAction: 'Очікує на дію «{title}».',
   waitsOtherWork: 'Чекає на іншу роботу, яка почалася раніше.',
+  waitsAhead: 'Усього перед цією дією: {count}.',
   waitsRepliesOwn: 'Очікує на відповіді на вашому комп’ютері {computer}.',
   waitsRepliesOther: 'Очікує на відповіді на комп’ютері {computer} ({person}).',
   waitsMomentOwn: 'Ваш комп’ютер {computer} за мить почне роботу.',

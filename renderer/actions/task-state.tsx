@@ -84,7 +84,12 @@ function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boole
     case 'restore':
       return t('actions.waitsRestore');
     case 'action':
-      return action ? t('actions.waitsAction', { title: action }) : t('actions.waitsOtherWork');
+      return [
+        action ? t('actions.waitsAction', { title: action }) : t('actions.waitsOtherWork'),
+        waitsFor.count && t('actions.waitsAhead', { count: waitsFor.count }),
+      ]
+        .filter(Boolean)
+        .join(' ');
     case 'replies':
       return isOwn
         ? t('actions.waitsRepliesOwn', { computer })

@@ -377,6 +377,8 @@ export const actionRequests = {
           until: time.optional(),
           /** The title of that other Action, for whoever sees it. */
           action: z.string().optional(),
+          /** Where several are ahead, how many. */
+          count: z.number().optional(),
         })
         .optional(),
       /** The branches that hold what this Action has changed, where it was declined or has stopped. */
