@@ -15,7 +15,7 @@ import { Refusal } from '../http/refusal.ts';
 import { openInvitation, provesAddress } from '../team/invitations.ts';
 import { desktopSignIns } from './desktop.ts';
 import { GuessLimit } from './guesses.ts';
-import { personOf } from './session.ts';
+import { personOf, sessionEnd } from './session.ts';
 
 export { askForNewPassword, newPasswordLinks } from './new-password.ts';
 export { plainSecrets, signingSecret } from './signing-secret.ts';
@@ -30,7 +30,8 @@ const JSON_TYPE = /^application\/json\s*(?:;|$)/i;
 const NO_MAIL = 'The verification email could not be sent. Try again in a moment.';
 
 const VERIFICATION_LIFE = 24 * 60 * 60;
-const SESSION_LIFE = 30 * 24 * 60 * 60;
+/** As long as browsers keep one; the session itself ends by its last use. */
+const COOKIE_LIFE = 400 * 24 * 60 * 60;
 const NEW_PASSWORD_LIFE = 60 * 60_000;
 /** What the library keeps the links for new passwords under. */
 const NEW_PASSWORD = 'reset-password:';
@@ -81,7 +82,7 @@ export function createSignIn(options: SignInOptions) {
       },
     },
     session: {
-      expiresIn: SESSION_LIFE,
+      expiresIn: COOKIE_LIFE,
       // The cookie's text stays the same for as long as the session lives: the desktop app takes another
       // text for another account.
       disableSessionRefresh: true,
@@ -94,6 +95,13 @@ export function createSignIn(options: SignInOptions) {
         userAgent: 'user_agent',
         createdAt: 'created_at',
         updatedAt: 'updated_at',
+      },
+    },
+    databaseHooks: {
+      session: {
+        create: {
+          before: async (session) => ({ data: { ...session, expiresAt: sessionEnd() } }),
+        },
       },
     },
     user: {

@@ -114,6 +114,31 @@ test('a session ends with its time, and nobody signs one in the name of the serv
   expect(await ask(accountRequests.me, {})).toEqual({ user: null });
 });
 
+test('a session ends 30 days after its last use, which is noted once a day and fails no request', async () => {
+  const { user, ask } = await cloud.person('always@example.com');
+  const days = (count: number) => new Date(Date.now() + count * 86_400_000);
+  const sessions = cloud.database.updateTable('sessions').where('user_id', '=', user.id);
+  const daysLeft = async (from: number) => {
+    await sessions.set({ expires_at: days(from) }).execute();
+    expect(await ask(accountRequests.me, {})).toEqual({ user });
+    const { expires_at } = await cloud.database
+      .selectFrom('sessions')
+      .select('expires_at')
+      .where('user_id', '=', user.id)
+      .executeTakeFirstOrThrow();
+    return Math.round((+expires_at - Date.now()) / 8_640_000) / 10;
+  };
+  expect([await daysLeft(0.1), await daysLeft(29.5)]).toEqual([30, 29.5]);
+  await sql`alter table sessions add constraint kept check (expires_at < now() + interval '9 days') not valid`.execute(
+    cloud.database,
+  );
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(await daysLeft(8)).toBe(8);
+  expect(log).toHaveBeenCalledOnce();
+  log.mockRestore();
+  await sql`alter table sessions drop constraint kept`.execute(cloud.database);
+});
+
 test('a session that could not be ended is no sign-out', async () => {
   const { cookie, user, ask } = await cloud.person('still@example.com');
   await sql`create rule kept as on delete to sessions do instead nothing`.execute(cloud.database);
