@@ -188,6 +188,42 @@ const choose = async (label: string, option: string | RegExp) => {
   await page.getByRole('option', { name: option }).click();
 };
 
+test('what work has asked is answered where it stands, and the list is as it was left', async () => {
+  const { id, revision } = await example.cloud.database
+    .selectFrom('tasks')
+    .select(['id', 'revision'])
+    .where('status', '=', 'needs_approval')
+    .executeTakeFirstOrThrow();
+  await worker.ask(actionRequests.decide, { org, task: id, body: { action: 'approve', revision } });
+  const { task, attempt } = await claimed();
+  const subject = [{ name: 'command', text: 'wp cache flush' }];
+  await worker.ask(attemptRequests.report, {
+    org,
+    task,
+    body: {
+      attempt,
+      report: { summary: 'I looked.', disposition: 'waiting_for_user' },
+      question: {
+        text: 'Claude wants to run a command.',
+        permission: { provider: 'Claude', kind: 'command', subject },
+      },
+    },
+  });
+  await button('Actions').click();
+  const tab = page.getByRole('tab', { name: /^Waiting for you/ });
+  await tab.click();
+  const row = page.getByRole('listitem').filter({ hasText: 'Claude wants to run a command.' });
+  await row.getByRole('button').first().click();
+  await page.getByText('wp cache flush').waitFor();
+  await button('Allow once').click();
+  await page.getByText('Yes, this once.').waitFor();
+  const next = await worker.ask(actionRequests.read, { org, task });
+  expect(next.task).toMatchObject({ status: 'queued', question: { isAllowed: true } });
+  await page.getByRole('main').getByRole('button', { name: 'Actions', exact: true }).click();
+  await expect.poll(() => tab.getAttribute('aria-selected')).toBe('true');
+  await claimed();
+});
+
 test('an Action is scheduled, edited, run at once and taken off the schedule', async () => {
   await button('Schedules').click();
   await page.getByText('No schedules yet.').waitFor();

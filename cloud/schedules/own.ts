@@ -1,4 +1,5 @@
 import type { OwnSchedule } from '../../shared/cloud/index.ts';
+import { computersOf, latestRuns, obstacleTo, toldOf } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import type { Sendable } from '../http/route.ts';
 import { agentById } from '../website-agents/index.ts';
@@ -6,6 +7,7 @@ import { agentById } from '../website-agents/index.ts';
 /** What skills and agents do by their own settings for those websites, the next run first. */
 export async function ownSchedules(
   database: Database,
+  workspaceId: string,
   siteIds: readonly string[],
 ): Promise<Sendable<OwnSchedule>[]> {
   if (!siteIds.length) return [];
@@ -21,17 +23,35 @@ export async function ownSchedules(
     )
     .select(['schedules.id', 'schedules.site_id', 'websites.name as site_name', 'agent_id'])
     .select(['schedules.skill_id', 'skill_versions.name', 'cadence', 'interval_hours'])
-    .select(['next_due', 'timezone', 'websites.status as site_status'])
+    .select(['next_due', 'timezone', 'websites.status as site_status', 'runner_policy'])
+    .select(['user_id', 'device_id', 'selection'])
     .where('schedules.site_id', 'in', siteIds)
     .where('schedules.kind', '!=', 'saved')
     .where('schedules.status', '=', 'active')
     .orderBy('next_due')
     .orderBy('schedules.created_at')
     .execute();
-  return rows.map(({ agent_id, name, interval_hours, site_status, ...row }) => ({
-    ...row,
-    disabled: site_status === 'disabled' ? 'website' : null,
-    title: agent_id ? agentById(agent_id).name : (name ?? ''),
-    interval_hours: interval_hours ?? 24,
-  }));
+  const computers = await computersOf(database, workspaceId);
+  const runs = await latestRuns(
+    database,
+    rows.map(({ id }) => id),
+  );
+  return rows.map((row) => {
+    const { id, agent_id, name, user_id, device_id, selection, runner_policy } = row;
+    const own = { userId: user_id, deviceId: device_id, selection };
+    return {
+      id,
+      site_id: row.site_id,
+      site_name: row.site_name,
+      skill_id: row.skill_id,
+      title: agent_id ? agentById(agent_id).name : (name ?? ''),
+      cadence: row.cadence,
+      interval_hours: row.interval_hours ?? 24,
+      next_due: row.next_due,
+      timezone: row.timezone,
+      disabled: row.site_status === 'disabled' ? 'website' : null,
+      ...toldOf(runs.get(id)),
+      obstacle: obstacleTo(agent_id ? (runner_policy?.runners ?? []) : [own], computers),
+    };
+  });
 }

@@ -1,6 +1,13 @@
 import type { z } from 'zod';
 import type { ScheduleAction, savedSchedule, WorkflowSchedule } from '../../shared/cloud/index.ts';
-import { computersOf, moveScheduled, withdrawScheduled } from '../actions/index.ts';
+import {
+  computersOf,
+  latestRuns,
+  moveScheduled,
+  obstacleTo,
+  toldOf,
+  withdrawScheduled,
+} from '../actions/index.ts';
 import { afterOneInterval, nextPlanned, nextWhenActive } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
@@ -36,6 +43,7 @@ export async function savedSchedules(
   return rows.flatMap((row) => {
     const target_id = row.skill_id ?? row.task_id;
     if (!target_id) return [];
+    const { device_id: deviceId, selection } = row;
     const computer = computers.find(
       ({ user_id, device_id }) => user_id === row.user_id && device_id === row.device_id,
     );
@@ -57,7 +65,8 @@ export async function savedSchedules(
         seen_at: computer?.seen_at ?? null,
         device_id: row.device_id ?? '',
         device_name: computer?.name ?? null,
-        last_run: runs.get(row.id) ?? null,
+        ...toldOf(runs.get(row.id)),
+        obstacle: obstacleTo([{ userId: row.user_id, deviceId, selection }], computers),
         is_own: row.user_id === userId,
         can_manage: sites.get(row.site_id)?.canManage ?? false,
         revision: row.revision,
@@ -71,21 +80,6 @@ const disabledIn = (row: { site_status: string; skill_disabled: boolean }) => {
   if (row.site_status === 'disabled') return 'website';
   return row.skill_disabled ? 'skill' : null;
 };
-
-/** The newest run of each schedule, as its Action stands now. */
-export async function latestRuns(database: Database, schedules: readonly string[]) {
-  if (!schedules.length) return new Map<string, never>();
-  const rows = await database
-    .selectFrom('schedule_runs')
-    .innerJoin('tasks', 'tasks.id', 'task_id')
-    .distinctOn('schedule_id')
-    .select(['schedule_id', 'tasks.id', 'tasks.status', 'tasks.error', 'tasks.user_id'])
-    .where('schedule_id', 'in', schedules)
-    .orderBy('schedule_id')
-    .orderBy('due_at', 'desc')
-    .execute();
-  return new Map(rows.map(({ schedule_id, ...run }) => [schedule_id, run]));
-}
 
 type Saved = z.infer<typeof savedSchedule>;
 

@@ -10,7 +10,10 @@ import {
   type Computer,
   computersOf,
   hasModel,
+  latestRuns,
   noteRun,
+  obstacleTo,
+  toldOf,
   withdrawScheduled,
 } from '../actions/index.ts';
 import { afterOneInterval } from '../base/recurrence.ts';
@@ -44,13 +47,17 @@ export async function agentCatalog(
     .select(['schedules.id as schedule_id', 'schedules.device_id'])
     .where('site_agents.site_id', '=', siteId)
     .execute();
-  const runs = await latestRuns(database, siteId);
+  const runs = await latestRuns(
+    database,
+    instances.flatMap(({ schedule_id }) => schedule_id ?? []),
+  );
   const computers = await computersOf(database, workspaceId);
   return {
     definitions: [...AGENTS],
     instances: instances.map((row): Sendable<AgentInstance> => {
       const { cadence, timezone, device_id, interval_hours, schedule_id } = row;
       const run = schedule_id ? runs.get(schedule_id) : undefined;
+      const { last_run, failure } = toldOf(run);
       const isActive = row.connected && row.status === 'active';
       const missingModel = modelNowhere(row.runner_policy, computers);
       return {
@@ -75,7 +82,9 @@ export async function agentCatalog(
               }
             : null,
         next_due: isActive ? row.next_due : null,
-        latest_run: run ? { status: run.status, error: run.error } : null,
+        latest_run: last_run,
+        failure,
+        obstacle: obstacleTo(row.runner_policy?.runners ?? [], computers),
         last_error: row.last_error,
       };
     }),
@@ -94,21 +103,6 @@ function modelNowhere(policy: RunnerPolicy | null, computers: readonly Computer[
         !hasModel(computer, selection),
     );
   return policy?.runners.every(lacksIts) ? policy.runners[0]?.selection.model : undefined;
-}
-
-async function latestRuns(database: Database, siteId: string) {
-  const runs = await database
-    .selectFrom('schedule_runs')
-    .innerJoin('schedules', 'schedules.id', 'schedule_id')
-    .innerJoin('tasks', 'tasks.id', 'schedule_runs.task_id')
-    .distinctOn('schedule_id')
-    .select(['schedule_id', 'tasks.status', 'tasks.error', 'tasks.user_id', 'waiting'])
-    .where('schedules.site_id', '=', siteId)
-    .where('kind', '=', 'agent')
-    .orderBy('schedule_id')
-    .orderBy('due_at', 'desc')
-    .execute();
-  return new Map(runs.map((run) => [run.schedule_id, run]));
 }
 
 /** The computers of everybody who may work on the website. */

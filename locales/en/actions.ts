@@ -531,6 +531,16 @@ export default {
   bringBackTitle: 'Undo: {title}',
   bringBackRequest:
     'Undo the work of the Action “{title}” on this website. The backup from before it lies on this computer: {folder}. Follow your procedure for bringing a website back from its backup. First tell me what has changed since and what I would lose. Change nothing before I have chosen what comes back.',
+  // How what is due goes.
+  scheduleRunImpossible: 'This could not be done. Its run says why.',
+  scheduleFailedRun: 'Open the failed run',
+  scheduleComputerAway:
+    'The computer {computer} was last heard of on {time}. What is due waits until Trellane is open there.',
+  scheduleComputerUnknown:
+    'Its computer has not been heard of yet. What is due waits until Trellane is open there.',
+  scheduleNoAi:
+    'The computer {computer} does not have the AI that was chosen for this. What is due waits for it.',
+  scheduleAiLimit: 'The AI on the computer {computer} is at its limit until {time}.',
   // What an Action has asked before it stopped.
   questionAnswer: 'Your answer',
   questionSend: 'Answer and continue',

@@ -554,6 +554,16 @@ export default {
   bringBackTitle: 'Скасування: {title}',
   bringBackRequest:
     'Скасуйте на цьому сайті роботу дії «{title}». Резервна копія, зроблена перед нею, лежить на цьому комп’ютері: {folder}. Дотримуйтеся своєї процедури повернення сайту з резервної копії. Спершу скажіть, що відтоді змінилося і що буде втрачено. Нічого не змінюйте, доки я не виберу, що повернути.',
+  // How what is due goes.
+  scheduleRunImpossible: 'Цього не вдалося зробити. Причину вказано в самому запуску.',
+  scheduleFailedRun: 'Відкрити невдалий запуск',
+  scheduleComputerAway:
+    'Комп’ютер {computer} востаннє озивався {time}. Заплановане чекає, доки там відкриють Trellane.',
+  scheduleComputerUnknown:
+    'Комп’ютер для цього ще не озивався. Заплановане чекає, доки там відкриють Trellane.',
+  scheduleNoAi:
+    'На комп’ютері {computer} немає ШІ, вибраного для цього. Заплановане чекає на нього.',
+  scheduleAiLimit: 'ШІ на комп’ютері {computer} вичерпав свій ліміт до {time}.',
   // What an Action has asked before it stopped.
   questionAnswer: 'Ваша відповідь',
   questionSend: 'Відповісти й продовжити',

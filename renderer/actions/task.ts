@@ -42,7 +42,10 @@ export function procedureName({ source }: Pick<WorkflowTask, 'source'>): string 
 
 export type Filter = 'all' | ActionStatus;
 
-/** The rows of a tab: what waits longest comes first in the queue, the newest first elsewhere. */
+/**
+ * The rows of a tab: what waits longest comes first in the queue, the newest first elsewhere. Among those under way, what
+ * has stopped comes before the others.
+ */
 export function orderedActions(tasks: readonly ListedAction[], filter: Filter): ListedAction[] {
   const isQueue = filter === 'queued';
   const key = (task: ListedAction) =>
@@ -53,7 +56,9 @@ export function orderedActions(tasks: readonly ListedAction[], filter: Filter): 
     .filter(({ status }) => filter === 'all' || status === filter)
     .sort(
       (one, other) =>
-        compare(key(one), key(other)) * (isQueue ? 1 : -1) || compare(one.id, other.id),
+        (filter === 'in_progress' && Number(isStopped(other)) - Number(isStopped(one))) ||
+        compare(key(one), key(other)) * (isQueue ? 1 : -1) ||
+        compare(one.id, other.id),
     );
 }
 

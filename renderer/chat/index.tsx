@@ -30,8 +30,11 @@ export {
 export { openHostingDiscovery } from './launch/open-hosting-discovery.ts';
 export { canWrite, readyAi } from './may-send.ts';
 export { AiConnections } from './models/ai-connections.tsx';
-export { ProviderInteraction } from './provider-prompts/index.tsx';
-export { PermissionToRead, permissionSentence } from './provider-prompts/permission-to-read.tsx';
+export {
+  PermissionToRead,
+  ProviderInteraction,
+  permissionSentence,
+} from './provider-prompts/index.tsx';
 export { proposalApplied, type TaskProposal, taskProposal } from './task-proposal.ts';
 
 /** A saved message to bring into view; a new record asks again. */

@@ -21,6 +21,8 @@ import { OwnSchedules } from './own-schedules.tsx';
 import { orderOf, ScheduleEditor, type ScheduleTarget } from './schedule-editor.tsx';
 import { isOnline, nextRun, ScheduleRow } from './schedule-row.tsx';
 
+export { LastRun, Obstacle } from './course.tsx';
+
 const READ_EVERY = 15_000;
 const CLOCK_EVERY = 30_000;
 

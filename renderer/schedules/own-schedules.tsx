@@ -2,6 +2,7 @@ import type { OwnSchedule } from '../../shared/cloud/index.ts';
 import { Button, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useNavigation, useSelectedWebsite } from '../window/index.ts';
+import { LastRun, Obstacle } from './course.tsx';
 import { NextRun, Pace } from './schedule-row.tsx';
 
 /** What skills and agents do by their own settings, with the way there. */
@@ -29,8 +30,10 @@ export function OwnSchedules({ schedules }: { schedules: readonly OwnSchedule[] 
                 <Pace {...schedule} />
               </p>
               <p>
-                <NextRun {...schedule} />
+                <NextRun {...schedule} isAway={schedule.obstacle?.reason === 'away'} />
               </p>
+              {!schedule.disabled && <Obstacle {...schedule} />}
+              <LastRun {...schedule} />
             </div>
           </li>
         ))}

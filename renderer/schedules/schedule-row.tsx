@@ -1,8 +1,8 @@
 import type { Cadence, ScheduleAction, WorkflowSchedule } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { Button, Failure, scheduleDate } from '../kit/index.ts';
-import { t, uiLabel, useT } from '../language/index.ts';
-import { useNavigation } from '../window/index.ts';
+import { t, useT } from '../language/index.ts';
+import { LastRun, Obstacle } from './course.tsx';
 
 /** A computer without a word for longer than this is taken to be off. */
 const ONLINE = 120_000;
@@ -32,8 +32,7 @@ type ScheduleRowProps = {
 export function ScheduleRow(props: ScheduleRowProps) {
   const { schedule, isAway, disabled, onTakeOver, onEdit, onAct } = props;
   const t = useT();
-  const { navigate } = useNavigation();
-  const { last_run, device_name, status } = schedule;
+  const { device_name, status } = schedule;
   const isActive = status === 'active';
   const isLocked = disabled || !schedule.can_manage;
   const action = (name: ScheduleAction, label: LabelKey, isOff = false) => (
@@ -57,20 +56,13 @@ export function ScheduleRow(props: ScheduleRowProps) {
         <p>
           <NextRun {...schedule} isAway={isAway} />
         </p>
+        {isActive && !schedule.disabled && <Obstacle {...schedule} />}
         <p className="text-muted text-small">
           {t(stateOf(schedule, isAway))}
           {device_name && ` · ${device_name}`}
         </p>
         {!schedule.disabled && <Failure text={schedule.last_error} />}
-        {last_run && (
-          <Button
-            variant="link"
-            className="action-title"
-            onClick={() => navigate('actions', last_run.id)}
-          >
-            {t('actions.projectSchedules63')}: {uiLabel(last_run.status)}
-          </Button>
-        )}
+        <LastRun {...schedule} />
       </div>
       <div className="flex flex-wrap gap-2">
         {isAway && isActive && onTakeOver && (

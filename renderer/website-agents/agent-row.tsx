@@ -1,6 +1,7 @@
 import type { AgentCatalog, AgentInstance, WebsiteAgent } from '../../shared/cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
-import { getLocale, ownedCopy, uiLabel, useT } from '../language/index.ts';
+import { getLocale, ownedCopy, useT } from '../language/index.ts';
+import { LastRun, Obstacle } from '../schedules/index.tsx';
 import { RunsLive } from '../websites/index.ts';
 import { useAi } from '../window/index.ts';
 import { deviceLabel } from './runner-fields.tsx';
@@ -36,7 +37,6 @@ export function AgentRow(props: AgentRowProps) {
   const isReady = Boolean(
     connected?.execution_setup && connected.runner_policy?.runners.length && selection,
   );
-  const problem = instance?.last_error ?? instance?.latest_run?.error;
   return (
     <li>
       <div className="min-w-0">
@@ -47,10 +47,13 @@ export function AgentRow(props: AgentRowProps) {
         <p className="text-muted">{ownedCopy(agent.description)}</p>
         <AgentFacts agent={agent} instance={instance} devices={devices} />
         {connected && <RunsLive siteId={siteId} />}
-        {instance?.latest_run && (
-          <p className="text-muted text-small">
-            {t('actions.ScheduledAgents72')} {uiLabel(instance.latest_run.status)}
-          </p>
+        {connected?.enabled && !connected.missing_model && <Obstacle {...connected} />}
+        {instance && (
+          <LastRun
+            label={t('actions.ScheduledAgents72')}
+            last_run={instance.latest_run}
+            failure={instance.failure}
+          />
         )}
         <Failure
           text={
@@ -58,7 +61,7 @@ export function AgentRow(props: AgentRowProps) {
             t('actions.agentModelNowhere', { model: connected.missing_model })
           }
         />
-        <Failure text={problem} />
+        <Failure text={instance?.last_error} />
       </div>
       <div className="flex flex-wrap gap-2">
         <Button variant="outline" size="sm" disabled={isBusy} onClick={onOpen}>

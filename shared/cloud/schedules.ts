@@ -38,6 +38,30 @@ const recurrence = {
   /** While paused, the planned one. */
   next_due: time.nullable(),
 };
+/** Why due work would wait at this moment: of the computer that does it. */
+export const scheduleObstacle = z.object({
+  /** It was not heard of, lacks the chosen AI, or that is at its limit. */
+  reason: z.enum(['away', 'no-ai', 'limit']),
+  /** Its name; empty while it has none. */
+  computer: z.string(),
+  /** When it was last heard of, or the limit ends. */
+  time: time.optional(),
+});
+export type ScheduleObstacle = z.infer<typeof scheduleObstacle>;
+
+export const lastRun = z
+  .object({ id, status: z.enum(ACTION_STATUSES), error: z.string().nullable() })
+  .nullable();
+/** The last run that has failed, until another one has succeeded. */
+export const failedRun = z.object({ id, error: z.string().nullable() }).nullable();
+
+/** How what is due goes, and what would keep it waiting. */
+const course = {
+  last_run: lastRun,
+  failure: failedRun,
+  obstacle: scheduleObstacle.nullable(),
+};
+
 const workflowSchedule = z.object({
   id,
   site_id: id,
@@ -55,7 +79,7 @@ const workflowSchedule = z.object({
   seen_at: time.nullable(),
   device_id: z.string(),
   device_name: z.string().nullable(),
-  last_run: z.object({ id, status: z.enum(ACTION_STATUSES) }).nullable(),
+  ...course,
   /** It runs on a computer of the person who reads this. */
   is_own: z.boolean(),
   can_manage: z.boolean(),
@@ -74,6 +98,7 @@ const ownSchedule = z.object({
   /** None for an agent. */
   skill_id: id.nullable(),
   ...recurrence,
+  ...course,
   disabled: z.literal('website').nullable(),
 });
 export type OwnSchedule = z.infer<typeof ownSchedule>;

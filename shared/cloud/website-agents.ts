@@ -1,9 +1,16 @@
 import { z } from 'zod';
 import { selection } from '../runs/index.ts';
-import { ACTION_STATUSES } from './actions.ts';
 import { chat } from './chats.ts';
 import { id, request, time } from './request.ts';
-import { cadence, intervalHours, runnerPolicy, timeZone } from './schedules.ts';
+import {
+  cadence,
+  failedRun,
+  intervalHours,
+  lastRun,
+  runnerPolicy,
+  scheduleObstacle,
+  timeZone,
+} from './schedules.ts';
 import { skillParameters } from './skills.ts';
 import { websiteWishes } from './written.ts';
 
@@ -56,9 +63,9 @@ const agentInstance = z.object({
   runner_policy: runnerPolicy.nullable(),
   execution_setup: executionSetup.nullable(),
   next_due: time.nullable(),
-  latest_run: z
-    .object({ status: z.enum(ACTION_STATUSES), error: z.string().nullable() })
-    .nullable(),
+  latest_run: lastRun,
+  failure: failedRun,
+  obstacle: scheduleObstacle.nullable(),
   last_error: z.string().nullable(),
 });
 export type AgentInstance = z.infer<typeof agentInstance>;

@@ -19,8 +19,11 @@ import { expect, test, vi } from 'vitest';
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import { type ActionSource, UNCHANGED_SOURCE } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
-import { createProviderSessions, type ProviderRunOptions } from '../../ai/providers/index.ts';
-import { createProviderQuestions } from '../../ai/providers/interactions.ts';
+import {
+  createProviderQuestions,
+  createProviderSessions,
+  type ProviderRunOptions,
+} from '../../ai/providers/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { signedIn } from '../../test-session.ts';
 import { createWebsiteAccesses } from '../../website-access/access/index.ts';

@@ -1,9 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { createLimits, resetIn, turnFailure } from './limits.ts';
+import { AT_LIMIT, createLimits, resetIn, turnFailure } from './limits.ts';
 import type { ProviderAdapter, ProviderEvent, ProviderRunOptions } from './turn.ts';
 
-const USED_UP =
-  'Your ChatGPT plan has reached its usage limit. Wait until it resets, or choose another model, then resume.';
+const USED_UP = AT_LIMIT.codexPlan;
 
 test('a computer knows which of its AIs is at its limit, until that has worked again', async () => {
   vi.useFakeTimers({ now: Date.UTC(2030, 0, 1) });

@@ -1,16 +1,24 @@
 import type { AiLimits } from '../../../shared/cloud/index.ts';
 import { isObject } from '../../../shared/parsed.ts';
 import type { ProviderId } from '../../../shared/runs/index.ts';
-import { CLAUDE_LIMITS } from './claude/output.ts';
-import { CODEX_LIMITS } from './codex/failure.ts';
 import type { ProviderAdapter, ProviderEvent } from './turn.ts';
+
+/** What people read where an account is at its limit. */
+export const AT_LIMIT = {
+  claudeWeek:
+    'Claude Code reached its weekly usage limit. Select another connected provider or retry after it resets.',
+  claudeNow: 'Claude Code is temporarily rate limited. Retry after the limit resets.',
+  codexPlan:
+    'Your ChatGPT plan has reached its usage limit. Wait until it resets, or choose another model, then resume.',
+  codexNow: 'ChatGPT is limiting requests right now. Wait a few minutes, then resume.',
+};
 
 /** Where the AI tool does not say when its account may work again. */
 const UNSAID = 60 * 60_000;
 
 /** The failure of a turn. One by a limit tells when that ends, as far as the AI tool has said so. */
 export function turnFailure(message: string, resetsAt = 0): ProviderEvent {
-  const isLimit = CLAUDE_LIMITS.includes(message) || CODEX_LIMITS.includes(message);
+  const isLimit = Object.values(AT_LIMIT).includes(message);
   const now = Date.now();
   const limitedUntil = resetsAt > now ? resetsAt : now + UNSAID;
   return { type: 'error', message, ...(isLimit && { limitedUntil }) };

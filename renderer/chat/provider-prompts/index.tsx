@@ -4,6 +4,8 @@ import { noticeTyping, pauseInTyping } from '../../window/index.ts';
 import { PermissionForm } from './permission-form.tsx';
 import { ProviderForm } from './provider-form.tsx';
 
+export { PermissionToRead, permissionSentence } from './permission-to-read.tsx';
+
 type Open = { runId: string; request: ProviderRequest };
 
 /** Shows what AI tools ask the person, on every page, the oldest request first. */

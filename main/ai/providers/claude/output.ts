@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
+import { AT_LIMIT } from '../limits.ts';
 import { replyText } from '../reply-text.ts';
 import type { ProviderEvent } from '../turn.ts';
 
@@ -124,11 +125,6 @@ const messageText = (line: JsonObject) =>
 
 const WEEKLY = /hit (your|the) weekly limit|weekly usage limit/i;
 const FOR_NOW = /hit (your|the) (daily|session) limit|rate.?limit|too many requests/i;
-const AT_LIMIT = {
-  week: 'Claude Code reached its weekly usage limit. Select another connected provider or retry after it resets.',
-  now: 'Claude Code is temporarily rate limited. Retry after the limit resets.',
-};
-export const CLAUDE_LIMITS: readonly string[] = Object.values(AT_LIMIT);
 
 /**
  * Why a response failed, as Claude Code itself says it: the end of a turn may also repeat what the model has written, and
@@ -142,7 +138,7 @@ export function claudeResponseError(
     ...(typeof result === 'string' && !isWritten(result) ? [result] : []),
     ...(Array.isArray(errors) ? errors : []),
   ].join('\n');
-  if (WEEKLY.test(said)) return AT_LIMIT.week;
-  if (FOR_NOW.test(said)) return AT_LIMIT.now;
+  if (WEEKLY.test(said)) return AT_LIMIT.claudeWeek;
+  if (FOR_NOW.test(said)) return AT_LIMIT.claudeNow;
   return 'Claude Code could not complete this response. Check the official CLI account and usage.';
 }

@@ -1,15 +1,10 @@
 import { isObject } from '../../../../shared/parsed.ts';
+import { AT_LIMIT } from '../limits.ts';
 
 const UNREACHABLE = 'Trellane could not reach ChatGPT. Check your connection, then resume.';
-const LIMITS = {
-  usageLimitExceeded:
-    'Your ChatGPT plan has reached its usage limit. Wait until it resets, or choose another model, then resume.',
-  rateLimitExceeded: 'ChatGPT is limiting requests right now. Wait a few minutes, then resume.',
-};
-export const CODEX_LIMITS: readonly string[] = Object.values(LIMITS);
-
 const FAILURES: Readonly<Record<string, string>> = {
-  ...LIMITS,
+  usageLimitExceeded: AT_LIMIT.codexPlan,
+  rateLimitExceeded: AT_LIMIT.codexNow,
   sessionBudgetExceeded:
     'This ChatGPT session reached its budget. Choose another model or resume later.',
   contextWindowExceeded:

@@ -1,0 +1,48 @@
+import type { ScheduleObstacle, WorkflowSchedule } from '../../shared/cloud/index.ts';
+import { Button, Failure, formatDateTime } from '../kit/index.ts';
+import { errorText, t, uiLabel, useT } from '../language/index.ts';
+import { useNavigation } from '../window/index.ts';
+
+type Course = Pick<WorkflowSchedule, 'last_run' | 'failure'> & { label?: string };
+
+/** What has become of the last run. One that has failed is named until another one has succeeded. */
+export function LastRun({ last_run, failure, label }: Course) {
+  const t = useT();
+  const { navigate } = useNavigation();
+  if (!last_run) return null;
+  const { id, status, error } = last_run;
+  return (
+    <>
+      <Button variant="link" className="action-title" onClick={() => navigate('actions', id)}>
+        {label ?? `${t('actions.projectSchedules63')}:`}{' '}
+        {error ? t('actions.TaskListStopped') : uiLabel(status)}
+      </Button>
+      {failure && (
+        <Failure
+          text={failure.error ? errorText(failure.error) : t('actions.scheduleRunImpossible')}
+        >
+          {failure.id !== id && (
+            <Button variant="outline" size="sm" onClick={() => navigate('actions', failure.id)}>
+              {t('actions.scheduleFailedRun')}
+            </Button>
+          )}
+        </Failure>
+      )}
+    </>
+  );
+}
+
+/** Why the next run would wait, as things stand now. */
+export function Obstacle({ obstacle }: Pick<WorkflowSchedule, 'obstacle'>) {
+  useT();
+  return obstacle && <p className="text-small text-warn">{sentence(obstacle)}</p>;
+}
+
+function sentence({ reason, computer, time = '' }: ScheduleObstacle) {
+  if (!computer) return t('actions.scheduleComputerUnknown');
+  const at = { computer, time: formatDateTime(time) };
+  if (reason === 'away') return t('actions.scheduleComputerAway', at);
+  return reason === 'limit'
+    ? t('actions.scheduleAiLimit', at)
+    : t('actions.scheduleNoAi', { computer });
+}
