@@ -1,9 +1,11 @@
+import { sql } from 'kysely';
 import { z } from 'zod';
 import {
   ACTION_STATUSES,
   type ActionFields,
   type ActionStatus,
   actionFields,
+  CLOSED,
   id,
 } from '../../shared/cloud/index.ts';
 import { beginningOf } from '../../shared/excerpt.ts';
@@ -31,6 +33,7 @@ import { changedElsewhere, notFound, Refusal, requestReused } from '../http/refu
 import { demandWork, siteInUse, type Touched, touchesNothing } from '../rights/index.ts';
 import { type AgentProject, operation, projectSite, projectSites } from './operation.ts';
 
+/** With all that is open, of which none is left out. */
 const MOST_LISTED = 200;
 /** In a list, whose reader has to keep all of it in mind. */
 const LONGEST_RESULT = 200;
@@ -49,16 +52,23 @@ export const ACTION_OPERATIONS = {
       const { database } = place.services;
       const sites = await projectSites(place, siteId);
       if (!sites.length) return { tasks: [] };
-      const tasks = await database
+      const all = database
         .selectFrom('tasks')
-        .selectAll()
         .where('site_id', 'in', sites)
-        .where('is_listed', '=', true)
-        .orderBy('created_at', 'desc')
-        .limit(MOST_LISTED)
+        .where('is_listed', '=', true);
+      const latest = all.selectAll().orderBy('created_at', 'desc');
+      const open = await latest.where('status', 'not in', CLOSED).execute();
+      const closed = await latest
+        .where('status', 'in', CLOSED)
+        .limit(Math.max(0, MOST_LISTED - open.length))
         .execute();
-      const known = await withProgress(database, tasks);
+      const { count } = await all
+        .select(({ fn }) => fn.countAll<number>().as('count'))
+        .executeTakeFirstOrThrow();
+      const known = await withProgress(database, [...open, ...closed]);
       return {
+        /** Of those that are complete or declined. */
+        earlierLeftOut: count - known.length,
         tasks: known.map(({ details, acceptance, risks, source, result, ...task }) => ({
           ...task,
           result:
@@ -241,8 +251,22 @@ async function withProgress(database: Database, tasks: readonly Task[]) {
         .orderBy('position', 'desc')
         .execute()
     : [];
+  const complete = tasks.flatMap(({ id, status }) => (status === 'complete' ? id : []));
+  const ends = complete.length
+    ? await database
+        .selectFrom('task_events')
+        .select(['task_id', ({ fn }) => fn.max('created_at').as('at')])
+        .where('task_id', 'in', complete)
+        .where(sql`details->'current'->>'status'`, '=', 'complete')
+        .where(sql`details->'previous'->>'status'`, 'is distinct from', 'complete')
+        .groupBy('task_id')
+        .execute()
+    : [];
   return tasks.map((task) => ({
     ...taskRecord(task),
+    ...(task.status === 'complete' && {
+      finishedAt: ends.find(({ task_id }) => task_id === task.id)?.at ?? task.changed_at,
+    }),
     conversationId: task.conversation_id,
     result: notes.find(({ task_id }) => task_id === task.id)?.note ?? '',
     ...(task.error && { taskError: task.error }),

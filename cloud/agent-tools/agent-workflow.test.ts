@@ -568,3 +568,29 @@ test('the same report is one draft, and reaches the developers once, as it was r
   expect(mails[0]?.subject).toContain(first?.reference);
   expect(mails[0]?.text).toContain('What happened: It waits.');
 });
+
+test('an agent is told of everything that is open, and when Actions were finished', async () => {
+  const row = (title: string, status: 'needs_approval' | 'complete') => ({
+    workspace_id: org,
+    site_id: bakery,
+    title,
+    status,
+    origin: 'human',
+    source: JSON.stringify({ kind: 'conversation' }),
+  });
+  await cloud.database.deleteFrom('tasks').execute();
+  await cloud.database
+    .insertInto('tasks')
+    .values({ ...row('Old', 'needs_approval'), created_at: new Date(0) })
+    .execute();
+  const done = Array.from({ length: 205 }, (_, number) => row(`Done ${number}`, 'complete'));
+  await cloud.database.insertInto('tasks').values(done).execute();
+  const chat = await newChat(bakery);
+  const { tasks, earlierLeftOut } = (await use(chat, 'tasks')) as unknown as {
+    tasks: { title: string; finishedAt?: string }[];
+    earlierLeftOut: number;
+  };
+  expect([tasks.length, earlierLeftOut]).toEqual([200, 6]);
+  expect(tasks[0]).toMatchObject({ title: 'Old' });
+  expect(tasks[1]?.finishedAt).toEqual(expect.any(String));
+});
