@@ -15,6 +15,8 @@ export async function liveAfter(
   task: Task,
   attempt: Attempt,
 ): Promise<Task['live']> {
+  // Only a look, of which nobody asks that.
+  if (task.phase === 'generate') return null;
   const before = liveBefore(task, attempt.site_id);
   const command = await open
     .selectFrom('server_commands')
