@@ -212,6 +212,7 @@ test('what work has asked is answered where it stands, and the list is as it was
   await button('Actions').click();
   const tab = page.getByRole('tab', { name: /^Waiting for you/ });
   await tab.click();
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   const row = page.getByRole('listitem').filter({ hasText: 'Claude wants to run a command.' });
   await row.getByRole('button').first().click();
   await page.getByText('wp cache flush').waitFor();

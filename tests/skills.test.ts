@@ -209,7 +209,7 @@ test('a website agent is set up, enabled and run once', async () => {
 
   // Whoever looks for it among the schedules finds the way there, and to a skill's.
   await button('Schedules').click();
-  const others = page.getByRole('listitem').filter({ hasText: 'Next run' });
+  const others = page.getByRole('listitem').filter({ hasText: /(Next|Planned) run/ });
   await others.filter({ hasText: 'Harbor Bakery · Agent' }).getByRole('button').first().click();
   await page.getByText('Latest run: Queued').waitFor();
   await button('Schedules').click();
