@@ -57,6 +57,29 @@ test('the first message makes a conversation, with its beginning as the title', 
   await conversation(page).getByText('Of course.').waitFor();
 });
 
+test('a website whose restore was cut off says how it stands, and is opened from its conversation', async () => {
+  const page = await opened('Harbor Bakery');
+  let state = 'closed';
+  let chatId = '';
+  await page.route(/\/sites\/[^/]+\/(restore|put-back)$/, async (route) => {
+    if (route.request().url().endsWith('put-back')) state = 'before';
+    const last = { state, chatId, at: new Date().toISOString() };
+    await route.fulfill({ json: state && route.request().method() === 'GET' ? { last } : {} });
+  });
+  await write(page, 'Bring the website back');
+  await ai(page, 'say', 'I begin.');
+  chatId = await page.evaluate(
+    () => (window as never as { ai: { live: { chatId: string } } }).ai.live.chatId,
+  );
+  const note = conversation(page).getByText(/is closed for visitors/);
+  expect(await note.count()).toBe(0);
+  await conversation(page).getByRole('button', { name: 'Stop response' }).click();
+  await note.waitFor();
+  await conversation(page).getByRole('button', { name: 'Open it as it was before' }).click();
+  await conversation(page).getByText('Harbor Bakery is open, as it was before.').waitFor();
+  expect(await note.count()).toBe(0);
+});
+
 test('a reply goes on through a split, another pane, another website and a reload', async () => {
   const page = await opened('Harbor Bakery');
   await page.getByRole('button', { name: 'Opening hours for the holidays', exact: true }).click();

@@ -9,7 +9,7 @@ type Parts = Pick<Services, 'database' | 'servers'>;
 const LOOK = `kept=$(cat ~/trellane-restore/under-way 2>/dev/null) &&
 [ "$(cat ~/trellane-restore/"$kept"/website)" = "$(pwd -P)" ] && echo closed`;
 
-/** How the website's last restore stands; nothing where there was none. */
+/** How the website's last restore stands, as long as that is news; nothing where there was none. */
 export async function lastRestore(
   { database, servers }: Parts,
   siteId: string,
@@ -26,13 +26,29 @@ export async function lastRestore(
   if (!last) return null;
   const known = { chatId: last.chat_id, at: last.begun_at.toISOString() };
   if (!last.ended_at) return { ...known, state: last.putting_back ? 'puttingBack' : 'running' };
-  if (last.exit_code === 0) return { ...known, state: 'back' };
+  const told = (state: 'back' | 'before') =>
+    isOldNews(database, last).then((isOld) => (isOld ? null : { ...known, state }));
+  if (last.exit_code === 0) return told('back');
   const server = await place();
   if (typeof server === 'string') throw new Refusal(409, server);
   const { exitCode, stdout } = await servers.run(server, { command: LOOK, limit: 15_000 });
   if (exitCode === null) throw new Refusal(409, 'The website’s server does not answer.');
-  return { ...known, state: stdout.includes('closed') ? 'closed' : 'before' };
+  return stdout.includes('closed') ? { ...known, state: 'closed' } : told('before');
 }
+
+/** The person has written in its conversation since. */
+const isOldNews = async (
+  database: Parts['database'],
+  { chat_id, begun_at }: { chat_id: string | null; begun_at: Date },
+): Promise<boolean> =>
+  (await database
+    .selectFrom('messages')
+    .select('id')
+    .where('chat_id', '=', chat_id)
+    .where('role', '=', 'user')
+    .where('created_at', '>', begun_at)
+    .limit(1)
+    .executeTakeFirst()) !== undefined;
 
 /** Ends a restore that was cut off: the website is as it was before. */
 export async function putBack({ servers }: Pick<Parts, 'servers'>, place: ServerPlace | string) {
