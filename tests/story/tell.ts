@@ -4,7 +4,7 @@ import { lookAround, type Now } from './now.ts';
 import { openPage } from './pages.ts';
 import type { Places } from './places.ts';
 import { STEPS } from './steps/index.ts';
-import type { Step } from './steps/step.ts';
+import { once, type Step } from './steps/step.ts';
 import { TRUTHS } from './truths.ts';
 import { createWorld, type World } from './world.ts';
 
@@ -70,9 +70,12 @@ const rowsNamed = (names: readonly string[]) =>
 function drawn(world: World, now: Now, drawing: Drawing, isBusy = false): Step[] {
   const possible = told.filter((step) => step.to(now, world).length);
   const count = isBusy ? [1, 1, 2, 3][Math.floor(drawing.lot('count') * 4)] : 1;
-  return Array.from({ length: count ?? 1 }, (_, at) =>
+  const steps = Array.from({ length: count ?? 1 }, (_, at) =>
     drawing.of('step', at).one(possible, ({ often = 1 }) => often),
   ).flatMap((step) => step ?? []);
+  // The story moves all times, and ends the service, by itself: either would fail requests that are under way.
+  const alone = steps.find(({ to }) => to === once);
+  return alone ? [alone] : steps;
 }
 
 /** Does all of it at once. Each person and thing is part of one step only. */
