@@ -18,7 +18,7 @@ function shellWindow(answer: { status?: number; url?: string; fails?: boolean; h
       window.webContents.emit('did-navigate', {}, answer.url ?? url, answer.status ?? 200);
     },
     webContents: Object.assign(new EventEmitter(), {
-      getURL: () => `${LOCAL}menu/`,
+      mainFrame: { url: `${LOCAL}menu/` },
       setWindowOpenHandler() {},
       setWebRTCIPHandlingPolicy() {},
       session: Object.assign(new EventEmitter(), {

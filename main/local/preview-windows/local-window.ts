@@ -64,7 +64,7 @@ export async function openLocalRuntimePreviewWindow(
     if (open && !open.isDestroyed()) {
       window.destroy();
       // Not reloaded: that could send a form again.
-      open.loadURL(open.webContents.getURL()).catch(() => {});
+      open.loadURL(open.webContents.mainFrame.url).catch(() => {});
       open.show();
       return open;
     }
