@@ -3,6 +3,7 @@ import { commandRecord } from '../../../cloud/website-server/index.ts';
 import {
   type ActionStatus,
   actionRequests,
+  appOperationRequests,
   chatRequests,
   type NewMessage,
   replyRequests,
@@ -160,6 +161,24 @@ export const CONVERSATIONS = [
       await commands.end(id, 0);
       return undefined;
     },
+  }),
+  step<Answering>({
+    name: 'has its agent take another website’s repository, unasked',
+    to: (now, world) =>
+      answering(now, world).filter(
+        ({ person, reply }) => person.name === 'Robin' && !/Bakery/.test(reply.site.name),
+      ),
+    expected: () => 'refused',
+    does: ({ world, thing: { person, reply } }) =>
+      world.ask(person, appOperationRequests.admit, {
+        org: reply.org,
+        body: {
+          sourceChatId: reply.chat,
+          incidentId: reply.message,
+          siteId: reply.site.id,
+          repository: 'robin-vale/harbor-bakery',
+        },
+      }),
   }),
   ...[false, true].map((isStopped) =>
     step<Answering>({
