@@ -162,6 +162,15 @@ test('what a reply has not finished waits for the person, and in Backlog what it
   expect(await use(chat, 'progress', now)).toMatchObject({ task: { status: 'in_progress' } });
 });
 
+test('an Action waits for the person when the conversation that has taken it up is deleted', async () => {
+  const chat = await newChat(bakery);
+  const made = await use(chat, 'create', { requestId: randomUUID(), fields, ...run });
+  const { id } = made.task as unknown as { id: string };
+  await use(chat, 'progress', { id, revision: 1, status: 'in_progress' });
+  await owner.ask(chatRequests.remove, { org, chat });
+  expect(await standing(id)).toMatchObject({ status: 'waiting_for_user' });
+});
+
 /** An Action on which nobody works yet. */
 async function addAction(status: ActionStatus, source: 'conversation' | 'skill' = 'conversation') {
   const task = await cloud.database

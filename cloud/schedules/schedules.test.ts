@@ -309,9 +309,13 @@ test('an Action that was stopped or put aside stays so, though its schedule came
   await owner.ask(attemptRequests.fail, { org, task: id, body: stopped });
   await lookAt(new Date());
   expect(await tasks()).toMatchObject([{ status: 'backlog', waiting: false }]);
+  expect(await listed()).toMatchObject({
+    last_error: 'This run was left out: its Action was still on its way.',
+  });
   await cloud.database.updateTable('schedules').set({ next_due: new Date() }).execute();
   await lookAt(new Date());
   expect(await tasks()).toMatchObject([{ status: 'queued', waiting: true }]);
+  expect(await listed()).toMatchObject({ last_error: null });
   await cloud.database.deleteFrom('schedule_runs').execute();
   await cloud.database.updateTable('schedules').set({ next_due: new Date() }).execute();
   await decide('backlog');

@@ -1,0 +1,160 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { actionRequests, attemptRequests, websiteRequests } from '../../shared/cloud/index.ts';
+import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
+import {
+  type Caller,
+  PASSWORD,
+  type Person,
+  signInCookie,
+  startTestCloud,
+  type TestCloud,
+} from '../test-cloud.ts';
+
+let cloud: TestCloud;
+let owner: Caller;
+let ben: Person;
+let org: string;
+let live: Awaited<ReturnType<typeof siteNamed>>;
+let staging: typeof live;
+let task: string;
+
+const siteNamed = (name: string) =>
+  cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id', 'hosting_id'])
+    .where('name', '=', name)
+    .executeTakeFirstOrThrow();
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  ben = await cloud.person('ben@example.com');
+  live = await siteNamed('Harbor Bakery');
+  staging = await siteNamed('Pinewood Dental staging');
+  org = live.workspace_id;
+  const member = { workspace_id: org, user_id: ben.user.id, role: 'editor' as const };
+  await cloud.database.insertInto('members').values(member).execute();
+});
+afterAll(() => cloud.close());
+
+/** Ben works on both websites, each by its hosting, and there is one Action for the live one. */
+beforeEach(async () => {
+  const { database } = cloud;
+  for (const table of ['tasks', 'resource_grants', 'workflow_settings'] as const)
+    await database.deleteFrom(table).execute();
+  for (const { hosting_id } of [live, staging]) await give(hosting_id);
+  const action = await database
+    .insertInto('tasks')
+    .values({
+      workspace_id: org,
+      site_id: live.id,
+      title: 'Update a plugin',
+      status: 'needs_approval',
+      origin: 'human',
+      source: JSON.stringify({ kind: 'conversation' }),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  task = action.id;
+});
+
+const give = (hosting_id: string) =>
+  cloud.database
+    .insertInto('resource_grants')
+    .values({ workspace_id: org, user_id: ben.user.id, hosting_id, access: 'operate' })
+    .execute();
+const read = async () => (await owner.ask(actionRequests.read, { org, task })).task;
+const approve = async () => {
+  const { revision } = await read();
+  return ben.send(actionRequests.decide, { org, task, body: { action: 'approve', revision } });
+};
+const claim = async () => {
+  const body = { deviceId: randomUUID(), deviceName: 'Mac', capabilities: [] };
+  return (await ben.ask(attemptRequests.claim, { org, body })).task;
+};
+const triedOnStaging = () =>
+  cloud.database
+    .insertInto('workflow_settings')
+    .values({
+      site_id: live.id,
+      revision: 1,
+      delivery: JSON.stringify({ mode: 'staging', stagingSiteId: staging.id, instructions: '' }),
+    })
+    .execute();
+
+const turn = async (to: 'disable' | 'restore') => {
+  const { lifecycle_revision: expectedRevision } = await cloud.database
+    .selectFrom('websites')
+    .select('lifecycle_revision')
+    .where('id', '=', live.id)
+    .executeTakeFirstOrThrow();
+  await owner.ask(websiteRequests[to], { org, site: live.id, body: { expectedRevision } });
+};
+const moveTo = async (hostingId: string) => {
+  const { id: serverId } = await cloud.database
+    .selectFrom('hosting_servers')
+    .select('id')
+    .where('hosting_id', '=', hostingId)
+    .executeTakeFirstOrThrow();
+  const { revision: expectedRevision } = await cloud.database
+    .selectFrom('site_environments')
+    .select('revision')
+    .where('site_id', '=', live.id)
+    .executeTakeFirstOrThrow();
+  const body = { serverId, environment: 'production' as const, expectedRevision };
+  await owner.ask(websiteRequests.setEnvironment, { org, site: live.id, body });
+};
+const moveAway = async () => moveTo((await siteNamed('Orchard Lane')).hosting_id);
+
+/** How Ben loses the live website, and how it comes back to him months later. */
+const LOSSES = [
+  { name: 'is disabled', lose: () => turn('disable'), regain: () => turn('restore') },
+  {
+    name: 'moves to a hosting that is closed to its person',
+    lose: moveAway,
+    regain: () => moveTo(live.hosting_id),
+  },
+];
+
+test.each(LOSSES)(
+  'what waits for a computer needs a new approval when its website $name',
+  async ({ lose, regain }) => {
+    await approve();
+    await lose();
+    expect(await read()).toMatchObject({ status: 'needs_approval' });
+    expect((await approve()).status).toBeGreaterThanOrEqual(400);
+    await regain();
+    expect(await claim()).toBeNull();
+    await approve();
+    expect(await claim()).toMatchObject({ id: task });
+  },
+);
+
+test.each(LOSSES)(
+  'work on the staging website ends when the live one $name',
+  async ({ lose, regain }) => {
+    await triedOnStaging();
+    await approve();
+    const { attempt = '' } = (await claim()) ?? {};
+    await lose();
+    expect(await read()).toMatchObject({
+      error: expect.stringContaining('access to this website'),
+    });
+    const beat = { org, task, body: { attempt } };
+    expect((await ben.send(attemptRequests.heartbeat, beat)).status).toBeGreaterThanOrEqual(400);
+    await regain();
+  },
+);
+
+test('nobody orders what is tried on a staging website that is closed to them', async () => {
+  await triedOnStaging();
+  await cloud.database
+    .deleteFrom('resource_grants')
+    .where('hosting_id', '=', staging.hosting_id)
+    .execute();
+  expect((await approve()).error).toContain('needs access to that one, too');
+  await give(staging.hosting_id);
+  expect(await approve()).toMatchObject({ status: 200 });
+});
