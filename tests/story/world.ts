@@ -49,6 +49,8 @@ const PEOPLE: readonly {
   { name: 'Mia', computers: ['Mia’s Mac'] },
 ];
 
+const OWNERS = ['Robin', 'Mia'];
+
 export interface Person {
   name: string;
   id: string;
@@ -169,7 +171,7 @@ export async function createWorld(places: Places) {
       .map(({ id }) => id);
   }
 
-  return {
+  const world = {
     places,
     people,
     computers,
@@ -219,8 +221,8 @@ export async function createWorld(places: Places) {
             .where('id', 'in', runs)
             .execute();
       }
-      // Somebody's window is always open.
-      for (const owner of people)
+      // Their windows are always open.
+      for (const owner of people.filter(({ name }) => OWNERS.includes(name)))
         for (const org of await workspacesOf(owner))
           await ask(owner, actionRequests.list, { org, query: {} });
     },
@@ -236,9 +238,9 @@ export async function createWorld(places: Places) {
         .select('id')
         .where('hosting_id', '=', toHosting)
         .executeTakeFirstOrThrow();
-      const { revision: expectedRevision } = await database
+      const { revision: expectedRevision, environment: former } = await database
         .selectFrom('site_environments')
-        .select('revision')
+        .select(['revision', 'environment'])
         .where('site_id', '=', site)
         .executeTakeFirstOrThrow();
       const before = await database
@@ -246,7 +248,8 @@ export async function createWorld(places: Places) {
         .select(['status', 'former_status', 'connection', 'verification'])
         .where('id', '=', site)
         .executeTakeFirstOrThrow();
-      const body = { serverId, environment: 'production' as const, expectedRevision };
+      const environment = former === 'staging' ? former : ('production' as const);
+      const body = { serverId, environment, expectedRevision };
       const answer = await ask(person, websiteRequests.setEnvironment, { org, site, body });
       if (answer.content)
         await database
@@ -286,6 +289,8 @@ export async function createWorld(places: Places) {
       await drop();
     },
   };
+  await world.setRoutes(true);
+  return world;
 }
 
 /** Fills the service before the story begins. */
@@ -327,6 +332,23 @@ async function settle(cloud: TestCloud): Promise<Person[]> {
         .values({ ...member, workspace_id: studio.id, role })
         .execute();
     if (name === 'Mia') await settleOther(cloud, id);
+  }
+  // Two of them work by the hostings that they were given.
+  for (const [name, hosting] of [
+    ['Ben', 'Studio server'],
+    ['Cleo', 'Client SiteGround'],
+  ]) {
+    const { id: hosting_id } = await database
+      .selectFrom('hostings')
+      .select('id')
+      .where('name', '=', hosting ?? '')
+      .where('workspace_id', '=', studio.id)
+      .executeTakeFirstOrThrow();
+    const user_id = people.find((one) => one.name === name)?.id ?? '';
+    await database
+      .insertInto('resource_grants')
+      .values({ workspace_id: studio.id, user_id, hosting_id, access: 'operate' })
+      .execute();
   }
   await sql.raw(await passing(cloud)).execute(database);
   return people;

@@ -70,7 +70,7 @@ export const ACTIONS = [
       });
     },
   }),
-  decision('approves', 'approve', ['needs_approval', 'backlog'], 8),
+  decision('approves', 'approve', ['needs_approval', 'backlog'], 12),
   decision('puts aside', 'backlog', ['needs_approval', 'queued'], 1),
   decision('declines', 'decline', ['needs_approval', 'queued', 'backlog', 'review_staging'], 1),
   decision('edits', 'update', EDITABLE_STATUSES, 2),

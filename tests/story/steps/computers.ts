@@ -10,7 +10,7 @@ const busy = (fits: (work: Work) => unknown) => (_: unknown, world: World) =>
 
 const CHECKS = [{ name: 'It is there', passed: true, evidence: 'Seen' }];
 
-/** Somebody takes up the work of a computer, which may have ended without its knowing. */
+/** Asks in each workspace of the computer's person, until there is some. */
 export async function claim(world: World, computer: Computer) {
   const { person, deviceId, startId, formerStartId, name } = computer;
   for (const org of await world.workspacesOf(person)) {
@@ -30,14 +30,15 @@ export async function claim(world: World, computer: Computer) {
   return undefined;
 }
 
-async function change(world: World, { work, person, ...computer }: Computer, forget: () => void) {
+async function change(world: World, computer: Computer) {
+  const { work, person } = computer;
   if (!work) return;
   const { org, task } = work;
   const backup = { at: new Date().toISOString(), folder: `/backups/${task.attempt}` };
   const body = { attempt: task.attempt, backup };
   const opened = await world.ask(person, attemptRequests.openSession, { org, task: task.id, body });
   if (!opened.content) {
-    forget();
+    await fail(world, computer, opened.error ?? '');
     return opened;
   }
   work.run = opened.content.id;
@@ -62,29 +63,48 @@ async function report(world: World, computer: Computer, content: object) {
   return answer;
 }
 
+async function fail(world: World, computer: Computer, error: string, canceled = false) {
+  const { work, person } = computer;
+  computer.work = undefined;
+  if (!work) return;
+  const body = { attempt: work.task.attempt, error, canceled };
+  return world.ask(person, attemptRequests.fail, { org: work.org, task: work.task.id, body });
+}
+
+/** Does the next part of a computer's work. Answers whether there was any. */
+export async function workOn(world: World, computer: Computer): Promise<boolean> {
+  if (!computer.work) await claim(world, computer);
+  const { work } = computer;
+  if (!work) return false;
+  if (work.task.phase === 'generate') await report(world, computer, { summary: 'Looked' });
+  else if (isAtEnd(work)) await report(world, computer, { summary: 'Done', checks: CHECKS });
+  else {
+    const changed = await change(world, computer);
+    if (changed?.error !== undefined && computer.work) await fail(world, computer, changed.error);
+  }
+  return true;
+}
+
 const isAtEnd = ({ isWritten, task }: Work) => isWritten || task.phase === 'qa';
 
 /** What people's computers do by themselves, as the service's requests have it. */
 export const COMPUTERS = [
   step<Computer>({
     name: 'asks for work',
-    often: 20,
+    often: 12,
     to: (_, { computers }) => computers.filter(({ state, work }) => state === 'on' && !work),
     does: ({ world, thing }) => claim(world, thing),
   }),
   step<Computer>({
     name: 'changes the website',
-    often: 12,
+    often: 8,
     to: busy(({ task, isWritten }) => task.phase === 'execute' && !isWritten),
     expected: () => 'either',
-    does: ({ world, thing }) =>
-      change(world, thing, () => {
-        thing.work = undefined;
-      }),
+    does: ({ world, thing }) => change(world, thing),
   }),
   step<Computer>({
     name: 'hands over its report',
-    often: 12,
+    often: 8,
     to: busy(isAtEnd),
     expected: () => 'either',
     does: ({ world, thing }) => report(world, thing, { summary: 'Done', checks: CHECKS }),
@@ -122,15 +142,7 @@ export const COMPUTERS = [
     often: 2,
     to: busy(() => true),
     expected: () => 'either',
-    async does({ world, thing, drawing }) {
-      const { work, person } = thing;
-      thing.work = undefined;
-      if (!work) return;
-      const { org, task } = work;
-      const canceled = drawing.lot('by') < 0.5;
-      const body = { attempt: task.attempt, error: 'Cut off.', canceled };
-      return world.ask(person, attemptRequests.fail, { org, task: task.id, body });
-    },
+    does: ({ world, thing, drawing }) => fail(world, thing, 'Cut off.', drawing.lot('by') < 0.5),
   }),
   ...(['asleep', 'off'] as const).map((state) =>
     step<Computer>({

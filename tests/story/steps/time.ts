@@ -1,3 +1,8 @@
+import { actionRequests } from '../../../shared/cloud/index.ts';
+import { Broken } from '../broken.ts';
+import { lookAround } from '../now.ts';
+import type { World } from '../world.ts';
+import { workOn } from './computers.ts';
 import { once, step } from './step.ts';
 
 const HOUR = 60;
@@ -21,6 +26,15 @@ export const TIME = [
     }),
   ),
   step({
+    name: 'Everybody’s computers are on until nothing is left to do',
+    often: 0.3,
+    to: once,
+    async does({ world }) {
+      await finishAll(world);
+      return undefined;
+    },
+  }),
+  step({
     name: 'The service restarts',
     often: 0.3,
     to: once,
@@ -30,3 +44,26 @@ export const TIME = [
     },
   }),
 ];
+
+/** What still waits then waits for ever, unless its page says for whom or what. */
+async function finishAll(world: World) {
+  for (const computer of world.computers)
+    Object.assign(computer, { state: 'on', reply: undefined });
+  // By then each reply and attempt that nobody goes on with is over.
+  await world.letPass(HOUR);
+  for (let isBusy = true; isBusy; ) {
+    isBusy = false;
+    for (const computer of world.computers) isBusy = (await workOn(world, computer)) || isBusy;
+  }
+  const { actions } = await lookAround(world);
+  for (const { id, name, org, orderedBy } of actions.filter(({ waiting }) => waiting)) {
+    if (!orderedBy) continue;
+    const page = await world.ask(orderedBy, actionRequests.read, { org, task: id });
+    const { computer, reason } = page.content?.waitsFor ?? {};
+    if (computer === undefined || reason === 'moment')
+      throw new Broken(
+        'Nothing waits without a reason that a person can act upon.',
+        `${name} waits for ${computer ?? 'no computer'} of ${orderedBy.name}, which has nothing else to do`,
+      );
+  }
+}

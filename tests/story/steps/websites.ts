@@ -13,6 +13,7 @@ const unlessTriedOn = ({ id }: Website, { websites }: Now) =>
 export const WEBSITES = [
   step<Website>({
     name: 'disables',
+    often: 2,
     who: 'manage',
     to: those(({ isDisabled }) => !isDisabled),
     expected: unlessTriedOn,
@@ -23,7 +24,7 @@ export const WEBSITES = [
   }),
   step<Website>({
     name: 'restores',
-    often: 3,
+    often: 5,
     who: 'manage',
     to: those(({ isDisabled }) => isDisabled),
     does: ({ world, person, thing: { org, id, revision } }) => {
@@ -44,6 +45,7 @@ export const WEBSITES = [
   }),
   step<Website & { toHosting: string }>({
     name: 'moves',
+    often: 3,
     who: 'edit',
     to: ({ websites, servers }) =>
       websites.flatMap((site) =>
@@ -63,7 +65,7 @@ export const WEBSITES = [
   ...[true, false].map((isTried) =>
     step({
       name: isTried ? 'All changes are tried on staging first' : 'All changes go live directly',
-      often: 0.3,
+      often: isTried ? 1 : 0.3,
       to: once,
       async does({ world }) {
         await world.setRoutes(isTried);
