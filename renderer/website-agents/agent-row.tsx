@@ -112,6 +112,7 @@ function AgentFacts({
   const device = devices.find(
     ({ user_id, device_id }) => user_id === primary?.userId && device_id === primary.deviceId,
   );
+  const isAway = instance?.obstacle?.reason === 'away';
   const facts = [
     t('actions.ScheduledAgentsSkillCount', { count: agent.skills.length }),
     t(CADENCES[instance?.execution_setup?.cadence ?? agent.cadence]),
@@ -119,7 +120,7 @@ function AgentFacts({
     primary && t('actions.ScheduledAgentsFallbackCount', { count: runners.length - 1 }),
     instance?.enabled &&
       instance.next_due &&
-      `${t('actions.ScheduledAgents71')} ${nextRun(instance.next_due)}`,
+      `${t(isAway ? 'actions.projectSchedules10' : 'actions.ScheduledAgents71')} ${nextRun(instance.next_due)}`,
   ];
   return <p className="text-muted text-small">{facts.filter(Boolean).join(' · ')}</p>;
 }
