@@ -12,14 +12,38 @@ other_websites() {
   done
 }
 
+# Those of them that this website’s own address leads to, which only a move takes along, or else the others. WHICH
+other_websites_by_address() {
+  local home place address
+  home=$(home_address)
+  other_websites | while IFS= read -r place; do
+    address=$(cd "$place" && home_address </dev/null)
+    case $address/ in
+      "$home"/*) [ "$1" != reached ] || echo "$place" ;;
+      /) echo "$place has no address that could be read, and stays." >&2; [ "$1" = reached ] || echo "$place" ;;
+      *) [ "$1" = reached ] || echo "$place" ;;
+    esac
+  done
+}
+home_address() {
+  wp db query "SELECT SUBSTRING_INDEX(option_value, \"//\", -1) FROM $(wp config get table_prefix)options WHERE option_name = \"home\"" \
+    --skip-column-names 2>/dev/null | head -n 1
+}
+
 # Reads the names of a database’s tables, and says before each whose it is: "own", "other", "free" where no website’s prefix
 # names it, or "aside" where it was replaced by a backup. A prefix is one that has usermeta and postmeta, and the longest
-# counts. PREFIX
+# counts. PREFIXES OF ITS OWN, THE FIRST ONE FIRST
 whose_tables() {
-  awk -v own="$1" "
+  awk -v prefixes_of_its_own="$*" "
+    BEGIN {
+      count = split(prefixes_of_its_own, list, \" \")
+      own = count ? list[1] : \"\"
+      mine[own]
+      for (at in list) mine[list[at]]
+    }
     { names[NR] = \$0; known[\$0] }
     END {
-      prefixes[own]
+      for (prefix in mine) prefixes[prefix]
       # Without users of its own it has those of another one.
       if ((own \"usermeta\") in known) for (name in known) {
         prefix = substr(name, 1, length(name) - 8)
@@ -31,7 +55,7 @@ whose_tables() {
         for (prefix in prefixes)
           if (substr(names[at], 1, length(prefix)) == prefix && length(prefix) > longest) {
             longest = length(prefix)
-            whose = prefix == own ? \"own\" : \"other\"
+            whose = prefix in mine ? \"own\" : \"other\"
           }
         if (names[at] ~ /^replaced_[0-9]+_[0-9]+\$/) whose = \"aside\"
         print whose \"\\t\" names[at]
@@ -39,8 +63,8 @@ whose_tables() {
     }"
 }
 
-# Of these names those that belong to others, with commas between them. PREFIX
-tables_of_others() { whose_tables "$1" | sed -n "s/^\(other\|aside\)	//p" | paste -sd , -; }
+# Of these names those that belong to others, with commas between them. PREFIXES
+tables_of_others() { whose_tables "$@" | sed -n "s/^\(other\|aside\)	//p" | paste -sd , -; }
 
 # The same of the database that this website has.
 other_tables() {

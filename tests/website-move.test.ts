@@ -184,12 +184,33 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const page = `curl -s https://${REAL_WEBSITE}/plum-cake-is-back/`;
     const there = withValues(copy, await prepare(first, second));
     await done(second.run(nameDatabase));
+    await done(
+      first.run(
+        [
+          ['blog', 'wp_blog_', `${REAL_WEBSITE}/blog`],
+          ['store', 'store_', 'store.example'],
+        ]
+          .map(
+            ([place, prefix, address]) =>
+              `mkdir ${place} && cp wp-load.php ${place}/ && sed "s/^.table_prefix.*/\\$table_prefix = '${prefix}';/" wp-config.php >${place}/wp-config.php &&
+wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}postmeta (id INT); CREATE TABLE ${prefix}options (option_name TEXT, option_value TEXT); INSERT INTO ${prefix}options VALUES ('home', 'http://${address}')"`,
+          )
+          .join(' && '),
+      ),
+    );
     for (const [name, text] of Object.entries(COPIED_SERVER)) {
       const file = join(website.server.servers[SECOND]?.home ?? '', name);
       mkdirSync(dirname(file), { recursive: true });
       writeFileSync(file, text, { mode: 0o755 });
     }
     expect(await done(second.run(there))).toContain(`https://${REAL_WEBSITE} is on this server`);
+
+    // Only the blog is reached under the website's own address.
+    const along = await second.run(
+      `cd ${second.folder} && ls && cd blog && wp db query 'SHOW TABLES' --skip-column-names`,
+    );
+    expect(along).toMatchObject({ code: 0, output: expect.stringContaining('wp_blog_options') });
+    expect(along.output).not.toContain('store');
 
     const rehearsal = 'ls new-website/public_html/wp-content/mu-plugins/rehearsal.php';
     await done(second.run(rehearsal));

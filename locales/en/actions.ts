@@ -523,7 +523,7 @@ export default {
   liveNoBackup: 'No backup was made before this work.',
   declineLiveTitle: 'Decline “{title}”?',
   declineLiveText:
-    'A part of this work is live. Once it is declined, the backup from before it may be removed to make room for others. Undo the work first if it shall not stay.',
+    'A part of this work is live. Once it is declined, the backup from before it may be removed to make room for others. Undo the work first if it is not to stay.',
   declineLiveKeep: 'Keep the Action',
   liveBackupGone: 'The backup from before it ({time}) is no longer on this computer.',
   liveBackupShow: 'Show backup',
