@@ -55,6 +55,13 @@ export const TRUTHS: readonly Truth[] = [
         .map(({ name }) => `${name} is in progress, and nobody works on it`),
   },
   {
+    sentence: 'What somebody has put aside, stopped or declined begins only when they say so.',
+    against: ({ actions }) =>
+      actions
+        .filter(({ status, waiting }) => waiting && ['backlog', 'declined'].includes(status))
+        .map(({ name }) => `${name} waits for a computer`),
+  },
+  {
     sentence: 'What nobody may do any more, nobody’s work does.',
     against: ({ actions, attempts, may }) => [
       ...actions

@@ -3,6 +3,7 @@ import {
   type ActionDecision,
   type ActionStatus,
   actionRequests,
+  canDecline,
   chatRequests,
   EDITABLE_STATUSES,
 } from '../../../shared/cloud/index.ts';
@@ -11,26 +12,21 @@ import { SELECTION, step } from './step.ts';
 
 const ORDERS: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
 
-/**
- * Where people may decide so. What has stopped with an error can be tried again, and edited, anywhere; what waits can be
- * taken over by another computer.
- */
+const among = (statuses: readonly ActionStatus[]) => (action: Action) =>
+  statuses.includes(action.status);
+
+/** Where people may decide so. */
 const decision = (
   name: string,
   action: ActionDecision,
-  statuses: readonly ActionStatus[],
+  where: (action: Action) => boolean,
   often: number,
 ) =>
   step<Action>({
     name,
     often,
     who: 'work',
-    to: ({ actions }) =>
-      actions.filter(
-        ({ status, error, phase, waiting }) =>
-          phase !== 'generate' &&
-          (statuses.includes(status) || (action === 'retry' && (waiting || error !== null))),
-      ),
+    to: ({ actions }) => actions.filter((one) => one.phase !== 'generate' && where(one)),
     expected({ site }, { websites, may }, person) {
       if (!ORDERS.includes(action)) return 'done';
       const staging = action !== 'publish' && websites.find(({ id }) => id === site.triedOn);
@@ -70,11 +66,24 @@ export const ACTIONS = [
       });
     },
   }),
-  decision('approves', 'approve', ['needs_approval', 'backlog'], 12),
-  decision('puts aside', 'backlog', ['needs_approval', 'queued'], 1),
-  decision('declines', 'decline', ['needs_approval', 'queued', 'backlog', 'review_staging'], 1),
-  decision('edits', 'update', EDITABLE_STATUSES, 2),
-  decision('retries', 'retry', ['backlog', 'waiting_for_user'], 4),
-  decision('publishes', 'publish', ['review_staging'], 4),
-  decision('completes', 'complete', ['ready_for_review'], 4),
+  decision('approves', 'approve', among(['needs_approval', 'backlog']), 12),
+  decision(
+    'puts aside',
+    'backlog',
+    ({ status, waiting }) =>
+      ['needs_approval', 'queued'].includes(status) || (status === 'in_progress' && waiting),
+    1,
+  ),
+  decision('declines', 'decline', canDecline, 2),
+  decision('edits', 'update', among(EDITABLE_STATUSES), 2),
+  decision(
+    'retries',
+    'retry',
+    // What waits can be taken over by another computer.
+    ({ status, error, waiting }) =>
+      ['backlog', 'waiting_for_user'].includes(status) || error !== null || waiting,
+    4,
+  ),
+  decision('publishes', 'publish', among(['review_staging']), 4),
+  decision('completes', 'complete', among(['ready_for_review']), 4),
 ];

@@ -51,12 +51,12 @@ async function change(world: World, computer: Computer) {
 export const markOf = (title: string) =>
   `grep -qxF '${title}' story.txt || echo '${title}' >> story.txt`;
 
-async function report(world: World, computer: Computer, content: object) {
+async function report(world: World, computer: Computer, content: object, stopped = false) {
   const { work, person } = computer;
   computer.work = undefined;
   if (!work) return;
   const { org, task, isWritten } = work;
-  const body = { attempt: task.attempt, report: content };
+  const body = { attempt: task.attempt, report: content, stopped };
   const answer = await world.ask(person, attemptRequests.report, { org, task: task.id, body });
   if (answer.content && isWritten && !('disposition' in content))
     world.note('carriedOut', task.title);
@@ -110,6 +110,12 @@ export const COMPUTERS = [
     does: ({ world, thing }) => report(world, thing, { summary: 'Done', checks: CHECKS }),
   }),
   step<Computer>({
+    name: 'is stopped at the end of its work',
+    to: busy(isAtEnd),
+    expected: () => 'either',
+    does: ({ world, thing }) => report(world, thing, { summary: 'Done', checks: CHECKS }, true),
+  }),
+  step<Computer>({
     name: 'finds its work wrong',
     to: busy(({ task }) => task.phase === 'qa'),
     expected: () => 'either',
@@ -122,7 +128,9 @@ export const COMPUTERS = [
     to: busy(({ task }) => task.phase === 'generate'),
     expected: () => 'either',
     does: ({ world, thing, drawing }) => {
-      const title = `Finding ${Math.floor(drawing.lot('title') * 20)} of ${thing.work?.task.title}`;
+      const version =
+        drawing.lot('version') < 0.5 ? ` to 2.${Math.floor(drawing.lot('release') * 20)}` : '';
+      const title = `Finding ${Math.floor(drawing.lot('title') * 20)} of ${thing.work?.task.title}${version}`;
       const finding = { title, details: title, priority: 'normal', acceptance: title, risks: '' };
       const findings = drawing.lot('found') < 0.7 ? [{ ...finding, evidence: [] }] : [];
       return report(world, thing, { summary: 'Looked', findings });
