@@ -108,7 +108,8 @@ export function LiveSentence({ task, live }: LiveSentenceProps) {
 
 function sentenceFor(task: LiveSentenceProps['task'], { state, siteId, files, isVerified }: Live) {
   const found = files === 'unknown' ? undefined : files;
-  const isLeft = found ? found === 'all' : siteId !== task.site_id && state !== 'nothing';
+  const isOnStaging = siteId !== task.site_id && state !== 'nothing';
+  const isLeft = found ? found === 'all' : isOnStaging || state === 'all';
   if (task.status === 'declined' && isLeft) return 'actions.liveDeclined';
   // Who brought them there does not matter. Work that was cut off may have done more than that.
   if (found && state !== 'part') return FILES[found];
