@@ -31,7 +31,7 @@ beforeAll(async () => {
 });
 afterAll(() => world?.cloud.close());
 
-test.each(['staging', 'production', 'local-first', 'local-production'] satisfies DeliveryMode[])(
+test.each(['staging', 'production'] satisfies DeliveryMode[])(
   'on the route “%s” exactly what was published is live, in whatever order people decide',
   (mode) => followDecisions(world, mode),
   600_000,

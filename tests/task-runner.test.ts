@@ -4,6 +4,7 @@ import {
   appendFileSync,
   cpSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readFileSync,
   renameSync,
@@ -21,6 +22,7 @@ import { placeExampleRepositories } from '../cloud/seed/index.ts';
 import { createAppStart } from '../main/account/app-start/index.ts';
 import { studyDevice } from '../main/account/device-id/index.ts';
 import type { Session } from '../main/account/session/index.ts';
+import { Unwanted } from '../main/actions/runner/attempt.ts';
 import { runNextTask, type TaskRunnerOptions } from '../main/actions/runner/index.ts';
 import {
   createClaude,
@@ -117,7 +119,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     };
     return {
       next: (others: Partial<TaskRunnerOptions> = {}) => runNextTask({ ...options, ...others }),
-      stop: () => owner.abort(),
+      stop: (reason?: Error) => owner.abort(reason),
       session,
       waitingEdits,
     };
@@ -334,6 +336,38 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await read()).toMatchObject({ status: 'declined', live: { files: 'all' } });
     writeFileSync(style, text.replace('/* Early */', ''));
     expect((await read()).live).toMatchObject({ files: 'nothing' });
+  });
+
+  test('rests when it is stopped while its commit is on its way, and is taken back when it is declined', async () => {
+    const { person, site } = websites;
+    const folder = join(gitHubFolder, 'robin-vale/harbor-bakery.git');
+    const main = () =>
+      execFileSync('git', ['--git-dir', folder, 'show', 'main:style.css'], { encoding: 'utf8' });
+    // Git itself waits here, once the branch has moved.
+    const hook = join(folder, 'hooks/reference-transaction');
+    mkdirSync(join(hook, '..'), { recursive: true });
+    const script = '[ "$1" = committed ] || exit 0; while [ -e "$0" ]; do sleep 0.1; done';
+    const { id, read } = await approved({
+      details: '#edit source/style.css /* Unwanted */',
+      target: 'style.css',
+    });
+    const desk = computer();
+    writeFileSync(hook, `#!/bin/sh\ngrep -q refs/heads/main || exit 0\n${script}\n`, {
+      mode: 0o755,
+    });
+    const work = desk.next();
+    await expect.poll(main, { timeout: 60_000 }).toContain('/* Unwanted */');
+    desk.stop(new Unwanted());
+    await pause(1000);
+    rmSync(hook);
+    await work;
+    await expect.poll(async () => (await read()).status).toBe('backlog');
+    expect(await computer().next()).toEqual({ idle: true });
+    const of = { org: site.workspace_id, task: id };
+    expect(await person.ask(actionRequests.read, of)).toMatchObject({ heldBy: 'main' });
+    const body = { action: 'decline', revision: (await read()).revision } as const;
+    await person.ask(actionRequests.decide, { ...of, body });
+    expect(main()).not.toContain('/* Unwanted */');
   });
 
   test('leaves the files alone that the repository holds, once none of them was to change', async () => {
