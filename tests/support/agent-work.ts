@@ -170,6 +170,32 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     expect(text).toContain('refused: {"error":"Choose a theme folder inside');
   });
 
+  test('a repository that another website uses is taken only by whoever has read so', async () => {
+    const { page } = started.app;
+    const { database } = started.cloud;
+    const known = await database
+      .selectFrom('website_repositories')
+      .selectAll()
+      .where('site_id', '=', bakery)
+      .executeTakeFirstOrThrow();
+    const dental = await database
+      .selectFrom('websites')
+      .select('id')
+      .where('name', '=', 'Pinewood Dental')
+      .executeTakeFirstOrThrow();
+    const code = { ...known, site_id: dental.id, name: 'pinewood-dental' };
+    await database.insertInto('website_repositories').values(code).execute();
+    const repository = `${code.owner}/${code.name}`;
+    const place = { workspaceId: org, siteId: bakery };
+    const text = told(tool('trellane_github', { ...place, operation: 'select', repository }));
+    const asked = page.getByRole('dialog', { name: 'Permission requested' });
+    await asked.getByText('It holds the code of https://pinewooddental.example').waitFor();
+    await asked.getByRole('button', { name: 'Deny', exact: true }).click();
+    expect(await text).toContain('declined this repository');
+    const bound = database.selectFrom('website_repositories').select('name');
+    expect(await bound.where('site_id', '=', bakery).execute()).toEqual([{ name: known.name }]);
+  });
+
   test('a reply runs a skill once, waits for it and names the Actions that it proposed', async () => {
     const operate = (operation: string, rest: object) =>
       tool('trellane_app_operation', {
@@ -264,7 +290,15 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     expect((await savedReply(begun)).tool_activity.map(({ name }) => name)).toEqual(
       expect.arrayContaining(['Continue remaining work', 'Unfinished work']),
     );
-    await say(`${progress(task.revision + 1, 'in_progress', 'Three soups stand.')}\n#silent`);
+    // What is unfinished at the end of a reply waits for the person, who has the agent go on.
+    const left = cloud.database
+      .selectFrom('tasks')
+      .select('revision')
+      .where('id', '=', task.id)
+      .where('status', '=', 'waiting_for_user');
+    await expect.poll(() => left.execute()).toHaveLength(1);
+    const { revision: latest } = await left.executeTakeFirstOrThrow();
+    await say(`${progress(latest, 'in_progress', 'Three soups stand.')}\n#silent`);
     await conversation().getByText('"result":"Three soups stand."').waitFor();
     app.process.kill('SIGKILL');
     await expect.poll(() => app.process.signalCode).toBe('SIGKILL');
@@ -314,6 +348,8 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     expect(text).toMatch(/refused.*answered/s);
     await page.getByRole('tab', { name: 'Autumn plans', selected: true }).waitFor();
     await conversation().getByText('The menu changes in October.').waitFor();
+    await conversation().getByText('written this in the General conversation').waitFor();
+    expect(await button('Continue work').count()).toBe(0);
     await page.getByText('Second studio', { exact: true }).waitFor();
     const made = database.selectFrom('chats').select('id').where('title', '=', 'Autumn plans');
     expect(await made.execute()).toHaveLength(1);
