@@ -39,6 +39,21 @@ export async function noteOwnEdits(root: string, identity: FolderIdentity): Prom
   await atomicFile(noteOf(root, identity), JSON.stringify(own));
 }
 
+/** The app writes none above its folders, where AI tools look for instructions, too. */
+export async function takeOutInstructionsAbove(
+  root: string,
+  { orgId: org }: FolderIdentity,
+  onSetAside: OnSetAside,
+): Promise<void> {
+  for (const above of [root, join(root, 'conversations')]) {
+    const paths = Object.keys(await instructionsIn(above));
+    if (!paths.length) continue;
+    const folder = await moveOut(paths, above, join(root, 'instructions'));
+    const repository = repositoryAddress({ org, kind: 'context' });
+    onSetAside({ repository, folder, paths, byOthers: true });
+  }
+}
+
 /**
  * Every program of the account can write into a conversation's folder, and so can the agent of another website. Takes out
  * what has come there since its own agent's edits were saved, before anybody is told of it.
@@ -61,14 +76,14 @@ export async function takeOutOthersEdits(
     const kind = COPIES.find((copy) => copy === name);
     const aside = kind
       ? await takeOut(join(folder, '.trellane', kind), paths)
-      : await moveOut(folder, paths);
+      : await moveOut(paths, folder, join(folder, '.trellane/instructions'));
     const repository = repositoryAddress({ ...place, kind: kind ?? 'context' });
     onSetAside({ repository, folder: aside, paths, byOthers: true });
   }
 }
 
-async function moveOut(folder: string, paths: readonly string[]): Promise<string> {
-  const aside = othersFolder(join(folder, '.trellane/instructions'));
+async function moveOut(paths: readonly string[], folder: string, to: string): Promise<string> {
+  const aside = othersFolder(to);
   for (const path of paths) {
     await privateFolder(dirname(join(aside, path)));
     await move(join(folder, path), join(aside, path));

@@ -51,7 +51,7 @@ import {
   websiteFolders,
 } from './layout.ts';
 import { withNearbyObjects } from './nearby-objects.ts';
-import { noteOwnEdits, takeOutOthersEdits } from './others-edits.ts';
+import { noteOwnEdits, takeOutInstructionsAbove, takeOutOthersEdits } from './others-edits.ts';
 import { siteSkillLines } from './skills-index.ts';
 
 interface PreparationOptions {
@@ -193,8 +193,12 @@ export function createWorkingFolders(
     const { siteId, api } = repositories;
     const { userId, orgId } = identity;
     const kind: FolderKind = !siteId ? 'general' : model ? 'model' : 'website';
-    if (!model && !(await hasOwnEdits(identity)))
-      await takeOutOthersEdits(root, identity, siteId, (edits) => keepSetAside(identity, edits));
+    if (!model) {
+      const setAside: OnSetAside = (edits) => keepSetAside(identity, edits);
+      await takeOutInstructionsAbove(root, identity, setAside);
+      if (!(await hasOwnEdits(identity)))
+        await takeOutOthersEdits(root, identity, siteId, setAside);
+    }
     const core = (await options.core) ?? (await prepareCore(root, identity));
     // By this path Claude reads the procedures without asking; the profile's own leads there by a link.
     const procedures = coreIn(brightfenProfile(root, identity));
