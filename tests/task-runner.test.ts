@@ -14,7 +14,6 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { sql } from 'kysely';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
@@ -196,7 +195,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await desk.next()).toEqual({ id, finished: true });
     const { files, revision } = reviewedSource.parse(delivery?.artifact);
     expect(files.map(({ path }) => path).sort()).toEqual(['new/part.html', 'style.css']);
-    const git = ['--git-dir', join(gitHubFolder, 'robin-vale/harbor-bakery.git')];
+    const git = ['--git-dir', repository];
     for (const { path } of files)
       expect(readFileSync(siteFile(`${theme}/${path}`), 'utf8')).toBe(
         execFileSync('git', [...git, 'show', `${revision}:${path}`], { encoding: 'utf8' }),
@@ -273,8 +272,12 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   });
 
   const theme = 'wp-content/themes/harbor';
+  const repository = join(gitHubFolder, 'robin-vale/harbor-bakery.git');
+  const styleOnMain = () =>
+    execFileSync('git', ['--git-dir', repository, 'show', 'main:style.css'], { encoding: 'utf8' });
   /** An Action whose change of the theme is committed, and may have been for long enough to be deployed. */
   async function committed(line: string, isOld: boolean) {
+    writeFileSync(siteFile(`${theme}/style.css`), styleOnMain());
     const details = `#edit source/style.css ${line}\n#deploy ${theme}`;
     const action = await approved({ details, target: 'style.css' });
     const desk = computer();
@@ -282,11 +285,9 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await desk.next()).toEqual({ id: action.id, finished: true });
     if (isOld)
       await cloud.database
-        .updateTable('tasks')
-        .set({
-          open_changes: sql`jsonb_set(open_changes, '{0,at}', '"2020-01-01T00:00:00.000Z"')`,
-        })
-        .where('id', '=', action.id)
+        .updateTable('task_events')
+        .set({ created_at: new Date('2020-01-01') })
+        .where('task_id', '=', action.id)
         .execute();
     const decide = async (body: { action: ActionDecision; replaces?: boolean }) => {
       const { revision } = await action.read();
@@ -340,11 +341,8 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
 
   test('rests when it is stopped while its commit is on its way, and is taken back when it is declined', async () => {
     const { person, site } = websites;
-    const folder = join(gitHubFolder, 'robin-vale/harbor-bakery.git');
-    const main = () =>
-      execFileSync('git', ['--git-dir', folder, 'show', 'main:style.css'], { encoding: 'utf8' });
     // Git itself waits here, once the branch has moved.
-    const hook = join(folder, 'hooks/reference-transaction');
+    const hook = join(repository, 'hooks/reference-transaction');
     mkdirSync(join(hook, '..'), { recursive: true });
     const script = '[ "$1" = committed ] || exit 0; while [ -e "$0" ]; do sleep 0.1; done';
     const { id, read } = await approved({
@@ -356,7 +354,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       mode: 0o755,
     });
     const work = desk.next();
-    await expect.poll(main, { timeout: 60_000 }).toContain('/* Unwanted */');
+    await expect.poll(styleOnMain, { timeout: 60_000 }).toContain('/* Unwanted */');
     desk.stop(new Unwanted());
     await pause(1000);
     rmSync(hook);
@@ -367,7 +365,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await person.ask(actionRequests.read, of)).toMatchObject({ heldBy: 'main' });
     const body = { action: 'decline', revision: (await read()).revision } as const;
     await person.ask(actionRequests.decide, { ...of, body });
-    expect(main()).not.toContain('/* Unwanted */');
+    expect(styleOnMain()).not.toContain('/* Unwanted */');
   });
 
   test('leaves the files alone that the repository holds, once none of them was to change', async () => {

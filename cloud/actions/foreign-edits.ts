@@ -28,7 +28,7 @@ export async function deliveryThere(
   const ids = others.flatMap(({ id }) => id ?? []);
   const isWanted = ids.every((id) => delivery.replaces?.includes(id));
   if (attempt.phase === 'execute' && !isWanted) {
-    if (mayStillCome(task))
+    if (await mayStillCome(services, task))
       throw new Refusal(503, 'The repository may still be on its way to the website.');
     await save(services, task, { ...delivery, foreign: ids });
     throw new Refusal(
@@ -46,8 +46,16 @@ export async function deliveryThere(
   return save(services, task, { ...delivery, artifact: { ...artifact, files: there } });
 }
 
-const mayStillCome = ({ open_changes }: Task) =>
-  open_changes?.some(({ at }) => Date.parse(at) > Date.now() - DEPLOYMENT) ?? false;
+/** Its branch has got the change a moment ago. */
+const mayStillCome = async ({ database }: Services, { id }: Task) =>
+  (await database
+    .selectFrom('task_events')
+    .select('id')
+    .where('task_id', '=', id)
+    .where('kind', 'in', ['prepared', 'publish'])
+    .where('created_at', '>', new Date(Date.now() - DEPLOYMENT))
+    .limit(1)
+    .executeTakeFirst()) !== undefined;
 
 async function save({ database }: Services, { id }: Task, delivery: NonNullable<Task['delivery']>) {
   await database

@@ -1,9 +1,10 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
 import type { Database } from '../database/index.ts';
 import type { Services } from '../http/route.ts';
 import { leftBehind, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
-import { changeTask, type Task } from './tasks.ts';
+import { changeTask, isAtRest, type Task } from './tasks.ts';
 import { filesOnWebsite } from './website-files.ts';
 
 /**
@@ -111,14 +112,12 @@ export async function liveNow(services: Services, task: Task): Promise<Task['liv
 }
 
 /** It waits for a person, and has changed nothing but the repository. */
-function beforeWork({ status, error, delivery, site_id }: Task): Task['live'] {
-  if (!isAtRest({ status, error }) || !delivery?.changes) return null;
+function beforeWork(task: Task): Task['live'] {
+  const { delivery, site_id } = task;
+  if (!isAtRest(task) || !delivery?.changes) return null;
   const siteId = delivery.targetSiteId ?? site_id;
   return { state: 'nothing', siteId, at: new Date().toISOString() };
 }
-
-const isAtRest = ({ status, error }: Pick<Task, 'status' | 'error'>) =>
-  status === 'backlog' || status === 'declined' || error !== null;
 
 /**
  * What is in the repository may be on the website by a deployment, or by another Action’s delivery of the same files; and
@@ -129,7 +128,12 @@ async function filesNow(
   { task, siteId }: { task: Task; siteId: string },
 ): Promise<Pick<NonNullable<Task['live']>, 'files'> | undefined> {
   if (!isAtRest(task) || !task.delivery?.changes) return;
-  const found = await filesOnWebsite(services, { task, siteId, limit: PATIENCE_FOR_FILES });
+  const looked = filesOnWebsite(services, { task, siteId, limit: PATIENCE_FOR_FILES });
+  // The repository may be as far away as the website.
+  const found = await Promise.race([
+    looked.catch(() => undefined),
+    pause(PATIENCE_FOR_FILES, undefined, { ref: false }),
+  ]);
   const changed = found?.filter(({ hasChange }) => hasChange !== undefined);
   if (!changed?.length) return { files: 'unknown' };
   const there = changed.filter(({ hasChange }) => hasChange).length;

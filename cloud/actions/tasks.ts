@@ -130,6 +130,12 @@ export async function taskOf(database: Database, id: string): Promise<Task> {
   return task;
 }
 
+const AT_REST = ['needs_approval', 'backlog', 'declined', 'waiting_for_user', 'impossible'];
+
+/** Nothing of it goes on before a person says so. */
+export const isAtRest = ({ status, error }: Pick<Task, 'status' | 'error'>): boolean =>
+  AT_REST.includes(status) || error !== null;
+
 /** The Action that a conversation belongs to. */
 export async function taskOfChat(database: Database, chatId: string) {
   const task = await database

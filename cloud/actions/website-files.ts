@@ -95,8 +95,11 @@ export async function filesOnWebsite(
     paths.map(async (path): Promise<WebsiteFile> => {
       const [id] = ids[path] ?? [];
       const sha = knownId(path, ids[path] ?? []);
-      const [stored] = sha ? await repository.contentsOf([{ path, sha, size: 0, mode: '' }]) : [];
-      const content = readableText(stored ?? Buffer.from(texts[inFolder(path)] ?? '', 'base64'));
+      const own = texts[inFolder(path)];
+      const [data = own === undefined ? undefined : Buffer.from(own, 'base64')] = sha
+        ? await repository.contentsOf([{ path, sha, size: 0, mode: '' }])
+        : [];
+      const content = data && readableText(data);
       const change = changes.get(path);
       const wanted = delivery.artifact?.files.find((file) => file.path === path)?.content;
       const isThere = () =>

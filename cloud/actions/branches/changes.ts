@@ -2,7 +2,7 @@ import { sql } from 'kysely';
 import { type Database, transaction } from '../../database/index.ts';
 import { branchesOf, type Repository, type Store, sourceOfWebsite } from '../../github/index.ts';
 import type { Artifact } from '../artifact.ts';
-import { lockedTask, type Task } from '../tasks.ts';
+import { isAtRest, lockedTask, type Task } from '../tasks.ts';
 
 export type BranchRole = 'staging' | 'production';
 
@@ -171,7 +171,7 @@ export async function isHeldBy(
   store: Store,
   task: Pick<Task, 'id' | 'site_id' | 'status' | 'error' | 'open_changes'>,
 ): Promise<string | undefined> {
-  if (!['declined', 'backlog'].includes(task.status) && !task.error) return;
+  if (!isAtRest(task)) return;
   const names = await branchesOf(store.database, task.site_id);
   const changes = await knownChanges(store, task);
   const roles = (['staging', 'production'] as const).filter((role) =>
@@ -188,5 +188,6 @@ async function knownChanges(
   const changes = open_changes ?? [];
   const source = changes.some(({ next }) => next) && (await sourceOfWebsite(store, site_id));
   if (!source) return changes;
-  return (await openChanges(store.database, site_id, source)).filter(({ task }) => task.id === id);
+  const known = await openChanges(store.database, site_id, source).catch(() => undefined);
+  return known?.filter(({ task }) => task.id === id) ?? changes;
 }
