@@ -15,7 +15,11 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
 import { runNextTask, type TaskRunnerOptions } from '../main/actions/runner/index.ts';
-import { createProviderSessions, type ProviderRunOptions } from '../main/ai/providers/index.ts';
+import {
+  createProviderQuestions,
+  createProviderSessions,
+  type ProviderRunOptions,
+} from '../main/ai/providers/index.ts';
 import {
   checkoutGitHubSource,
   createWebsiteSources,
@@ -159,15 +163,15 @@ function developer(
   };
 }
 
-test.each<[DeliveryMode, 'with the line ends of Windows'?]>([
-  ['local-production'],
-  ['local-first', 'with the line ends of Windows'],
+test.each<[DeliveryMode, 'Linux' | 'Windows']>([
+  ['local-production', 'Linux'],
+  ['local-first', 'Windows'],
 ])(
-  'nothing that people do in their own copy is lost or published while Actions run there: %s %s',
-  async (mode, isWindows) => {
+  'nothing that people do in their own copy is lost or published while Actions run there (%s, lines that end as on %s)',
+  async (mode, system) => {
     const seed = Number(process.env.TRELLANE_TEST_SEED || Date.now() % 1_000_000);
     const log = [`TRELLANE_TEST_SEED=${seed}`];
-    await work({ mode, isWindows: !!isWindows }, randomFrom(seed), log).catch((error) => {
+    await work({ mode, isWindows: system === 'Windows' }, randomFrom(seed), log).catch((error) => {
       throw new Error(`${log.join('\n')}\n${error.message}`, { cause: error });
     });
   },
@@ -221,36 +225,51 @@ async function work(
     wordpressPath,
     sourcePath: folder,
     repository: 'robin-vale/harbor-bakery',
+    siteId: 'bakery',
+    checkedAt: new Date().toISOString(),
     recheck: async () => {},
   };
   const start = { id: randomUUID(), formerId: randomUUID() };
-  const next = () =>
-    runNextTask({
-      person,
-      orgId: org,
-      root,
-      appStart: async () => start,
-      signal: new AbortController().signal,
-      accesses: createWebsiteAccesses({
-        session: () => person,
-        personalFolder: () => root,
-        startRelay: () => Promise.reject(new Error('There is no server.')),
+  // What is left out belongs to the work on the website itself.
+  const options: Omit<TaskRunnerOptions, 'workingFolders' | 'waitingEdits'> = {
+    person,
+    orgId: org,
+    root,
+    appStart: async () => start,
+    signal: new AbortController().signal,
+    accesses: createWebsiteAccesses({
+      session: () => person,
+      personalFolder: () => root,
+      startRelay: () => Promise.reject(new Error('There is no server.')),
+    }),
+    aiTools: {
+      ...createProviderSessions(),
+      ...createProviderQuestions({
+        autoPermissions: () => true,
+        saveDeviceSettings: async () => {},
       }),
-      aiTools: {
-        ...createProviderSessions(),
-        status: async () => ({ connected: true, models: [{ id: SELECTION.model }] }),
-        knownModels: () => ({}),
-        async startTurn(turn: ProviderRunOptions) {
-          await agent(turn);
-          setImmediate(() => turn.onEvent({ type: 'done', text: REPORT, canceled: false }));
-          return () => {};
-        },
+      status: async (id) => ({
+        id,
+        name: 'Claude',
+        label: '',
+        installed: true,
+        connected: true,
+        models: [{ id: SELECTION.model, label: 'Sonnet', efforts: [] }],
+      }),
+      knownModels: () => ({}),
+      limits: () => ({}),
+      async startTurn(turn: ProviderRunOptions) {
+        await agent(turn);
+        setImmediate(() => turn.onEvent({ type: 'done', text: REPORT, canceled: false }));
+        return () => {};
       },
-      source: (siteId: string, signal: AbortSignal) => sources.status(org, siteId, signal),
-      waitingCommit: (siteId: string, paths: readonly string[], signal: AbortSignal) =>
-        sources.waitingCommit(org, siteId, paths, signal),
-      local: { prepare: async () => runtime, open: async () => {} },
-    } as unknown as TaskRunnerOptions);
+    },
+    source: (siteId: string, signal: AbortSignal) => sources.status(org, siteId, signal),
+    waitingCommit: (siteId: string, paths: readonly string[], signal: AbortSignal) =>
+      sources.waitingCommit(org, siteId, paths, signal),
+    local: { prepare: async () => runtime, open: async () => {} },
+  };
+  const next = () => runNextTask(options as TaskRunnerOptions);
 
   const pushed = new Set<string>();
   let finished = 0;
