@@ -52,4 +52,9 @@ export {
   withdrawKeys,
 } from './website-key/index.ts';
 export { addFoundWebsite, addWebsite, freeWordPress } from './websites.ts';
+export {
+  demandNothingBeyond,
+  forgetLists,
+  hostingsLeadingBeyond,
+} from './websites-beyond.ts';
 export { wpCommand } from './wordpress.ts';

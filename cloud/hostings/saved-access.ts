@@ -130,8 +130,8 @@ export async function disconnect(open: Database, place: AccessPlace, reason: str
     .execute();
 }
 
-/** A server's own access comes before its hosting's. */
-const websitesBy = (open: Database, { hostingId, serverId }: AccessPlace) =>
+/** Those that an access leads to. A server's own one comes before its hosting's. */
+export const websitesBy = (open: Database, { hostingId, serverId }: AccessPlace) =>
   open
     .selectFrom('websites as sites')
     .leftJoin('site_environments', 'site_id', 'sites.id')

@@ -550,6 +550,7 @@ const PREPARATION_CASES: readonly Case[] = [
     org,
     body: { ...preparation, databaseSha256: '0'.repeat(64), capturedAt: '2026-01-01T00:00:00Z' },
   }),
+  refusal(preparedWorkspaceRequests.savedAccess, managersOnly, { org }),
   refusal(preparedWorkspaceRequests.inviteOwner, nobodyElse, { org, body: {} }),
   refusal(preparedWorkspaceRequests.revokeOwnerInvitation, nobodyElse, { org }),
   refusal(preparedWorkspaceRequests.supportCase, nobodyElse, { org, body: { reason: 'Help' } }),

@@ -1,6 +1,7 @@
 import type { invitationRequests, User, WorkspaceRole } from '../../shared/cloud/index.ts';
 import { endLostAccess } from '../agent-tools/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
+import { forgetLists } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { anyone, signedIn } from '../rights/index.ts';
@@ -51,6 +52,7 @@ export const invitationRoutes: Routes<typeof invitationRequests> = {
         await useUp(open, invitation, user.id);
         await join(open, invitation, user.id);
         await claimed(open, invitation.workspace_id);
+        await forgetLists(open, invitation.workspace_id);
       });
     // Our support has prepared it, and works there no more.
     await endLostAccess(request, invitation.workspace_id);

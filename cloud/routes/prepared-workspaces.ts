@@ -1,11 +1,13 @@
 import type { preparedWorkspaceRequests } from '../../shared/cloud/index.ts';
 import { endLostAccess } from '../agent-tools/index.ts';
+import { demandNothingBeyond, hostingsLeadingBeyond } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import type { Routes } from '../http/route.ts';
+import type { Routes, Services } from '../http/route.ts';
 import { type Access, inWorkspace, signedIn } from '../rights/index.ts';
 import {
   changeSupportCase,
   inviteOwner,
+  isPrepared,
   prepareWorkspace,
   reviewPreparation,
   revokeOwnerInvitation,
@@ -16,15 +18,31 @@ export const preparedWorkspaceRoutes: Routes<typeof preparedWorkspaceRequests> =
     workspaceId: await prepareWorkspace(database, user.id, body),
   })),
 
-  verifyPreparation: inWorkspace('edit', async ({ database, access, body }) => {
+  verifyPreparation: inWorkspace('edit', async (request) => {
+    const { database, access, body } = request;
     demandRole(access, 'support');
+    await demandNothingBeyond(request as Services, access.workspaceId);
     await reviewPreparation(database, access.workspaceId, body.siteId);
     return {};
   }),
 
-  inviteOwner: inWorkspace('edit', (request) => {
-    demandRole(request.access, 'support');
-    return inviteOwner(request, request.access.workspaceId);
+  savedAccess: inWorkspace('manage', async (request) => {
+    const { database, access } = request;
+    const isHandedOver =
+      access.role === 'owner' && (await isPrepared(database, access.workspaceId));
+    return {
+      leadingBeyond: isHandedOver
+        ? await hostingsLeadingBeyond(request as Services, access.workspaceId)
+        : [],
+    };
+  }),
+
+  inviteOwner: inWorkspace('edit', async (request) => {
+    const { access } = request;
+    demandRole(access, 'support');
+    // Hostings may have been added since the preparation was verified.
+    await demandNothingBeyond(request as Services, access.workspaceId);
+    return inviteOwner(request, access.workspaceId);
   }),
   revokeOwnerInvitation: inWorkspace('edit', async ({ database, access }) => {
     demandRole(access, 'support');

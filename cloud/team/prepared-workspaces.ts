@@ -70,6 +70,13 @@ const unclaimed = (database: Database, workspace: string) =>
     .where('claimed_at', 'is', null)
     .executeTakeFirst();
 
+export const isPrepared = async (database: Database, workspace: string) =>
+  (await database
+    .selectFrom('prepared_workspaces')
+    .select('workspace_id')
+    .where('workspace_id', '=', workspace)
+    .executeTakeFirst()) !== undefined;
+
 const notPrepared = () =>
   new Refusal(403, 'This workspace is not being prepared for a client any more.');
 

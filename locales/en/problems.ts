@@ -105,6 +105,10 @@ export default {
   accessWithHosting: 'Access to this website comes with {name}.',
   sharingNeedsKey:
     'Sharing one website needs server access of its own for that website, which is not set up yet.',
+  accessLeadsBeyond:
+    'The access saved with {name} also leads to websites outside of this workspace: {names}.',
+  replaceAccessBeyond:
+    'Replace it by one for this client’s websites alone, or move them to another hosting and remove this one.',
   supportNotLetIn: 'Our support cannot be let in at the moment.',
   searchAgain: 'Start this search again.',
   // Conversations and what is attached to them.

@@ -658,6 +658,8 @@ export default {
   WebsiteHealthAccessSaved: 'Access saved',
   WebsiteHealthCheckTimeAhead: "check time is later than this device's clock",
   HostingRowAccessSaved: 'Access saved',
+  accessLeadsBeyond:
+    'The access saved with {name} also opens websites that are not yours. Ask whoever runs that server for an access to your website alone, and save it in place of this one under Manage hosting.',
   HostingRowAccessSavedVerified: 'Access saved · verified {age}',
   HostingInventoryWebsiteCount: {
     one: '{count} website · {saved} with saved access',

@@ -675,6 +675,8 @@ export default {
   WebsiteHealthAccessSaved: 'Доступ збережено',
   WebsiteHealthCheckTimeAhead: 'час перевірки пізніший за годинник цього пристрою',
   HostingRowAccessSaved: 'Доступ збережено',
+  accessLeadsBeyond:
+    'Доступ, збережений для {name}, відкриває також чужі сайти. Попросіть того, хто керує цим сервером, надати доступ лише до вашого сайту та збережіть його замість цього в розділі «Керувати хостингом».',
   HostingRowAccessSavedVerified: 'Доступ збережено · перевірено {age}',
   HostingInventoryWebsiteCount: {
     one: '{count} сайт · {saved} зі збереженим доступом',

@@ -4,6 +4,7 @@ import { AiConnections } from '../chat/index.tsx';
 import { ask, transientApiError } from '../cloud/index.ts';
 import { stagingWebsite } from '../delivery/index.ts';
 import { useAccountConnections } from '../github/index.tsx';
+import { LeadsBeyond } from '../hostings/index.tsx';
 import { BusyText, Button, Failure, Loading, PageTop, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { SetupChats, useSetupChats } from '../setup-chats/index.ts';
@@ -41,6 +42,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
   const { siteId, connectionReady, repository } = site;
   const place = { org: orgId, site: siteId };
   const website = data.sites.find(({ id }) => id === siteId);
+  const hosting = data.hosting.find(({ id }) => id === website?.hosting_id);
   const staging = stagingWebsite(data.sites, siteId, null);
   const hasAi = ai.providers.some(({ connected, models }) => connected && models.length > 0);
   const hasGitHub = connection?.connected ?? false;
@@ -107,6 +109,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
         ) : (
           <SetupProgress progress={progress} current={step} hidden={staging ? [] : ['staging']} />
         )}
+        {hosting && <LeadsBeyond hosting={hosting} />}
         <div hidden={isChecking} className="flex flex-col gap-5">
           {step === 'ai' && (
             <AiConnections embedded providers={ai.providers} refresh={ai.refreshProvider} />

@@ -15,6 +15,7 @@ import {
   useWorkspace,
 } from '../window/index.ts';
 import { type HostingStatus, hostingStatus } from './hosting-status.ts';
+import { LeadsBeyond } from './leads-beyond.tsx';
 
 /** A hosting with its state. Whoever may manage it renames it here, and opens its page. */
 export function HostingRow({ hosting, isManageable }: { hosting: Hosting; isManageable: boolean }) {
@@ -68,6 +69,7 @@ export function HostingRow({ hosting, isManageable }: { hosting: Hosting; isMana
         <p className="text-muted text-small">
           {ownedCopy(providerOf(provider).name)} · <span className={look}>{text}</span>
         </p>
+        <LeadsBeyond hosting={hosting} />
       </div>
       {isManageable && !isRenaming && (
         <Button variant="outline" size="sm" data-hosting-id={id} onClick={open}>

@@ -17,6 +17,7 @@ export { CustomServerDiscovery } from './custom-server-discovery.tsx';
 export { HostingPage } from './hosting-page.tsx';
 export { hostingInventory } from './inventory.ts';
 export { addsWebsitesByAddress, isAdmTools, isExploring, isHostingConnected } from './kinds.ts';
+export { LeadsBeyond } from './leads-beyond.tsx';
 export { useExisting } from './use-existing.tsx';
 
 /** The page "hostings": where the workspace's websites live. */

@@ -24,6 +24,10 @@ export const preparedWorkspaceRequests = {
       capturedAt: time,
     }),
   }),
+  /** For the owner of one: the hostings whose saved access leads to the websites of others, too. */
+  savedAccess: request('GET', '/api/workspaces/{org}/saved-access', {
+    answer: z.object({ leadingBeyond: z.array(id) }),
+  }),
   inviteOwner: request('POST', '/api/workspaces/{org}/owner-invitation', {
     body: z.strictObject({}),
     answer: z.object({ delivery: z.string(), url: z.string() }),

@@ -102,6 +102,19 @@ export async function withAccount<Answer>(
   }
 }
 
+/** The host names of what the saved token opens; none without a token that ADM Tools takes. */
+export async function websitesOfAccount(services: Services, hostingId: string): Promise<string[]> {
+  if (!(await providerToken(services, hostingId))) return [];
+  try {
+    const websites = await withAccount(services, hostingId, (api) => api.websites());
+    return websites.map(({ host }) => host);
+  } catch (error) {
+    if (!(error instanceof AdmToolsProblem)) throw error;
+    if (error.refusesToken) return [];
+    throw new Refusal(409, error.message);
+  }
+}
+
 const changeAccount = (
   open: Database,
   hostingId: string,

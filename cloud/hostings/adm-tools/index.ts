@@ -1,4 +1,4 @@
-export { connectAccount, recheckAccount, refreshAccount } from './account.ts';
+export { connectAccount, recheckAccount, refreshAccount, websitesOfAccount } from './account.ts';
 export { AdmToolsProblem, UnclearChange } from './api.ts';
 export { admTool, admTools, runAdmTool } from './tools.ts';
 export { addAdmWebsite, connectAdmWebsite } from './website.ts';

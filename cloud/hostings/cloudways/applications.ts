@@ -100,7 +100,16 @@ async function folderOf({ servers }: Services, signIn: ServerSignIn, login: stri
   return exitCode === 0 ? stdout.trim() : undefined;
 }
 
-/** Asks Cloudways in the name of the run. A token that is refused there is of no use for the next one either. */
+/** The host names of what the saved token opens. One that Cloudways refuses opens nothing. */
+export async function websitesOfToken(services: Services, hostingId: string): Promise<string[]> {
+  const saved = await providerToken(services, hostingId);
+  const applications = saved
+    ? await orRefusal(services, hostingId, cloudwaysApi(saved.token).applications())
+    : [];
+  return applications.map(({ hostname, label }) => hostname ?? label);
+}
+
+/** Asks Cloudways in the name of the run. */
 async function withAccount<Result>(
   services: Services,
   run: Run,
@@ -109,11 +118,17 @@ async function withAccount<Result>(
   const { application } = await handoffOf(services.database, run);
   const saved = await providerToken(services, run.hostingId);
   if (!saved) throw new Refusal(409, 'Authorize Cloudways first.');
+  const asked = work(cloudwaysApi(saved.token), application as CloudwaysApplication);
+  return orRefusal(services, run.hostingId, asked);
+}
+
+/** A token that is refused there is of no use for the next one either. */
+async function orRefusal<Result>(services: Services, hostingId: string, asked: Promise<Result>) {
   try {
-    return await work(cloudwaysApi(saved.token), application as CloudwaysApplication);
+    return await asked;
   } catch (error) {
     if (!(error instanceof CloudwaysProblem)) throw error;
-    if (error.status === 401) await forgetProviderToken(services, run.hostingId);
+    if (error.status === 401) await forgetProviderToken(services, hostingId);
     throw new Refusal(409, error.message);
   }
 }

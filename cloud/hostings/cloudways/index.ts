@@ -3,5 +3,6 @@ export {
   readinessOf,
   selectApplication,
   verifyApplication,
+  websitesOfToken,
 } from './applications.ts';
 export { cancelHandoff, openHandoff, receiveToken } from './handoff.ts';

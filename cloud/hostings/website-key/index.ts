@@ -21,6 +21,7 @@ import {
 import { type SavedKey, savedKey, saveKey } from './saved.ts';
 import { leaveKey } from './withdrawal.ts';
 
+export { lookAround } from './on-server.ts';
 export { withdrawKeys } from './withdrawal.ts';
 
 /** The kinds of hosting on which a login of a website's own has proved itself. */
@@ -173,7 +174,8 @@ export async function keyToWithdraw(services: Services, siteId: string): Promise
     );
 }
 
-async function placeOf(
+/** A website's place by the access that it may share, and whatever else is known to lie there. */
+export async function placeOf(
   services: Services,
   siteId: string,
   options?: { evenDisabled: boolean },

@@ -5,6 +5,7 @@ import {
   quoted,
   type ServerPlace,
   type ServerSignIn,
+  type ShortCommand,
 } from '../../website-server/index.ts';
 import { look } from '../wordpress.ts';
 
@@ -36,24 +37,37 @@ export interface Problem {
   reason: string;
 }
 
-/** Looks what a login of the website's own would reach, and changes nothing. An administrator finds all `websites`. */
+/**
+ * Looks what a login of the website's own would reach, and changes nothing. An administrator finds all `websites`; the
+ * `others` are those that such a login can read.
+ */
 export async function lookAround(
   { servers }: Pick<Services, 'servers'>,
   { neighbours, ...place }: SitePlace,
-  anew = false,
-): Promise<{ isRoot: boolean; websites: string[]; problem: Problem | undefined }> {
+  options: Pick<ShortCommand, 'anew' | 'limit'> = {},
+): Promise<{
+  isRoot: boolean;
+  websites: string[];
+  others: string[];
+  problem: Problem | undefined;
+}> {
   const command = scriptCommand('facts.sh', [place.folder, ...neighbours]);
-  const { exitCode, stdout, stderr } = await servers.run(place, { command, anew });
+  const { exitCode, stdout, stderr } = await servers.run(place, { command, ...options });
   const lines = stdout.split('\n');
   const tells = (fact: string) => lines.some((line) => line.startsWith(fact));
-  const isRoot = tells('root: yes');
-  const websites = lines.flatMap((line) => /^website: (.+)/.exec(line)?.[1] ?? []);
-  if (exitCode !== 0) return { isRoot, websites, problem: failed(stderr.trim() || NOT_SEEN) };
+  const named = (fact: string) =>
+    lines.flatMap((line) => (line.startsWith(fact) ? line.slice(fact.length) : []));
+  const seen = {
+    isRoot: tells('root: yes'),
+    websites: named('website: '),
+    others: named('other: '),
+  };
+  if (exitCode !== 0) return { ...seen, problem: failed(stderr.trim() || NOT_SEEN) };
   const reason =
-    (tells('other: ') && SHARED) ||
+    (seen.others.length && SHARED) ||
     (tells('administrator: yes') && ADMINISTRATOR) ||
     (tells('writes: no') && READ_ONLY);
-  return { isRoot, websites, problem: reason ? { state: 'not-isolated', reason } : undefined };
+  return { ...seen, problem: reason ? { state: 'not-isolated', reason } : undefined };
 }
 
 export const failed = (reason: string): Problem => ({ state: 'failed', reason });
@@ -71,7 +85,11 @@ export async function problemOf(
       ? await lookAround(services, place)
       : { websites: [] };
     const neighbours = [...new Set([...place.neighbours, ...websites])];
-    const { problem } = await lookAround(services, { ...place, signIn, neighbours }, true);
+    const { problem } = await lookAround(
+      services,
+      { ...place, signIn, neighbours },
+      { anew: true },
+    );
     if (problem) return problem;
   } catch (error) {
     if (error instanceof NothingStarted) return failed(NOT_LET_IN);

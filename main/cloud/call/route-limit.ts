@@ -36,6 +36,9 @@ const routes: [string, number | ((body: unknown) => number | undefined)][] = [
   // “Publish” reads both branches from GitHub, and changes them there.
   ['/api/workspaces/{id}/workflow/tasks/{id}/action', 65 * SECOND],
   ['/api/workspaces/{any}/app-operations', commandLimit],
+  // The servers are looked at for the websites of others.
+  ['/api/workspaces/{id}/owner-preparation', 65 * SECOND],
+  ['/api/workspaces/{id}/owner-invitation', 65 * SECOND],
   ['/api/support', 90 * SECOND],
   ['/api/support/chats/{any}/reports/{any}/send', 90 * SECOND],
   ['/api/workspaces/{id}/sites/{id}/repository/seed', 65 * SECOND],
