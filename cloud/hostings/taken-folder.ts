@@ -4,7 +4,7 @@ import { addressIdentity } from '../../shared/website-address.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { NothingStarted, quoted, type ServerSignIn } from '../website-server/index.ts';
+import { NothingStarted, quoted, type ServerSignIn, TOO_SLOW } from '../website-server/index.ts';
 import { wpCommand } from './wordpress.ts';
 
 interface Neighbour {
@@ -35,9 +35,13 @@ ${ROOTS}
 own=$(cd ${quoted(sitePath)} 2>/dev/null && asked)
 ${neighbours.map(({ folder }) => `compare ${quoted(folder)}`).join('\n')}`;
   const place = { signIn, folder: '.', php: '' };
-  const { stdout } = await servers.run(place, { command, limit: 15_000 }).catch((error) => {
-    throw error instanceof NothingStarted ? new Refusal(409, error.message) : error;
-  });
+  const { exitCode, stdout } = await servers
+    .run(place, { command, limit: 30_000 })
+    .catch((error) => {
+      throw error instanceof NothingStarted ? new Refusal(409, error.message) : error;
+    });
+  // Half of the answers would let a neighbour pass.
+  if (exitCode === null) throw new Refusal(409, TOO_SLOW);
   const answers = stdout.split('\n');
   return neighbours.filter(({ folder }, at) =>
     answers[at] === 'same' || answers[at] === 'other'

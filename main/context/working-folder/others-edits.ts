@@ -17,9 +17,9 @@ import {
 import { type FolderIdentity, keyOf, privateFolder } from './layout.ts';
 
 const COPIES = ['context', 'skills'] as const;
-/** What AI tools follow wherever they find it in the folder in which they start. */
+/** What AI tools follow wherever they find it in the folder in which they start; many disks take it in any letters. */
 const INSTRUCTIONS = [
-  ...['AGENTS.md', 'AGENTS.override.md', 'CLAUDE.md', 'CLAUDE.local.md'],
+  ...['agents.md', 'agents.override.md', 'claude.md', 'claude.local.md'],
   ...['.mcp.json', '.agents', '.claude', '.codex'],
 ];
 
@@ -105,7 +105,7 @@ async function instructionsIn(folder: string): Promise<Record<string, string>> {
     const isFile = (await standingAt(join(folder, path)))?.isFile();
     found[path] = isFile ? hashOf(await readFile(join(folder, path))) : randomUUID();
   };
-  for (const name of INSTRUCTIONS.filter((one) => present.includes(one)))
+  for (const name of present.filter((one) => INSTRUCTIONS.includes(one.toLowerCase())))
     if ((await standingAt(join(folder, name)))?.isDirectory())
       for await (const path of walkFiles(join(folder, name), () => true))
         await note(`${name}/${path}`);
