@@ -40,8 +40,11 @@ export async function demandRoom(room: Room, bytes: number, refusal: string) {
     missing -= sizeOf([copy]);
     names.push(`“${action}”`);
   }
+  // A copy that could not be removed has left less than there could be.
   const help =
-    missing > 0 ? `Free ${Math.ceil(missing / GIB)} GB on this computer’s disk.` : keptFor(names);
+    missing > 0 || !names.length
+      ? `Free ${Math.max(1, Math.ceil(missing / GIB))} GB on this computer’s disk.`
+      : keptFor(names);
   throw new Error(`${refusal} ${help}`);
 }
 
