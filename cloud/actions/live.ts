@@ -5,7 +5,7 @@ import type { Services } from '../http/route.ts';
 import { leftBehind, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
 import { changeTask, isAtRest, type Task } from './tasks.ts';
-import { filesOnWebsite } from './website-files.ts';
+import { commitsOf, filesOnWebsite } from './website-files.ts';
 
 /**
  * What an attempt that ended early leaves on its website. What an earlier one has left there stays, and the way back is
@@ -114,8 +114,8 @@ export async function liveNow(services: Services, task: Task): Promise<Task['liv
 /** It waits for a person, and has changed nothing but the repository. */
 function beforeWork(task: Task): Task['live'] {
   const { delivery, site_id } = task;
-  if (!isAtRest(task) || !delivery?.changes) return null;
-  const siteId = delivery.targetSiteId ?? site_id;
+  if (!isAtRest(task) || !commitsOf(task).length) return null;
+  const siteId = delivery?.targetSiteId ?? site_id;
   return { state: 'nothing', siteId, at: new Date().toISOString() };
 }
 
@@ -127,7 +127,7 @@ async function filesNow(
   services: Services,
   { task, siteId }: { task: Task; siteId: string },
 ): Promise<Pick<NonNullable<Task['live']>, 'files'> | undefined> {
-  if (!isAtRest(task) || !task.delivery?.changes) return;
+  if (!isAtRest(task) || !commitsOf(task).length) return;
   const looked = filesOnWebsite(services, { task, siteId, limit: PATIENCE_FOR_FILES });
   // The repository may be as far away as the website.
   const found = await Promise.race([

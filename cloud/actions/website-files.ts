@@ -50,6 +50,10 @@ export interface WebsiteFile {
   hasChange?: boolean;
 }
 
+/** The commits by which an Action has changed its files, also those that were taken back since. */
+export const commitsOf = ({ delivery, open_changes }: Pick<Task, 'delivery' | 'open_changes'>) =>
+  delivery?.changes ?? open_changes ?? [];
+
 /** Nothing where the website's server does not tell in so many milliseconds, or has nothing of the repository. */
 export async function filesOnWebsite(
   services: Services,
@@ -90,7 +94,7 @@ export async function filesOnWebsite(
   const inFolder = (path: string) => `${folder}/${path}`;
   const read = foreign.length ? await tell(READ, foreign.map(inFolder)) : {};
   const texts = contents.safeParse(read).data ?? {};
-  const changes = await changesOf(repository, delivery, paths);
+  const changes = await changesOf(repository, commitsOf(task), paths);
   return Promise.all(
     paths.map(async (path): Promise<WebsiteFile> => {
       const [id] = ids[path] ?? [];
@@ -138,7 +142,7 @@ function differenceOf(before: string, after: string): Difference {
 /** What an Action has changed in its files, in all of its commits. */
 async function changesOf(
   repository: Repository,
-  { changes = [] }: NonNullable<Task['delivery']>,
+  commits: ReturnType<typeof commitsOf>,
   paths: readonly string[],
 ): Promise<Map<string, Difference>> {
   const all = new Map<string, Difference>();
@@ -146,7 +150,7 @@ async function changesOf(
     const files = (await repository.filesAt(commit)).filter(({ path }) => paths.includes(path));
     return new Map((await textsOf(repository, files)).map(({ path, content }) => [path, content]));
   };
-  for (const { from, to } of changes) {
+  for (const { from, to } of commits) {
     const [before, after] = [await textsAt(from), await textsAt(to)];
     for (const path of paths) {
       if (before.get(path) === after.get(path)) continue;
