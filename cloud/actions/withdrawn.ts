@@ -1,6 +1,7 @@
 import { sql } from 'kysely';
 import type { Database } from '../database/index.ts';
 import { plansWithoutPerson, workWithoutAccess } from '../rights/index.ts';
+import { withdrawScheduled } from './ordered.ts';
 import { changeTask } from './tasks.ts';
 
 const LEFT = 'Whoever ordered this no longer works on the website.';
@@ -9,7 +10,7 @@ const DISABLED = 'The website was disabled before this began.';
 /**
  * What somebody has ordered or planned ends with their access, and orders end when their website is disabled. They would
  * begin by themselves when the person or the website comes back, months later: so what waits for computers needs a new
- * approval, and what repeats there for somebody who has left is paused.
+ * approval, and what repeats is paused once nobody is left who may do it.
  */
 export async function withdrawOrders(open: Database, workspaceId: string) {
   const waiting = await open
@@ -39,15 +40,17 @@ export async function withdrawOrders(open: Database, workspaceId: string) {
 
   const planned = await open
     .selectFrom('schedules')
-    .select(['id', 'site_id', 'user_id'])
+    .leftJoin('site_agents', 'site_agents.id', 'site_agent_id')
+    .select(['schedules.id', 'schedules.site_id', 'user_id', 'runner_policy'])
     .where('workspace_id', '=', workspaceId)
-    .where('user_id', 'is not', null)
     .where('status', '=', 'active')
     .execute();
-  for (const { id } of await plansWithoutPerson(open, workspaceId, planned))
+  for (const { id } of await plansWithoutPerson(open, workspaceId, planned)) {
+    await withdrawScheduled(open, id);
     await open
       .updateTable('schedules')
       .set((row) => ({ status: 'paused', revision: row('revision', '+', 1) }))
       .where('id', '=', id)
       .execute();
+  }
 }

@@ -11,4 +11,4 @@ export { assertAsked } from './asked.ts';
 export { type AgentProject, operation, projectSite, projectSites } from './operation.ts';
 export { settleChat } from './settle.ts';
 export { PROJECT_OPERATIONS, useWorkflowTool } from './tool.ts';
-export { endLostAccess } from './without-access.ts';
+export { endLostAccess, endPastSupport } from './without-access.ts';

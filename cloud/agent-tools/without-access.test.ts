@@ -1,6 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { actionRequests, attemptRequests, websiteRequests } from '../../shared/cloud/index.ts';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import {
+  type AccessChange,
+  actionRequests,
+  attemptRequests,
+  deliverySetupRequests,
+  scheduleRequests,
+  teamRequests,
+  websiteAgentRequests,
+  websiteRequests,
+} from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import {
   type Caller,
@@ -10,6 +19,7 @@ import {
   startTestCloud,
   type TestCloud,
 } from '../test-cloud.ts';
+import { endPastSupport } from './index.ts';
 
 let cloud: TestCloud;
 let owner: Caller;
@@ -157,4 +167,121 @@ test('nobody orders what is tried on a staging website that is closed to them', 
   expect((await approve()).error).toContain('needs access to that one, too');
   await give(staging.hosting_id);
   expect(await approve()).toMatchObject({ status: 200 });
+});
+
+describe('what only somebody could have gone on with who has lost the website', () => {
+  const desk = randomUUID();
+  const selection = { provider: 'codex' as const, model: 'm' };
+  const place = () => ({ org, site: live.id });
+  const setup = async (person: Caller) =>
+    (await person.ask(deliverySetupRequests.read, { ...place(), query: { deviceId: desk } })).setup;
+  const begin = (person: Caller) =>
+    person.send(deliverySetupRequests.start, {
+      ...place(),
+      body: {
+        operationId: randomUUID(),
+        deviceId: desk,
+        revision: 0,
+        target: { mode: 'production', stagingSiteId: null, instructions: '' },
+      },
+    });
+  /** The agent of the website that these people run, in turn. */
+  async function enable(agent: string, ...runners: string[]) {
+    const path = { ...place(), agent };
+    const executionSetup = { deviceId: desk, cadence: 'weekly' as const, timezone: 'UTC' };
+    const policy = runners.map((userId) => ({ userId, deviceId: desk, selection }));
+    await owner.ask(websiteAgentRequests.save, {
+      ...path,
+      body: {
+        revision: 0,
+        connected: true,
+        parameters: {},
+        additionalContext: '',
+        runnerPolicy: { runners: policy, excludedUserIds: [] },
+        executionSetup,
+      },
+    });
+    await activate(agent, 1);
+  }
+  const activate = (agent: string, revision: number) =>
+    owner.send(websiteAgentRequests.activate, {
+      ...place(),
+      agent,
+      body: { revision, enabled: true },
+    });
+
+  const lower = async (change: object) => {
+    const person = { org, user: ben.user.id };
+    const { revision } = await owner.ask(teamRequests.memberAccess, person);
+    const body = { ...change, revision } as AccessChange;
+    await owner.ask(teamRequests.changeAccess, { ...person, body });
+  };
+
+  test.each([
+    ['role', { kind: 'role', role: 'reviewer' }],
+    ['hosting', { kind: 'hosting', access: 'none' }],
+  ])('a pending setup ends with its person’s %s', async (kind, change) => {
+    await cloud.database
+      .updateTable('members')
+      .set({ role: 'editor' })
+      .where('user_id', '=', ben.user.id)
+      .execute();
+    expect((await begin(ben)).status).toBe(200);
+    expect((await begin(owner)).status).toBe(409);
+    await lower(kind === 'hosting' ? { ...change, id: live.hosting_id } : change);
+    expect(await setup(owner)).toMatchObject({ state: 'canceled' });
+    expect((await begin(owner)).status).toBe(200);
+    await cloud.database.deleteFrom('workflow_setups').execute();
+  });
+
+  test('an agent stops and says so, unless somebody else runs it, too', async () => {
+    const robin = await cloud.database
+      .selectFrom('users')
+      .select('id')
+      .where('email', '=', EXAMPLE_ACCOUNT)
+      .executeTakeFirstOrThrow();
+    await enable('agent-security', ben.user.id);
+    await enable('agent-seo-basics', ben.user.id, robin.id);
+    await lower({ kind: 'hosting', id: live.hosting_id, access: 'none' });
+    const { own } = await owner.ask(scheduleRequests.list, { org, query: { siteId: live.id } });
+    expect(own).toHaveLength(2);
+    expect(own).toContainEqual(
+      expect.objectContaining({
+        title: 'Website security',
+        status: 'paused',
+        last_error: expect.stringMatching(/^Everybody whose computer/),
+      }),
+    );
+    expect(own).toContainEqual(expect.objectContaining({ status: 'active', last_error: null }));
+    expect(await activate('agent-security', 2)).toMatchObject({ status: 409 });
+  });
+
+  test('the work of support ends with its hour', async () => {
+    const { database } = cloud;
+    const past = new Date(Date.now() - 1000);
+    // Only the case leads support here.
+    await database.deleteFrom('resource_grants').execute();
+    await database
+      .insertInto('prepared_workspaces')
+      .values({
+        workspace_id: org,
+        operation_id: randomUUID(),
+        owner_email: EXAMPLE_ACCOUNT,
+        claimed_at: past,
+        support_until: new Date(Date.now() + 60_000),
+      })
+      .execute();
+    await database
+      .updateTable('members')
+      .set({ role: 'support' })
+      .where('user_id', '=', ben.user.id)
+      .execute();
+    await approve();
+    const servers = { endLapsed() {} } as never;
+    await endPastSupport({ database, servers });
+    expect(await read()).toMatchObject({ status: 'queued' });
+    await database.updateTable('prepared_workspaces').set({ support_until: past }).execute();
+    await endPastSupport({ database, servers });
+    expect(await read()).toMatchObject({ status: 'needs_approval' });
+  });
 });

@@ -1,5 +1,6 @@
 import { failAttempt, withdrawOrders } from '../actions/index.ts';
 import { transaction } from '../database/index.ts';
+import { cancelLostSetups } from '../delivery/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { workWithoutAccess } from '../rights/index.ts';
@@ -10,14 +11,17 @@ const ACCESS_ENDED =
 
 /**
  * Somebody may have lost an access, or a website was disabled: nothing new begins there, a command under way comes to
- * its end, and others can go on with the Actions.
+ * its end, others can go on with the Actions, and what only that person could have done is paused or canceled.
  */
 export async function endLostAccess(
   { database, servers }: Pick<Services, 'database' | 'servers'>,
   workspaceId: string,
 ) {
   servers.endLapsed();
-  await transaction(database, (open) => withdrawOrders(open, workspaceId));
+  await transaction(database, async (open) => {
+    await withdrawOrders(open, workspaceId);
+    await cancelLostSetups(open, workspaceId);
+  });
   const attempts = await database
     .selectFrom('task_attempts')
     .innerJoin('tasks', 'tasks.id', 'task_id')
@@ -43,4 +47,24 @@ export async function endLostAccess(
     .execute();
   for (const { id } of await workWithoutAccess(database, workspaceId, conversations))
     await settleChat(database, id);
+}
+
+/** The hour for which an owner lets support in runs out by itself. */
+export async function endPastSupport(services: Pick<Services, 'database' | 'servers'>) {
+  const { database } = services;
+  const past = await database
+    .selectFrom('prepared_workspaces')
+    .select('workspace_id')
+    .where('support_until', '<=', new Date())
+    .execute();
+  for (const { workspace_id } of past) {
+    await endLostAccess(services, workspace_id);
+    // Unless the owner has let it in again meanwhile.
+    await database
+      .updateTable('prepared_workspaces')
+      .set({ support_until: null })
+      .where('workspace_id', '=', workspace_id)
+      .where('support_until', '<=', new Date())
+      .execute();
+  }
 }

@@ -10,6 +10,7 @@ import { settingOf } from '../actions/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
+import { plansWithoutPerson } from '../rights/index.ts';
 import { liveAccesses } from '../website-server/index.ts';
 
 export type Setup = Row<'workflow_setups'>;
@@ -206,17 +207,22 @@ export const changeSetup = (database: Database, asking: Asking, change: Change):
     }
   });
 
-/** For a person who leaves a workspace: nobody else could go on with their setups, or cancel them. */
-export async function cancelSetupsOf(open: Database, workspaceId: string, userId: string) {
-  await open
-    .updateTable('workflow_setups')
-    .set((row) => ({ state: 'canceled', revision: row('revision', '+', 1) }))
-    .where('user_id', '=', userId)
+/** Cancels the setups of people who may not go on with them any more. Nobody else could do either. */
+export async function cancelLostSetups(open: Database, workspaceId: string) {
+  const pending = await open
+    .selectFrom('workflow_setups')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .select(['workflow_setups.id', 'site_id', 'user_id'])
+    .where('workspace_id', '=', workspaceId)
     .where('state', 'in', ['preparing', 'attention'])
-    .where('site_id', 'in', (sites) =>
-      sites.selectFrom('websites').select('id').where('workspace_id', '=', workspaceId),
-    )
     .execute();
+  for (const { id } of await plansWithoutPerson(open, workspaceId, pending, 'edit'))
+    await open
+      .updateTable('workflow_setups')
+      .set((row) => ({ state: 'canceled', revision: row('revision', '+', 1) }))
+      .where('id', '=', id)
+      .where('state', 'in', ['preparing', 'attention'])
+      .execute();
 }
 
 const ENDED = 'This setup is no longer pending.';

@@ -13,7 +13,12 @@ export {
   type Touched,
   touchesNothing,
 } from './permitted.ts';
-export { PERSON_LEFT, plansWithoutPerson, workWithoutAccess } from './planned-work.ts';
+export {
+  PERSON_LEFT,
+  plansWithoutPerson,
+  RUNNERS_LEFT,
+  workWithoutAccess,
+} from './planned-work.ts';
 export { noteSupportActivity } from './support-activity.ts';
 
 /** Signed in or not. */

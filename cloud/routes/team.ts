@@ -1,7 +1,6 @@
 import type { teamRequests } from '../../shared/cloud/index.ts';
 import { endLostAccess } from '../agent-tools/index.ts';
 import { type Database, transaction } from '../database/index.ts';
-import { cancelSetupsOf } from '../delivery/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
@@ -62,7 +61,6 @@ export const teamRoutes: Routes<typeof teamRequests> = {
       if (!removed && (await isMember(open, access.workspaceId, parts.user)))
         throw new Refusal(400, 'This person cannot be removed from the workspace.');
       if (removed?.role === 'support') await supportRemoved(open, access.workspaceId);
-      await cancelSetupsOf(open, access.workspaceId, parts.user);
       await open
         .deleteFrom('resource_grants')
         .where('workspace_id', '=', access.workspaceId)

@@ -2,6 +2,7 @@ import type { OwnSchedule } from '../../shared/cloud/index.ts';
 import { computersOf, latestRuns, obstacleTo, toldOf } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import type { Sendable } from '../http/route.ts';
+import { PERSON_LEFT, plansWithoutPerson, RUNNERS_LEFT } from '../rights/index.ts';
 import { agentById } from '../website-agents/index.ts';
 
 /** What skills and agents do by their own settings for those websites, the next run first. */
@@ -24,19 +25,24 @@ export async function ownSchedules(
     .select(['schedules.id', 'schedules.site_id', 'websites.name as site_name', 'agent_id'])
     .select(['schedules.skill_id', 'skill_versions.name', 'cadence', 'interval_hours'])
     .select(['next_due', 'timezone', 'websites.status as site_status', 'runner_policy'])
-    .select(['user_id', 'device_id', 'selection'])
+    .select(['user_id', 'device_id', 'selection', 'schedules.status', 'last_error', 'connected'])
     .where('schedules.site_id', 'in', siteIds)
     .where('schedules.kind', '!=', 'saved')
-    .where('schedules.status', '=', 'active')
     .orderBy('next_due')
     .orderBy('schedules.created_at')
     .execute();
+  const orphaned = await plansWithoutPerson(database, workspaceId, rows);
+  // What a person has paused is shown where they did that.
+  const shown = rows.filter(
+    (row) => row.status === 'active' || (row.connected !== false && orphaned.has(row)),
+  );
   const computers = await computersOf(database, workspaceId);
   const runs = await latestRuns(
     database,
-    rows.map(({ id }) => id),
+    shown.map(({ id }) => id),
   );
-  return rows.map((row) => {
+  return shown.map((row) => {
+    const left = row.agent_id ? RUNNERS_LEFT : PERSON_LEFT;
     const { id, agent_id, name, user_id, device_id, selection, runner_policy } = row;
     const own = { userId: user_id, deviceId: device_id, selection };
     return {
@@ -49,6 +55,8 @@ export async function ownSchedules(
       interval_hours: row.interval_hours ?? 24,
       next_due: row.next_due,
       timezone: row.timezone,
+      status: row.status,
+      last_error: orphaned.has(row) ? left : row.last_error,
       disabled: row.site_status === 'disabled' ? 'website' : null,
       ...toldOf(runs.get(id)),
       obstacle: obstacleTo(agent_id ? (runner_policy?.runners ?? []) : [own], computers),

@@ -179,6 +179,8 @@ export async function actOnSchedule(
         throw new Refusal(409, 'Edit this schedule first, and choose on which computer it runs.');
       const next = nextWhenActive(schedule, now);
       if (action === 'resume' && schedule.next_due && !next) throw new Refusal(409, PASSED);
+      if (action === 'resume' && (await plansWithoutPerson(open, workspaceId, [schedule])).size)
+        throw new Refusal(409, PERSON_LEFT);
       switch (action) {
         case 'remove':
           await withdrawScheduled(open, id);

@@ -21,7 +21,7 @@ import { type Database, type Row, transaction } from '../database/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import { atLeast, readAccess } from '../rights/index.ts';
+import { atLeast, plansWithoutPerson, RUNNERS_LEFT, readAccess } from '../rights/index.ts';
 import { AGENTS, agentById } from './definitions.ts';
 import { agentOrder, assignAgentRuns, runAgent } from './runs.ts';
 
@@ -44,7 +44,7 @@ export async function agentCatalog(
     .leftJoin('schedules', 'schedules.site_agent_id', 'site_agents.id')
     .selectAll('site_agents')
     .select(['cadence', 'interval_hours', 'timezone', 'next_due', 'status', 'last_error'])
-    .select(['schedules.id as schedule_id', 'schedules.device_id'])
+    .select(['schedules.id as schedule_id', 'schedules.user_id', 'schedules.device_id'])
     .where('site_agents.site_id', '=', siteId)
     .execute();
   const runs = await latestRuns(
@@ -52,6 +52,11 @@ export async function agentCatalog(
     instances.flatMap(({ schedule_id }) => schedule_id ?? []),
   );
   const computers = await computersOf(database, workspaceId);
+  const orphaned = await plansWithoutPerson(
+    database,
+    workspaceId,
+    instances.filter(({ connected, schedule_id }) => connected && schedule_id),
+  );
   return {
     definitions: [...AGENTS],
     instances: instances.map((row): Sendable<AgentInstance> => {
@@ -85,7 +90,7 @@ export async function agentCatalog(
         latest_run: last_run,
         failure,
         obstacle: obstacleTo(row.runner_policy?.runners ?? [], computers),
-        last_error: row.last_error,
+        last_error: orphaned.has(row) ? RUNNERS_LEFT : row.last_error,
       };
     }),
     runnerDevices: await runnerDevices(database, computers, { workspaceId, siteId }),
@@ -259,6 +264,9 @@ export const activateAgent = (
   transaction(database, async (open) => {
     const { instance, schedule } = await scheduledInstance(open, place);
     if (instance.revision !== revision) throw changedElsewhere('agent');
+    const plan = { ...schedule, runner_policy: instance.runner_policy };
+    if (enabled && (await plansWithoutPerson(open, place.workspaceId, [plan])).size)
+      throw new Refusal(409, RUNNERS_LEFT);
     const first = afterOneInterval(schedule, new Date());
     if (enabled) await approveRuns(open, instance.id, 'enabled');
     else await withdrawScheduled(open, schedule.id);

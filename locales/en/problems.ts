@@ -260,6 +260,8 @@ export default {
   loginsNotChanged: 'The server did not change its logins.',
   runnerGone:
     'The person whose computer runs this can no longer work on the website. Remove this schedule and make it again.',
+  runnersLeft:
+    'Everybody whose computer ran this agent has lost access to the website. Choose in its settings who runs it from now on.',
   // Skills and documents.
   skillOfWorkspace: 'A skill made here belongs to the workspace and not to one website.',
   skillOfBrightfen: 'Brightfen publishes the new versions of this skill.',

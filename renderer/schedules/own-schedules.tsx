@@ -1,5 +1,5 @@
 import type { OwnSchedule } from '../../shared/cloud/index.ts';
-import { Button, Section } from '../kit/index.ts';
+import { Button, Failure, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useNavigation, useSelectedWebsite } from '../window/index.ts';
 import { LastRun, Obstacle } from './course.tsx';
@@ -32,7 +32,12 @@ export function OwnSchedules({ schedules }: { schedules: readonly OwnSchedule[] 
               <p>
                 <NextRun {...schedule} isAway={schedule.obstacle?.reason === 'away'} />
               </p>
-              {!schedule.disabled && <Obstacle {...schedule} />}
+              {!schedule.disabled &&
+                (schedule.last_error ? (
+                  <Failure text={schedule.last_error} />
+                ) : (
+                  <Obstacle {...schedule} />
+                ))}
               <LastRun {...schedule} />
             </div>
           </li>

@@ -97,6 +97,7 @@ export function AgentRow(props: AgentRowProps) {
 
 function stateOf(connected: AgentInstance | undefined) {
   if (!connected) return 'actions.ScheduledAgents9';
+  if (connected.last_error) return 'actions.projectSchedules12';
   if (!connected.enabled) return 'actions.ScheduledAgents8';
   return connected.waiting_for_runner ? 'actions.ScheduledAgents6' : 'actions.ScheduledAgents7';
 }

@@ -37,6 +37,9 @@ const recurrence = {
   timezone: z.string(),
   /** While paused, the planned one. */
   next_due: time.nullable(),
+  status: z.enum(['active', 'paused']),
+  /** Why the last run did not take place, or none will. */
+  last_error: z.string().nullable(),
 };
 /** Why due work would wait at this moment: of the computer that does it. */
 export const scheduleObstacle = z.object({
@@ -70,9 +73,6 @@ const workflowSchedule = z.object({
   target_kind: z.enum(['skill', 'task']),
   target_id: id,
   ...recurrence,
-  status: z.enum(['active', 'paused']),
-  /** Why the last run did not take place. */
-  last_error: z.string().nullable(),
   /** What is disabled, so that there is no next run. */
   disabled: z.enum(['skill', 'website']).nullable(),
   /** When its computer was last heard of. */
