@@ -10,7 +10,13 @@ import {
   usableSecretOf,
 } from '../website-server/index.ts';
 import { newKey, placeKey, signInProblem } from './own-key.ts';
-import { disconnect, OTHER_IDENTITY, reconnect, withSsh } from './saved-access.ts';
+import {
+  disconnect,
+  leaveFormerServer,
+  OTHER_IDENTITY,
+  reconnect,
+  withSsh,
+} from './saved-access.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
 
 type Ssh = NonNullable<HostingConnection['ssh']>;
@@ -132,7 +138,7 @@ export async function verifyServer(
   const key = placed && ({ method: 'trellane-key', publicKey: placed.public } as const);
   const works = placed ? { privateKey: placed.private } : secret;
   await accept(services, hostingId, slot, ssh, { ...ssh, ...key, fingerprint }, works);
-  await reconnect(services, savedAt, { ...signIn, secret: works, savedAt });
+  await reconnect(services, { ...signIn, secret: works, savedAt });
   return { ok: true };
 }
 
@@ -152,8 +158,9 @@ async function accept(
 ) {
   const verified_at = new Date();
   await transaction(services.database, async (database) => {
-    await changeConnection(database, hostingId, (connection) => {
+    await changeConnection(database, hostingId, async (connection) => {
       if (!isAt(connection[slot], read)) throw changedMeanwhile();
+      await leaveFormerServer(database, ofHosting(hostingId), connection.ssh, access);
       const { nextSsh, ...others } = connection;
       const left = slot === 'ssh' && nextSsh ? { ...others, nextSsh } : others;
       return withSsh(left, { ...access, verifiedAt: verified_at.toISOString() });
@@ -217,8 +224,7 @@ export async function moveServer(
     const problem = await signInProblem(services, signIn, signal);
     if (problem) return { ok: false, error: problem };
     await accept(services, hostingId, slot, ssh, { ...moved, fingerprint: seen }, secret);
-    const savedAt = ofHosting(hostingId);
-    await reconnect(services, savedAt, { ...signIn, savedAt });
+    await reconnect(services, { ...signIn, savedAt: ofHosting(hostingId) });
     return { ok: true, identity: 'same' };
   }
   const { fingerprint: _, verifiedAt, ...unproven } = moved;

@@ -4,7 +4,7 @@ import { changedElsewhere, notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
 import { forgettingStudy } from '../study/index.ts';
-import { sharedServerOf } from '../website-server/index.ts';
+import { accessOf } from '../website-server/index.ts';
 import { DISABLED } from './known-website.ts';
 import { takenBy, websitesIn } from './taken-folder.ts';
 import { keyToWithdraw } from './website-key/index.ts';
@@ -107,7 +107,7 @@ export async function setFolder(services: Services, siteId: string, sitePath: st
     .where('id', '=', siteId)
     .executeTakeFirstOrThrow();
   if (site.status === 'disabled') return { ok: false, error: DISABLED };
-  const server = await sharedServerOf(services, siteId);
+  const server = await accessOf(services, siteId);
   if (!server) return { ok: false, error: 'Verify this hosting’s server access first.' };
   const folder = { workspaceId: site.workspace_id, sitePath };
   const taken = takenBy(await websitesIn(services, server.signIn, folder), siteId);
@@ -115,7 +115,7 @@ export async function setFolder(services: Services, siteId: string, sitePath: st
   const place = { sitePath, phpBinary: site.connection.phpBinary || 'php' };
   const found = await look(services, server.signIn, place);
   if ('problem' in found) return { ok: false, error: found.problem };
-  const changed = sitePath !== site.verification.sitePath;
+  const changed = sitePath !== (site.verification.sitePath ?? site.connection.sitePath);
   const withdrawKey = await keyToWithdraw(services, siteId);
   const byPassword = site.verification.serverAccess === 'password';
   const saved = await database

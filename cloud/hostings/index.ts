@@ -34,7 +34,7 @@ export {
 } from './hosting-requests.ts';
 export { publicKeyOf } from './own-key.ts';
 export { forgetProviderToken, providerToken } from './provider-token.ts';
-export { withdrawRefused } from './saved-access.ts';
+export { findLostWebsites, withdrawRefused } from './saved-access.ts';
 export { lockHosting } from './saved-connection.ts';
 export { checkServer } from './server-check.ts';
 export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.ts';

@@ -1,18 +1,20 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
+import { sql } from 'kysely';
 import { type HostingConnection, ownAccesses } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Services } from '../http/route.ts';
 import {
   type AccessPlace,
+  accessOf,
   type OnRefused,
-  type ServerSignIn,
+  type SavedSignIn,
   usableSecretOf,
 } from '../website-server/index.ts';
 import { discoveryAfter } from './access-revision.ts';
 import { changeConnection } from './saved-connection.ts';
-import { endCheck } from './website-check.ts';
-import { installed, look } from './wordpress.ts';
+import { endCheck, foundAgain } from './website-check.ts';
+import { look } from './wordpress.ts';
 
 export const OTHER_IDENTITY =
   'The server has another identity than before. Ask your host whether it was moved, and confirm it under Servers in the hosting’s settings.';
@@ -130,6 +132,47 @@ export async function disconnect(open: Database, place: AccessPlace, reason: str
     .execute();
 }
 
+const ELSEWHERE =
+  'The hosting’s access leads to another server or account now. The website has yet to be found there.';
+
+interface Account {
+  fingerprint?: string | undefined;
+  username: string;
+}
+
+/**
+ * Another server, or another account there, may have anything in a website's folder: until each website was found
+ * there, nobody works on it.
+ */
+export async function leaveFormerServer(
+  open: Database,
+  place: AccessPlace,
+  former: Account | undefined,
+  now: Account,
+) {
+  const isSameServer = former?.fingerprint === now.fingerprint;
+  if (isSameServer && former?.username === now.username) return;
+  await open
+    .updateTable('websites')
+    .set({
+      ...LOST,
+      last_check_error: ELSEWHERE,
+      address_proof: null,
+      verification: sql`verification - '{sitePath,wordpress,wpCli}'::text[]
+        || jsonb_build_object('address', coalesce(verification ->> 'address', url))`,
+    })
+    .where(({ eb, ref }) => eb(ref('verification', '->>').key('sitePath'), 'is not', null))
+    .where('id', 'in', websitesBy(open, place))
+    .execute();
+  if (!isSameServer)
+    await open
+      .updateTable('website_keys')
+      .set({ state: 'failed', reason: ELSEWHERE, checked_at: new Date() })
+      .where('state', '=', 'verified')
+      .where('site_id', 'in', websitesBy(open, place))
+      .execute();
+}
+
 /** Those that an access leads to. A server's own one comes before its hosting's. */
 export const websitesBy = (open: Database, { hostingId, serverId }: AccessPlace) =>
   open
@@ -145,43 +188,38 @@ const PATIENCE = 4000;
 const AT_ONCE = 4;
 
 /** Connects the websites again that were lost with this access, each once its WordPress was found where it was. */
-export function reconnect(services: Services, place: AccessPlace, signIn: ServerSignIn) {
-  const work = reconnected(services, place, signIn).catch((error) =>
+export function reconnect(services: Services, signIn: SavedSignIn) {
+  const work = reconnected(services, signIn).catch((error) =>
     console.error('The websites of a server could not be checked again.', error),
   );
   return Promise.race([work, pause(PATIENCE, undefined, { ref: false })]);
 }
 
-async function reconnected(services: Services, place: AccessPlace, signIn: ServerSignIn) {
+/** For a website that comes back into use: it may have been lost meanwhile. */
+export async function findLostWebsites(services: Services, siteId: string) {
+  // An access that can't be opened any more says so where it is used.
+  const access = await accessOf(services, siteId).catch(() => undefined);
+  if (access) await reconnect(services, access.signIn);
+}
+
+async function reconnected(services: Services, signIn: SavedSignIn) {
   const { database } = services;
-  // A disabled one is not looked at. It is restored as it was before.
-  await database
-    .updateTable('websites')
-    .set({ former_status: 'verified' })
-    .where('former_status', '=', LOST.status)
-    .where(({ eb, ref }) => eb(ref('verification', '->>').key('sitePath'), 'is not', null))
-    .where('id', 'in', websitesBy(database, place))
-    .execute();
+  // A disabled one is looked at once it is restored.
   const sites = await database
     .selectFrom('websites')
     .leftJoin('site_environments', 'site_id', 'websites.id')
-    .select(['websites.id', 'url', 'connection', 'verification', 'revision'])
+    .select(['websites.id', 'url', 'connection', 'verification', 'status', 'revision'])
     .where('status', '=', LOST.status)
-    .where('websites.id', 'in', websitesBy(database, place))
+    .where('websites.id', 'in', websitesBy(database, signIn.savedAt))
     .execute();
   const waiting = sites.values();
   const work = Array.from({ length: AT_ONCE }, async () => {
     for (const site of waiting) {
-      const { sitePath, serverAccess } = site.verification;
+      const sitePath = site.verification.sitePath ?? site.connection.sitePath;
       if (!sitePath) continue;
       const folder = { sitePath, phpBinary: site.connection.phpBinary || 'php' };
       const found = await look(services, signIn, folder);
-      const byPassword = serverAccess === 'password';
-      const outcome =
-        'problem' in found
-          ? found
-          : { verified: installed(found, folder, { ...site, byPassword }) };
-      await endCheck(database, site, outcome);
+      await endCheck(database, site, foundAgain(found, folder, site));
     }
   });
   await Promise.all(work);

@@ -10,7 +10,13 @@ import {
   usableSecretOf,
 } from '../website-server/index.ts';
 import { newKey } from './own-key.ts';
-import { disconnect, OTHER_IDENTITY, reconnect, withOwnAccess } from './saved-access.ts';
+import {
+  disconnect,
+  leaveFormerServer,
+  OTHER_IDENTITY,
+  reconnect,
+  withOwnAccess,
+} from './saved-access.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
 
 // Providers give each website a server account of its own. Each gets a key of its own, which a person's browser imports
@@ -137,7 +143,7 @@ export async function verifyServerKey(
   }
   await keepVerified(database, hostingId, serverId, access);
   if (server) services.servers.endLapsed();
-  await reconnect(services, savedAt, { ...signIn, savedAt });
+  await reconnect(services, { ...signIn, savedAt });
   return signIn;
 }
 
@@ -174,8 +180,9 @@ const keepVerified = (
   });
 
 const saveAccess = (open: Database, hostingId: string, serverId: string, access: ServerAccess) =>
-  changeConnection(open, hostingId, (connection) => {
-    if (ownAccesses(connection)[serverId]?.publicKey !== access.publicKey)
-      throw new Refusal(409, OTHER_KEY);
+  changeConnection(open, hostingId, async (connection) => {
+    const known = ownAccesses(connection)[serverId];
+    if (known?.publicKey !== access.publicKey) throw new Refusal(409, OTHER_KEY);
+    if (access.verifiedAt) await leaveFormerServer(open, { hostingId, serverId }, known, access);
     return withOwnAccess(connection, serverId, access);
   });

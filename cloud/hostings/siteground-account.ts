@@ -3,15 +3,15 @@ import { transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import {
+  accessOf,
   NothingStarted,
   quoted,
   serverSecretOf,
-  sharedServerOf,
   TOO_SLOW,
 } from '../website-server/index.ts';
 import { DISABLED } from './known-website.ts';
 import { changeConnection } from './saved-connection.ts';
-import { endCheck } from './website-check.ts';
+import { endCheck, foundAgain } from './website-check.ts';
 import { hostOf, installed, look } from './wordpress.ts';
 
 /** The app waits for 20 seconds. */
@@ -45,7 +45,7 @@ export async function connectSiteGroundWebsite(
     .innerJoin('hostings', 'hostings.id', 'hosting_id')
     .leftJoin('site_environments', 'site_id', 'websites.id')
     .select(['websites.id', 'url', 'websites.connection', 'hostings.connection as hosting'])
-    .select(['revision', 'websites.status'])
+    .select(['revision', 'websites.status', 'verification'])
     .where('websites.id', '=', siteId)
     .where('hosting_id', '=', hostingId)
     .executeTakeFirst();
@@ -65,16 +65,14 @@ export async function connectSiteGroundWebsite(
   const secret = found && (await serverSecretOf(services, hostingId, found[0]));
   const [serverId, access] = found ?? [];
   if (!serverId || !access?.fingerprint || !secret) {
-    const server = await sharedServerOf(services, siteId);
-    if (!server) return { ok: false, error: 'Set up this website’s server access first.' };
-    const place = { sitePath: server.folder, phpBinary: server.php || 'php' };
+    const server = await accessOf(services, siteId);
+    const sitePath = server?.folder ?? site.connection.sitePath;
+    if (!server || !sitePath)
+      return { ok: false, error: 'Set up this website’s server access first.' };
+    const place = { sitePath, phpBinary: server.php || 'php' };
     const signal = AbortSignal.timeout(IN_TIME);
     const found = await look(services, server.signIn, place, { signal });
-    return endCheck(
-      database,
-      site,
-      'problem' in found ? found : { verified: installed(found, place, site) },
-    );
+    return endCheck(database, site, foundAgain(found, place, site));
   }
   const savedAt = { hostingId, serverId };
   const signIn = { ...access, fingerprint: access.fingerprint, secret, savedAt };

@@ -1,8 +1,10 @@
-import type { StepOutcome } from '../../shared/cloud/index.ts';
+import { sql } from 'kysely';
+import type { StepOutcome, Website } from '../../shared/cloud/index.ts';
+import { addressIdentity } from '../../shared/website-address.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { changedElsewhere, notFound } from '../http/refusal.ts';
 import { DISABLED } from './known-website.ts';
-import type { installed } from './wordpress.ts';
+import { type Found, type Installation, installed } from './wordpress.ts';
 
 /** A website as it was read before something slow. */
 interface Known {
@@ -27,7 +29,8 @@ export async function websiteToCheck(database: Database, hostingId: string, site
   const site = await database
     .selectFrom('websites')
     .leftJoin('site_environments', 'site_id', 'websites.id')
-    .select(['websites.id', 'workspace_id', 'url', 'connection', 'status', 'revision'])
+    .select(['websites.id', 'workspace_id', 'url', 'connection', 'verification'])
+    .select(['status', 'revision'])
     .where('websites.id', '=', siteId)
     .where('hosting_id', '=', hostingId)
     .executeTakeFirst();
@@ -41,7 +44,30 @@ type Outcome =
       /** Where its server wasn't known before. */
       serverId?: string;
     }
-  | { problem: string };
+  | {
+      problem: string;
+      /** The address of another WordPress, which lies where the website was. */
+      otherAddress?: string;
+    };
+
+/** What a look where a website was before says of it. Another website may lie there by now. */
+export function foundAgain(
+  found: Found,
+  folder: Installation,
+  site: Pick<Website, 'url' | 'connection' | 'verification' | 'status'>,
+): Outcome {
+  if ('problem' in found) return found;
+  const { address, serverAccess } = site.verification;
+  const isKnown = site.status === 'verified' || !address;
+  if (!isKnown && addressIdentity(found.home) !== addressIdentity(address)) {
+    const otherName = found.home.replace(/^https?:\/\//, '');
+    const problem = `The WordPress in this folder belongs to ${otherName}.`;
+    return { problem, otherAddress: found.home };
+  }
+  return {
+    verified: installed(found, folder, { ...site, byPassword: serverAccess === 'password' }),
+  };
+}
 
 /** Keeps how the check has ended. A website that was proven is worked on there from now on. */
 export async function endCheck(
@@ -57,6 +83,13 @@ export async function endCheck(
   return 'problem' in outcome ? { ok: false, error: outcome.problem } : { ok: true };
 }
 
+/** Nobody works there until a person has said that it is the website. */
+const stranger = (otherAddress: string) => ({
+  status: 'not-connected',
+  address_proof: null,
+  verification: sql<string>`verification - 'sitePath' || ${JSON.stringify({ otherAddress })}::jsonb`,
+});
+
 /** The same in the caller's transaction. Answers false for a website that is disabled by now: it stays so. */
 export async function saveOutcome(
   open: Database,
@@ -69,7 +102,7 @@ export async function saveOutcome(
     .set({
       last_check_at: new Date(),
       last_check_error: isProven ? null : outcome.problem,
-      ...(isProven && outcome.verified),
+      ...(isProven ? outcome.verified : outcome.otherAddress && stranger(outcome.otherAddress)),
     })
     .where('id', '=', siteId)
     .where('status', '!=', 'disabled')

@@ -8,6 +8,7 @@ import {
   addSiteGroundWebsite,
   addWebsite,
   checkKey,
+  findLostWebsites,
   keyToWithdraw,
   setAddress,
   setEnvironment,
@@ -95,7 +96,8 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
     return {};
   }),
 
-  restore: inWorkspace('manage', async ({ database, parts, body: { expectedRevision } }) => {
+  restore: inWorkspace('manage', async (request) => {
+    const { database, parts, body } = request;
     const restored = await database
       .updateTable('websites')
       .set((row) => ({
@@ -104,11 +106,12 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
         lifecycle_revision: row('lifecycle_revision', '+', 1),
       }))
       .where('id', '=', parts.site)
-      .where('lifecycle_revision', '=', expectedRevision)
+      .where('lifecycle_revision', '=', body.expectedRevision)
       .where('status', '=', 'disabled')
-      .returning('id')
+      .returning('status')
       .executeTakeFirst();
     if (!restored) throw changedElsewhere('website');
+    if (restored.status !== 'verified') await findLostWebsites(request as Services, parts.site);
     return {};
   }),
 

@@ -14,8 +14,10 @@ export {
 export type { LongCommand, RunningCommand } from './long-command.ts';
 export {
   type AccessPlace,
+  accessOf,
   fingerprintOf,
   nextSecretOf,
+  type SavedSignIn,
   type ServerPlace,
   type ServerSecret,
   type ServerSignIn,

@@ -49,7 +49,7 @@ const LOGIN_LOST =
 type Saved = Pick<Row<'hostings'>, 'connection'> & Row<'hosting_secrets'>;
 
 /** Nothing while the server is not verified, or no person has confirmed its identity. */
-function signInOf(secrets: Secrets, found: Saved | undefined): ServerSignIn | undefined {
+function signInOf(secrets: Secrets, found: Saved | undefined): SavedSignIn | undefined {
   if (!found) return;
   const { connection, hosting_id: hostingId, server_id: serverId } = found;
   const access = serverId ? ownAccesses(connection)[serverId] : connection.ssh;
@@ -120,13 +120,26 @@ export async function serverFor(
 
 /**
  * The verified server of a website, by the access that it may share with others; nothing while there is none that the
- * service may sign in to. A server's own access comes before its hosting's. A disabled website is reached only to tidy up.
+ * service may sign in to, or nobody has found the website there.
  */
 export async function sharedServerOf(
+  services: { database: Database; secrets: Secrets },
+  siteId: string,
+  options?: { evenDisabled?: boolean },
+): Promise<ServerPlace | undefined> {
+  const access = await accessOf(services, siteId, options);
+  return access?.folder ? { ...access, folder: access.folder } : undefined;
+}
+
+/**
+ * The same where the website may have yet to be found. A server's own access comes before its hosting's. A disabled
+ * website is reached only to tidy up.
+ */
+export async function accessOf(
   { database, secrets }: { database: Database; secrets: Secrets },
   siteId: string,
   { evenDisabled = false } = {},
-): Promise<ServerPlace | undefined> {
+): Promise<{ signIn: SavedSignIn; folder: string | undefined; php: string } | undefined> {
   const found = await database
     .selectFrom('websites')
     .innerJoin('hostings', 'hostings.id', 'websites.hosting_id')
@@ -153,11 +166,11 @@ export async function sharedServerOf(
     .where('websites.status', '!=', evenDisabled ? '' : 'disabled')
     .orderBy('hosting_secrets.server_id', (order) => order.asc().nullsLast())
     .executeTakeFirst();
-  const folder = found?.verification.sitePath;
   const signIn = signInOf(secrets, found);
-  return found && folder && signIn
-    ? { signIn, folder, php: found.site.phpBinary ?? '' }
-    : undefined;
+  return (
+    found &&
+    signIn && { signIn, folder: found.verification.sitePath, php: found.site.phpBinary ?? '' }
+  );
 }
 
 /** What the service signs in with, by a hosting's own access or by that of one of its servers. */

@@ -362,6 +362,8 @@ export default {
   siteInFolder: 'The website in this folder is in the workspace already.',
   siteNameUnconfirmed: 'The website was not removed: its name was not confirmed.',
   hostingHasSites: 'Remove this hosting’s websites first, or move them to another one.',
+  serverElsewhere:
+    'The hosting’s access leads to another server or account now. The website has yet to be found there.',
   hostingOtherProvider: 'This hosting belongs to another provider.',
   hostingNoToken: 'This hosting’s provider is not connected with an access token here.',
   changeDeclined: 'The person declined this change.',

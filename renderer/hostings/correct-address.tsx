@@ -20,7 +20,7 @@ export function CorrectAddress({ site, reload }: CorrectAddressProps) {
   const [isOpen, setOpen] = useState(false);
   const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
   const isTyped = hosting && (addsWebsitesByAddress(hosting) || isListedInBrowser(hosting));
-  const { address } = site.verification;
+  const address = namedAddress(site);
   if (!(isTyped || address) || site.address_proof) return null;
   if (isOpen) return <AddressForm site={site} reload={reload} onEnd={() => setOpen(false)} />;
   return (
@@ -37,6 +37,10 @@ export function CorrectAddress({ site, reload }: CorrectAddressProps) {
   );
 }
 
+/** What WordPress says, where that is known. */
+const namedAddress = ({ verification: { otherAddress, sitePath, address } }: Website) =>
+  otherAddress ?? (sitePath && address);
+
 type AddressFormProps = CorrectAddressProps & { onEnd: () => void };
 
 function AddressForm({ site, reload, onEnd }: AddressFormProps) {
@@ -45,7 +49,7 @@ function AddressForm({ site, reload, onEnd }: AddressFormProps) {
   const store = useWindowStore();
   const { isBusy, failure, setFailure, operate } = useOperation();
   const draft = useDraft(`address:${site.hosting_id}:${site.id}`, () => ({
-    address: site.verification.address ?? site.url,
+    address: namedAddress(site) ?? site.url,
   }));
   const { address } = draft.fields;
   const place = { org: orgId, site: site.id };
@@ -64,7 +68,7 @@ function AddressForm({ site, reload, onEnd }: AddressFormProps) {
       const answer = await ask(websiteRequests.setAddress, { ...place, body: { name, url } });
       if (!answer.ok) throw new Error(answer.error);
       // The WordPress that was found already is asked whether this is its address.
-      const { sitePath } = site.verification;
+      const { sitePath } = site.connection;
       if (sitePath)
         await ask(websiteRequests.setFolder, { ...place, body: { sitePath } }).catch(() => {});
       await (reload ? reload() : store.refresh());

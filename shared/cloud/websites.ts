@@ -28,6 +28,9 @@ export const website = z.object({
     wpCli: z.string().optional(),
     /** The address that its WordPress names. */
     address: z.string().optional(),
+    /** Another one, which it names since the website was last found: a person says whether it is the same. */
+    otherAddress: z.string().optional(),
+    /** Where it was found. */
     sitePath: z.string().optional(),
     error: z.string().optional(),
     serverAccess: z.literal('password').optional(),

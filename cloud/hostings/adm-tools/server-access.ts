@@ -11,7 +11,7 @@ import {
   usableSecretOf,
 } from '../../website-server/index.ts';
 import { placeKey, signInProblem } from '../own-key.ts';
-import { OTHER_IDENTITY } from '../saved-access.ts';
+import { leaveFormerServer, OTHER_IDENTITY, reconnect } from '../saved-access.ts';
 import { changeConnection } from '../saved-connection.ts';
 import { awaitTrust } from '../server-keys.ts';
 import { type AdmAccount, type AdmToolsApi, AdmToolsProblem } from './api.ts';
@@ -45,7 +45,12 @@ export const serverOfAccount = (place: OpenAccount): Promise<AccountServer> =>
   inTurn(
     place.services.database,
     `server of hosting ${place.hostingId}, account ${place.account.id}`,
-    () => prepare(place),
+    async () => {
+      const { serverId, signIn } = await prepare(place);
+      const savedAt = { hostingId: place.hostingId, serverId };
+      void reconnect(place.services, { ...signIn, savedAt });
+      return { serverId, signIn };
+    },
   );
 
 async function prepare(place: OpenAccount): Promise<AccountServer> {
@@ -67,7 +72,7 @@ async function prepare(place: OpenAccount): Promise<AccountServer> {
     const signIn = { ...address, secret: saved };
     if (await isLetIn(services, signIn)) {
       const { pendingFingerprint: _, ...access } = { ...known, ...address };
-      await keep(services.database, place, serverId, access);
+      await transaction(services.database, (open) => keep(open, place, serverId, access));
       return { serverId, signIn };
     }
   }
@@ -147,13 +152,17 @@ async function keep(
   access: Omit<Access, 'verifiedAt'>,
 ) {
   const verifiedAt = new Date();
-  await changeConnection(database, hostingId, (connection) => ({
-    ...connection,
-    admHostKeys: {
-      ...connection.admHostKeys,
-      [serverId]: { ...access, verifiedAt: verifiedAt.toISOString() },
-    },
-  }));
+  await changeConnection(database, hostingId, async (connection) => {
+    const known = connection.admHostKeys?.[serverId];
+    await leaveFormerServer(database, { hostingId, serverId }, known, access);
+    return {
+      ...connection,
+      admHostKeys: {
+        ...connection.admHostKeys,
+        [serverId]: { ...access, verifiedAt: verifiedAt.toISOString() },
+      },
+    };
+  });
   await database
     .updateTable('hosting_servers')
     .set({ status: 'verified', verified_at: verifiedAt })

@@ -5,9 +5,9 @@ import type { Services } from '../../http/route.ts';
 import { AMBIGUOUS, DISABLED } from '../known-website.ts';
 import { lockHosting } from '../saved-connection.ts';
 import { type Existing, entryIn, websitesIn } from '../taken-folder.ts';
-import { endCheck, saveOutcome, websiteToCheck } from '../website-check.ts';
+import { endCheck, foundAgain, saveOutcome, websiteToCheck } from '../website-check.ts';
 import { insertWebsite } from '../websites.ts';
-import { hostOf, installed, look } from '../wordpress.ts';
+import { hostOf, look } from '../wordpress.ts';
 import { withAccount } from './account.ts';
 import { type AdmToolsApi, AdmToolsProblem, type AdmWebsite } from './api.ts';
 import { serverOfAccount } from './server-access.ts';
@@ -113,6 +113,8 @@ async function bindStaging(open: Database, siteId: string, productionId: string)
 }
 
 interface Known {
+  /** Of one that the workspace has already. */
+  id?: string;
   url?: string;
   connection: { providerWebsiteId?: string | undefined };
 }
@@ -125,7 +127,7 @@ async function connectedWith(
   api: AdmToolsApi,
   services: Services,
   hostingId: string,
-  { url, connection }: Known,
+  { id: siteId, url, connection }: Known,
 ) {
   const [accounts, websites] = await Promise.all([api.accounts(), api.websites()]);
   const found = exactlyOne(websites, { url, connection });
@@ -135,13 +137,17 @@ async function connectedWith(
   if (!found.path?.startsWith('/')) throw new AdmToolsProblem(NO_FOLDER);
   const place = { sitePath: found.path, phpBinary: 'php' };
   const wordpress = await look(services, signIn, place);
-  if ('problem' in wordpress) throw new AdmToolsProblem(wordpress.problem);
-  const verified = installed(wordpress, place, {
+  const serverAccess = 'password' in signIn.secret ? ('password' as const) : undefined;
+  // Its server may have turned out to be another one just now.
+  const known = siteId ? await websiteToCheck(services.database, hostingId, siteId) : undefined;
+  const { status = '', verification } = known ?? {};
+  const outcome = foundAgain(wordpress, place, {
     url: url ?? `https://${found.host}`,
+    status,
     connection: { ...connection, providerWebsiteId: found.id, providerAccountId: account.id },
-    byPassword: 'password' in signIn.secret,
+    verification: { ...verification, serverAccess },
   });
-  return { found, serverId, verified, signIn };
+  return 'problem' in outcome ? outcome : { found, serverId, signIn, ...outcome };
 }
 
 async function orProblem<Result>(work: Promise<Result>): Promise<Result | { problem: string }> {

@@ -149,7 +149,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
           <span className="break-all">
             {currentFolder || t('websites.WebsiteEnvironmentNotVerified')}
           </span>{' '}
-          {mayManage && site.status === 'verified' && folder === undefined && (
+          {mayManage && site.status !== 'disabled' && currentFolder && folder === undefined && (
             <Button
               variant="link"
               size="sm"
