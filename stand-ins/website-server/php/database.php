@@ -124,6 +124,12 @@ function database_export( $words, $options ) {
 			fwrite( $target, "INSERT INTO `$table` VALUES (" . implode( ',', $values ) . ");\n" );
 		}
 		$rows->free();
+		foreach ( isset( $options['skip-triggers'] ) ? array() : $open->query( 'SHOW TRIGGERS' )->fetch_all( MYSQLI_ASSOC ) as $trigger ) {
+			if ( $trigger['Table'] === $table ) {
+				$create = $open->query( "SHOW CREATE TRIGGER `{$trigger['Trigger']}`" )->fetch_row()[2];
+				fwrite( $target, "\nDELIMITER ;;\n$create ;;\nDELIMITER ;\n" );
+			}
+		}
 	}
 	foreach ( isset( $options['events'] ) ? or_die( $open, 'SHOW EVENTS' ) : array() as $event ) {
 		$create = $open->query( "SHOW CREATE EVENT `{$event['Name']}`" )->fetch_row()[3];
@@ -142,12 +148,6 @@ function database_export( $words, $options ) {
 	foreach ( array_intersect( $wanted, $views ) as $view ) {
 		$create = $open->query( "SHOW CREATE VIEW `$view`" )->fetch_row()[1];
 		fwrite( $target, "\nDROP VIEW IF EXISTS `$view`;\n$create;\n" );
-	}
-	foreach ( isset( $options['skip-triggers'] ) ? array() : $open->query( 'SHOW TRIGGERS' )->fetch_all( MYSQLI_ASSOC ) as $trigger ) {
-		if ( in_array( $trigger['Table'], $wanted, true ) ) {
-			$create = $open->query( "SHOW CREATE TRIGGER `{$trigger['Trigger']}`" )->fetch_row()[2];
-			fwrite( $target, "\nDELIMITER ;;\n$create ;;\nDELIMITER ;\n" );
-		}
 	}
 	fwrite( $target, "\n-- Dump completed on " . gmdate( 'Y-m-d H:i:s' ) . "\n" );
 	if ( isset( $options['porcelain'] ) ) {
