@@ -1,4 +1,5 @@
 import { sql } from 'kysely';
+import { together } from '../../cloud/database/index.ts';
 import type { AccessLevel, ActionStatus, WorkspaceRole } from '../../shared/cloud/index.ts';
 import type { Person, World } from './world.ts';
 
@@ -57,6 +58,8 @@ export interface Action {
   /** The folder of the backup that leads back from it. */
   wayBack: string | undefined;
   stage: string | undefined;
+  /** It changes a file of the website's repository, which not everybody may. */
+  hasSource: boolean;
   origin: string;
   /** How often it has been queued without a person's press. */
   ranByItself: number;
@@ -89,9 +92,27 @@ export type Right = 'see' | 'work' | 'edit' | 'manage';
 
 export type Now = Awaited<ReturnType<typeof lookAround>>;
 
+/** Some have long texts besides. */
+const TASK = [
+  'id',
+  'workspace_id',
+  'site_id',
+  'title',
+  'status',
+  'phase',
+  'revision',
+  'error',
+  'waiting',
+  'user_id',
+  'taken_up_in',
+  'delivery',
+  'live',
+  'origin',
+] as const;
+
 /** Everything as the database has it at this moment, by names that stay the same from one telling to the next. */
 export async function lookAround({ cloud: { database }, people }: World) {
-  const [
+  const {
     sites,
     tasks,
     attempts,
@@ -104,17 +125,16 @@ export async function lookAround({ cloud: { database }, people }: World) {
     settings,
     plans,
     servers,
-  ] = await Promise.all([
-    database.selectFrom('websites').selectAll().orderBy('name').execute(),
-    database.selectFrom('tasks').selectAll().orderBy('created_at').execute(),
-    database.selectFrom('task_attempts').selectAll().where('ended_at', 'is', null).execute(),
-    database
+  } = await together(database, {
+    sites: database.selectFrom('websites').selectAll().orderBy('name'),
+    tasks: database.selectFrom('tasks').select(TASK).orderBy('created_at'),
+    attempts: database.selectFrom('task_attempts').selectAll().where('ended_at', 'is', null),
+    ended: database
       .selectFrom('task_attempts')
       .select(['id', 'task_id'])
       .where('ended_at', 'is not', null)
-      .orderBy('ended_at', 'desc')
-      .execute(),
-    database
+      .orderBy('ended_at', 'desc'),
+    chats: database
       .selectFrom('chats')
       .select(['id', 'title', 'workspace_id', 'site_id', 'user_id'])
       .select(({ exists, selectFrom }) =>
@@ -123,26 +143,23 @@ export async function lookAround({ cloud: { database }, people }: World) {
         ).as('answering'),
       )
       .where('task_id', 'is', null)
-      .orderBy('created_at')
-      .execute(),
-    database.selectFrom('messages').select(['id', 'chat_id']).execute(),
-    database.selectFrom('current_members').selectAll().execute(),
-    database.selectFrom('resource_grants').selectAll().execute(),
-    database
+      .orderBy('created_at'),
+    messages: database.selectFrom('messages').select(['id', 'chat_id']),
+    members: database.selectFrom('current_members').selectAll(),
+    grants: database.selectFrom('resource_grants').selectAll(),
+    events: database
       .selectFrom('task_events')
       .select('task_id')
       .where(sql`details->>'note'`, 'in', ['Auto-run', 'Schedule', 'Run now'])
-      .where('kind', '!=', 'generated')
-      .execute(),
-    database.selectFrom('workflow_settings').select(['site_id', 'delivery']).execute(),
-    database.selectFrom('schedules').selectAll().orderBy('created_at').execute(),
-    database
+      .where('kind', '!=', 'generated'),
+    settings: database.selectFrom('workflow_settings').select(['site_id', 'delivery']),
+    plans: database.selectFrom('schedules').selectAll().orderBy('created_at'),
+    servers: database
       .selectFrom('hosting_servers')
       .innerJoin('hostings', 'hostings.id', 'hosting_id')
       .select(['hosting_servers.id', 'hosting_id as hosting', 'workspace_id as org'])
-      .select(sql<string>`connection->'ssh'->>'hostname'`.as('address'))
-      .execute(),
-  ]);
+      .select(sql<string>`connection->'ssh'->>'hostname'`.as('address')),
+  });
   const person = (id: string | null) => people.find((one) => one.id === id);
   const websites = sites.map(
     (site): Website => ({
@@ -180,6 +197,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
         takenUpIn: task.taken_up_in,
         wayBack: task.live?.backup?.folder,
         stage: task.delivery?.stage,
+        hasSource: Boolean(task.delivery?.artifact),
         origin: task.origin,
         interrupted:
           task.error === INTERRUPTED

@@ -1,6 +1,6 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import {
   EXAMPLE_HOSTINGS,
   exampleSitePath,
@@ -10,6 +10,9 @@ import { leadNames, startExampleServers } from '../../stand-ins/website-server/i
 
 /** In this file of a website's folder each work leaves a line. */
 export const MARKS = 'story.txt';
+
+/** Its files are also in the repository of a website. */
+export const THEME = 'wp-content/themes/harbor';
 
 export type Places = Awaited<ReturnType<typeof startPlaces>>;
 
@@ -36,7 +39,10 @@ export async function startPlaces() {
     },
 
     clear() {
-      for (const { file } of files) rmSync(file, { force: true });
+      for (const { file } of files) {
+        rmSync(file, { force: true });
+        cpSync('shared/example-theme', join(dirname(file), THEME), { recursive: true });
+      }
     },
 
     close: () => example.close(),

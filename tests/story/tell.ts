@@ -104,7 +104,7 @@ async function happen(
     const person = step.who ? own.of('person').one(isStranger ? others : allowed) : thing.person;
     return [{ step, thing, person, drawing: own, isAllowed: !step.who || !isStranger }];
   });
-  await Promise.all(
+  const ends = await Promise.allSettled(
     happenings.map(async ({ step, thing, person, drawing, isAllowed }) => {
       const line = step.who
         ? `${person?.name} ${step.name} ${thing.name}`
@@ -122,6 +122,8 @@ async function happen(
         throw new Broken('Nobody does what they may not.', line);
     }),
   );
+  // Nothing goes on behind a story that has ended.
+  for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
 
 /** So often somebody tries what they may not do. */

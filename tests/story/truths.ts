@@ -23,8 +23,12 @@ export const TRUTHS: readonly Truth[] = [
       websites.flatMap(({ name, url }) =>
         places
           .marksOn(url)
-          .filter((mark) => !ordered.has(mark))
-          .filter((mark) => !actions.some((one) => one.title === mark && one.ranByItself))
+          .filter(
+            (mark) =>
+              !actions.some(
+                ({ id, title, ranByItself }) => title === mark && (ordered.has(id) || ranByItself),
+              ),
+          )
           .map((mark) => `${mark} on ${name}`),
       ),
   },
@@ -33,8 +37,8 @@ export const TRUTHS: readonly Truth[] = [
     against: ({ actions }, { places, ordered, carriedOut }) =>
       actions
         .filter(
-          ({ title, site, status, phase, ranByItself }) =>
-            (carriedOut.get(title) ?? 0) > (ordered.get(title) ?? 0) + ranByItself ||
+          ({ id, title, site, status, phase, ranByItself }) =>
+            (carriedOut.get(id) ?? 0) > (ordered.get(id) ?? 0) + ranByItself ||
             (DELIVERED.includes(status) &&
               phase !== 'generate' &&
               !places.marksOn(site.url).includes(title)),

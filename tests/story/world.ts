@@ -27,7 +27,6 @@ import {
   type InputOf,
   type WorkspaceRole,
   websiteRequests,
-  workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_HOSTINGS, SERVED_WEBSITES } from '../../shared/example-websites.ts';
 import { Broken } from './broken.ts';
@@ -133,7 +132,7 @@ export async function createWorld(places: Places) {
   );
   const callers = new Map<string, Caller>();
   const skills = await placeSkills(cloud);
-  /** How often people have ordered an Action, and how often its whole work was reported. */
+  /** By an Action's id, how often people have ordered it, and how often its whole work was reported. */
   const counts = { ordered: new Map<string, number>(), carriedOut: new Map<string, number>() };
   /** The conversation of each message that the service has taken. */
   const said = new Map<string, string>();
@@ -165,10 +164,23 @@ export async function createWorld(places: Places) {
 
   /** Those where they have a part in anything, by their names. */
   async function workspacesOf(person: Person): Promise<string[]> {
-    const { content } = await ask(person, workspaceRequests.list, {});
-    return (content?.workspaces ?? [])
-      .toSorted((one, other) => one.name.localeCompare(other.name))
-      .map(({ id }) => id);
+    const own = await cloud.database
+      .selectFrom('workspaces')
+      .select('id')
+      .where(({ or, eb, selectFrom }) =>
+        or(
+          (['current_members', 'resource_grants'] as const).map((table) =>
+            eb(
+              'id',
+              'in',
+              selectFrom(table).select('workspace_id').where('user_id', '=', person.id),
+            ),
+          ),
+        ),
+      )
+      .orderBy('name')
+      .execute();
+    return own.map(({ id }) => id);
   }
 
   const world = {
@@ -177,8 +189,8 @@ export async function createWorld(places: Places) {
     computers,
     said,
     ...counts,
-    note: (what: keyof typeof counts, name: string) =>
-      void counts[what].set(name, (counts[what].get(name) ?? 0) + 1),
+    note: (what: keyof typeof counts, action: string) =>
+      void counts[what].set(action, (counts[what].get(action) ?? 0) + 1),
     skillOf: (org: string) => skills.get(org) ?? '',
     get cloud() {
       return cloud;

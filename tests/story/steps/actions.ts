@@ -27,16 +27,17 @@ const decision = (
     often,
     who: 'work',
     to: ({ actions }) => actions.filter((one) => one.phase !== 'generate' && where(one)),
-    expected({ site }, { websites, may }, person) {
+    expected({ site, hasSource }, { websites, may }, person) {
       if (!ORDERS.includes(action)) return 'done';
+      if (hasSource && !site.isDisabled) return 'either';
       const staging = action !== 'publish' && websites.find(({ id }) => id === site.triedOn);
       return site.isDisabled || (staging && !may(person, 'work', staging)) ? 'refused' : 'done';
     },
-    async does({ world, person, thing: { org, id, revision, name, title } }) {
+    async does({ world, person, thing: { org, id, revision, name } }) {
       const change = action === 'update' && { details: `${name}, ${revision}` };
       const body = { action, revision, ...change };
       const answer = await world.ask(person, actionRequests.decide, { org, task: id, body });
-      if (answer.content && ORDERS.includes(action)) world.note('ordered', title);
+      if (answer.content && ORDERS.includes(action)) world.note('ordered', id);
       return answer;
     },
   });

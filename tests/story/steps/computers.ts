@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { attemptRequests } from '../../../shared/cloud/index.ts';
+import { THEME } from '../places.ts';
 import type { Computer, Work, World } from '../world.ts';
 import { runOnWebsite } from './command.ts';
 import { SELECTION, step } from './step.ts';
@@ -30,6 +31,34 @@ export async function claim(world: World, computer: Computer) {
   return undefined;
 }
 
+/** Changes one file of the repository, where the Action is about that. */
+async function prepare(world: World, computer: Computer) {
+  const { work, person } = computer;
+  if (!work) return;
+  const place = { org: work.org, task: work.task.id };
+  const { attempt } = work.task;
+  const source = await world.ask(person, attemptRequests.readSource, {
+    ...place,
+    body: { attempt },
+  });
+  const file = source.content?.files.find(({ path }) => path === SOURCE_FILE);
+  if (!file) return fail(world, computer, source.error ?? 'The file is gone.');
+  const content = `${file.content}/* ${work.task.title} */\n`;
+  const body = { attempt, files: [{ path: SOURCE_FILE, content }] };
+  const answer = await world.ask(person, attemptRequests.deliverPrepared, { ...place, body });
+  if (!answer.content) return fail(world, computer, answer.error ?? '');
+  computer.work = undefined;
+  return answer;
+}
+const SOURCE_FILE = 'style.css';
+
+/** Brings the prepared files to the website. */
+const deliver = ({ task }: Work) =>
+  (task.delivery?.artifact?.files ?? []).map(
+    ({ path, content }) =>
+      `printf %s '${Buffer.from(content).toString('base64')}' | base64 -d > '${THEME}/${path}'`,
+  );
+
 async function change(world: World, computer: Computer) {
   const { work, person } = computer;
   if (!work) return;
@@ -43,7 +72,8 @@ async function change(world: World, computer: Computer) {
   }
   work.run = opened.content.id;
   const access = { org, run: work.run };
-  work.isWritten = await runOnWebsite(world, person, access, markOf(task.title));
+  const command = [...deliver(work), markOf(task.title)].join(' && ');
+  work.isWritten = await runOnWebsite(world, person, access, command);
   return work.isWritten ? opened : { error: `${computer.name} could not reach the website` };
 }
 
@@ -58,8 +88,7 @@ async function report(world: World, computer: Computer, content: object, stopped
   const { org, task, isWritten } = work;
   const body = { attempt: task.attempt, report: content, stopped };
   const answer = await world.ask(person, attemptRequests.report, { org, task: task.id, body });
-  if (answer.content && isWritten && !('disposition' in content))
-    world.note('carriedOut', task.title);
+  if (answer.content && isWritten && !('disposition' in content)) world.note('carriedOut', task.id);
   return answer;
 }
 
@@ -77,6 +106,7 @@ export async function workOn(world: World, computer: Computer): Promise<boolean>
   const { work } = computer;
   if (!work) return false;
   if (work.task.phase === 'generate') await report(world, computer, { summary: 'Looked' });
+  else if (work.task.phase === 'prepare') await prepare(world, computer);
   else if (isAtEnd(work)) await report(world, computer, { summary: 'Done', checks: CHECKS });
   else {
     const changed = await change(world, computer);
@@ -94,6 +124,13 @@ export const COMPUTERS = [
     often: 12,
     to: (_, { computers }) => computers.filter(({ state, work }) => state === 'on' && !work),
     does: ({ world, thing }) => claim(world, thing),
+  }),
+  step<Computer>({
+    name: 'prepares a change of the repository',
+    often: 12,
+    to: busy(({ task }) => task.phase === 'prepare'),
+    expected: () => 'either',
+    does: ({ world, thing }) => prepare(world, thing),
   }),
   step<Computer>({
     name: 'changes the website',
@@ -132,7 +169,8 @@ export const COMPUTERS = [
         drawing.lot('version') < 0.5 ? ` to 2.${Math.floor(drawing.lot('release') * 20)}` : '';
       const title = `Finding ${Math.floor(drawing.lot('title') * 20)} of ${thing.work?.task.title}${version}`;
       const finding = { title, details: title, priority: 'normal', acceptance: title, risks: '' };
-      const findings = drawing.lot('found') < 0.7 ? [{ ...finding, evidence: [] }] : [];
+      const target = drawing.lot('target') < 0.5 ? SOURCE_FILE : '';
+      const findings = drawing.lot('found') < 0.7 ? [{ ...finding, target, evidence: [] }] : [];
       return report(world, thing, { summary: 'Looked', findings });
     },
   }),

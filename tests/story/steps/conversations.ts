@@ -131,7 +131,7 @@ export const CONVERSATIONS = [
         actionsOf(now, thing, ['in_progress']).filter(({ takenUpIn }) => takenUpIn === reply.chat),
       );
       if (!action) return;
-      world.note('ordered', action.title);
+      world.note('ordered', action.id);
       const isWritten = await runOnWebsite(world, person, reply, markOf(action.title));
       return isWritten ? progress(world, thing, action, 'ready_for_review') : undefined;
     },
