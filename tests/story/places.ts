@@ -14,6 +14,9 @@ export const MARKS = 'story.txt';
 /** Its files are also in the repository of a website. */
 export const THEME = 'wp-content/themes/harbor';
 
+/** Nobody listens there. */
+const NOWHERE = '127.0.0.1:9';
+
 export type Places = Awaited<ReturnType<typeof startPlaces>>;
 
 /** The folders of the example websites, on real servers. All stories of a run use the same ones. */
@@ -23,7 +26,9 @@ export async function startPlaces() {
     wp: resolve('dist/stand-ins/wp.js'),
     sources: resolve('stand-ins/website-server'),
   });
-  leadNames(() => example.names);
+  let isAway = false;
+  const nowhere = Object.fromEntries(Object.keys(example.names).map((name) => [name, NOWHERE]));
+  leadNames(() => (isAway ? nowhere : example.names));
   const files = SERVED_WEBSITES.map(({ host, hosting }) => {
     const hostname = EXAMPLE_HOSTINGS.find(({ name }) => name === hosting)?.hostname ?? '';
     const home = example.servers[hostname]?.home ?? '';
@@ -38,7 +43,13 @@ export async function startPlaces() {
       return file && existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : [];
     },
 
+    /** Lets nobody reach the websites' servers anew, or everybody again. */
+    setAway(away: boolean) {
+      isAway = away;
+    },
+
     clear() {
+      isAway = false;
       for (const { file } of files) {
         rmSync(file, { force: true });
         cpSync('shared/example-theme', join(dirname(file), THEME), { recursive: true });

@@ -31,7 +31,7 @@ interface Options {
 
 /** Tells a story to its end, or to where something is not true any more. */
 export async function tell(places: Places, { seed, moments, isBusy }: Options): Promise<Story> {
-  const world = await createWorld(places);
+  const world = await createWorld(places, seed % 4 === 0);
   const told: Moment[] = [];
   const lines: string[] = [];
   try {
@@ -116,7 +116,8 @@ async function happen(
       const expected = isAllowed
         ? (step.expected?.(thing, now, person as never) ?? 'done')
         : 'refused';
-      if (expected === 'done' && refusal !== undefined)
+      // While others don't answer, much is refused for that.
+      if (expected === 'done' && refusal !== undefined && !world.away.size)
         throw new Broken('Whoever may do something can.', `${line}: ${refusal}`);
       if (expected === 'refused' && refusal === undefined)
         throw new Broken('Nobody does what they may not.', line);

@@ -70,10 +70,10 @@ export const TRUTHS: readonly Truth[] = [
     against: ({ actions, attempts, may }) => [
       ...actions
         .filter(({ waiting }) => waiting)
-        .filter(({ orderedBy, site, target }) =>
-          [site, target].some(
-            (place) => place.isDisabled || (orderedBy && !may(orderedBy, 'work', place)),
-          ),
+        .filter(
+          ({ orderedBy, site, target }) =>
+            orderedBy &&
+            [site, target].some((place) => place.isDisabled || !may(orderedBy, 'work', place)),
         )
         .map(({ name, orderedBy }) => `${name} waits for a computer of ${orderedBy?.name}`),
       ...attempts
@@ -85,10 +85,10 @@ export const TRUTHS: readonly Truth[] = [
   },
   {
     sentence: 'What waits for a person’s look names the backup that leads back from it.',
-    against: ({ actions }) =>
+    against: ({ actions }, { done }) =>
       actions
         .filter(
-          ({ status, takenUpIn, wayBack }) => IN_REVIEW.includes(status) && !takenUpIn && !wayBack,
+          ({ id, status, wayBack }) => IN_REVIEW.includes(status) && !done.has(id) && !wayBack,
         )
         .map(({ name }) => name),
   },

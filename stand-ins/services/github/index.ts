@@ -32,7 +32,9 @@ export async function startGitHub({ folder, returnsTo, port = 0 }: GitHubOptions
   addApi(app, world);
   addPages(app, world, returnsTo);
   const answer = getRequestListener(app.fetch);
+  let isAway = false;
   server.on('request', (request, response) => {
+    if (isAway) return void response.writeHead(502).end();
     if (!answerGit(world, request, response)) void answer(request, response);
   });
   const { id, privateKey, clientId, clientSecret } = world.records.app;
@@ -45,6 +47,10 @@ export async function startGitHub({ folder, returnsTo, port = 0 }: GitHubOptions
       const { id, login } = world.accountOf('robin-vale');
       const { token, refresh, endsAt } = world.letIn(login);
       return { id: String(id), login, tokens: { access: token, refresh, endsAt } };
+    },
+    /** Lets it fail whoever asks, or answer again. */
+    setAway(away: boolean) {
+      isAway = away;
     },
     async close() {
       server.closeAllConnections();

@@ -105,8 +105,11 @@ export async function workOn(world: World, computer: Computer): Promise<boolean>
   if (!computer.work) await claim(world, computer);
   const { work } = computer;
   if (!work) return false;
-  if (work.task.phase === 'generate') await report(world, computer, { summary: 'Looked' });
-  else if (work.task.phase === 'prepare') await prepare(world, computer);
+  if (work.task.phase === 'generate') {
+    const title = `Finding of ${work.task.title}`;
+    const findings = [{ title, details: title, target: SOURCE_FILE }];
+    await report(world, computer, { summary: 'Looked', findings });
+  } else if (work.task.phase === 'prepare') await prepare(world, computer);
   else if (isAtEnd(work)) await report(world, computer, { summary: 'Done', checks: CHECKS });
   else {
     const changed = await change(world, computer);
@@ -169,7 +172,7 @@ export const COMPUTERS = [
         drawing.lot('version') < 0.5 ? ` to 2.${Math.floor(drawing.lot('release') * 20)}` : '';
       const title = `Finding ${Math.floor(drawing.lot('title') * 20)} of ${thing.work?.task.title}${version}`;
       const finding = { title, details: title, priority: 'normal', acceptance: title, risks: '' };
-      const target = drawing.lot('target') < 0.5 ? SOURCE_FILE : '';
+      const target = SOURCE_FILE;
       const findings = drawing.lot('found') < 0.7 ? [{ ...finding, target, evidence: [] }] : [];
       return report(world, thing, { summary: 'Looked', findings });
     },

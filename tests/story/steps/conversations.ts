@@ -132,6 +132,7 @@ export const CONVERSATIONS = [
       );
       if (!action) return;
       world.note('ordered', action.id);
+      world.note('done', action.id);
       const isWritten = await runOnWebsite(world, person, reply, markOf(action.title));
       return isWritten ? progress(world, thing, action, 'ready_for_review') : undefined;
     },

@@ -1,7 +1,7 @@
 import { actionRequests } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
 import { lookAround } from '../now.ts';
-import type { World } from '../world.ts';
+import { OUTSIDERS, type World } from '../world.ts';
 import { workOn } from './computers.ts';
 import { once, step } from './step.ts';
 
@@ -25,9 +25,21 @@ export const TIME = [
       },
     }),
   ),
+  ...[true, false].map((isAway) =>
+    step<{ name: (typeof OUTSIDERS)[number] }>({
+      name: isAway ? 'does not answer' : 'answers again',
+      often: isAway ? 0.5 : 5,
+      to: (_, { away }) =>
+        OUTSIDERS.filter((name) => away.has(name) !== isAway).map((name) => ({ name })),
+      async does({ world, thing }) {
+        world.setAway(thing.name, isAway);
+        return undefined;
+      },
+    }),
+  ),
   step({
     name: 'Everybody’s computers are on until nothing is left to do',
-    often: 0.3,
+    often: 0.7,
     to: once,
     async does({ world }) {
       await finishAll(world);
@@ -47,6 +59,7 @@ export const TIME = [
 
 /** What still waits then waits for ever, unless its page says for whom or what. */
 async function finishAll(world: World) {
+  for (const outsider of OUTSIDERS) world.setAway(outsider, false);
   for (const computer of world.computers)
     Object.assign(computer, { state: 'on', reply: undefined });
   // By then each reply and attempt that nobody goes on with is over.
