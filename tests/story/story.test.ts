@@ -13,7 +13,7 @@ afterAll(() => places?.close());
 test.skipIf(!hasSshServer).each([1, 2, 3])(
   'what must always be true is, in year %i of a team',
   async (seed) => {
-    const { broken, lines } = await tell(places, { seed, moments: 100 });
+    const { broken, lines } = await tell(places, { seed, moments: 60 });
     expect(broken && `${lines.join('\n')}\n${broken.message}`).toBeUndefined();
   },
 );

@@ -31,7 +31,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_HOSTINGS, SERVED_WEBSITES } from '../../shared/example-websites.ts';
 import { freePort } from '../../stand-ins/free-port.ts';
-import { startGitHub } from '../../stand-ins/services/index.ts';
+import { startGitHub } from '../../stand-ins/services/github/index.ts';
 import { Broken } from './broken.ts';
 import type { Website } from './now.ts';
 import type { Places } from './places.ts';
