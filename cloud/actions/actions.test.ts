@@ -11,6 +11,7 @@ import {
   copyRequests,
   type KnownModels,
   REMOVE_WORD,
+  runningWorkRequests,
   UNCHANGED_SOURCE,
   websiteAccessRequests,
   websiteRequests,
@@ -316,7 +317,7 @@ async function begunCommand(attempt: string) {
   const id = randomUUID();
   const commands = commandRecord(cloud, () => null);
   await commands.begin(id, { runId: run_id ?? '' }, 'wp plugin update gallery');
-  return { leave: () => commands.left(id, true), end: () => commands.end(id, 0) };
+  return { id, leave: () => commands.left(id, true), end: () => commands.end(id, 0) };
 }
 const BACKUP = { at: '2030-05-01T08:00:00.000Z', folder: '/backups/one' };
 const fail = (attempt: string, canceled = false) =>
@@ -394,6 +395,11 @@ test('nothing else changes a website while a command runs there that its compute
   expect(await claim()).toBeNull();
   await decide('retry');
   expect([await claim(), await claim(desk)]).toEqual([null, null]);
+  // Whoever manages the workspace may stop it.
+  const waits = async (person: Pick<Person, 'ask'>) =>
+    (await person.ask(actionRequests.read, { org, task })).waitsFor;
+  expect(await waits(owner)).toMatchObject({ reason: 'command', commands: [command.id] });
+  expect(await waits(viewer)).toEqual(expect.not.objectContaining({ commands: expect.anything() }));
   await command.end();
   expect(await claim()).toMatchObject({
     phase: 'execute',
@@ -402,6 +408,21 @@ test('nothing else changes a website while a command runs there that its compute
       websiteCommandsThatEndedLater: [{ command: 'wp plugin update gallery', exitCode: 0 }],
     },
   });
+});
+
+test('whoever ends an access reads which Actions stop with it, and where their backups lie', async () => {
+  const working = async () => (await owner.ask(runningWorkRequests.list, { org })).work;
+  await decide('approve');
+  const attempt = await claimed();
+  const action = { kind: 'action', title: 'Update a plugin', siteId: site, stops: true };
+  expect(await working()).toMatchObject([{ ...action, backupOn: null, commands: [] }]);
+  const command = await begunCommand(attempt);
+  expect(await working()).toMatchObject([
+    { ...action, backupOn: 'Laptop', commands: [command.id] },
+  ]);
+  await fail(attempt);
+  expect(await working()).toMatchObject([{ stops: false, commands: [command.id] }]);
+  await command.end();
 });
 
 test('an Action works beside a living conversation, and waits for what a conversation has left behind', async () => {

@@ -36,15 +36,20 @@ export async function waitsFor(database: Database, task: Task, viewerId: string)
 }
 
 /** What has to end on the website before anything else changes it. */
-async function onWebsite(database: Database, { phase, site_id, delivery }: Task, viewerId: string) {
+async function onWebsite(database: Database, task: Task, viewerId: string) {
+  const { phase, site_id, delivery, workspace_id } = task;
   if (phase !== 'execute') return;
   const site = delivery?.targetSiteId ?? site_id;
-  const command = await leftBehind(database)
-    .select('server_commands.id')
+  const left = await leftBehind(database)
+    .select(['server_commands.id', 'server_commands.workspace_id'])
     .where(touching(site))
-    .limit(1)
-    .executeTakeFirst();
-  if (command) return { reason: 'command' as const };
+    .execute();
+  if (left.length) {
+    const access = await readAccess(database, workspace_id, viewerId);
+    const own = left.filter((command) => command.workspace_id === workspace_id);
+    const commands = access?.manages ? own.map(({ id }) => id) : [];
+    return { reason: 'command' as const, ...(commands.length && { commands }) };
+  }
   const restore = await restoring(database, site).executeTakeFirst();
   if (restore) return { reason: 'restore' as const };
   const attempt = await openAttempts(database)

@@ -4,6 +4,34 @@ import { liveAccesses, runningCommands } from '../website-server/index.ts';
 
 /** Who works on which of the workspace’s websites at this moment, and with what. */
 export async function runningWork(database: Database, workspaceId: string): Promise<RunningWork[]> {
+  // One that still makes its backup has no access yet.
+  const attempts = await database
+    .selectFrom('task_attempts')
+    .innerJoin('tasks', 'tasks.id', 'task_id')
+    .innerJoin('websites', 'websites.id', 'task_attempts.site_id')
+    .innerJoin('users', 'users.id', 'task_attempts.user_id')
+    .leftJoin('runner_devices', (join) =>
+      join
+        .onRef('runner_devices.workspace_id', '=', 'tasks.workspace_id')
+        .onRef('runner_devices.user_id', '=', 'task_attempts.user_id')
+        .onRef('runner_devices.device_id', '=', 'task_attempts.device_id'),
+    )
+    .select(({ fn }) => [
+      fn.coalesce('run_id', 'task_attempts.id').as('id'),
+      'websites.id as siteId',
+      'hosting_id as hostingId',
+      'websites.name as place',
+      'task_attempts.user_id as userId',
+      'users.name as person',
+      'users.email',
+      'tasks.title',
+      'task_attempts.id as attempt',
+      'backup',
+      'runner_devices.name as computer',
+    ])
+    .where('tasks.workspace_id', '=', workspaceId)
+    .where('ended_at', 'is', null)
+    .execute();
   const accesses = await liveAccesses(database)
     .innerJoin('websites', 'websites.id', 'project_runs.site_id')
     .innerJoin('users', 'users.id', 'project_runs.user_id')
@@ -45,11 +73,16 @@ export async function runningWork(database: Database, workspaceId: string): Prom
     .execute();
 
   const all = new Map<string, RunningWork>();
-  for (const { id, attempt, title, person, email, userId, ...place } of [
-    ...accesses,
-    ...commands,
+  for (const found of [
+    ...attempts.map(({ backup, computer, ...work }) => ({
+      ...work,
+      stops: true,
+      backupOn: backup && computer,
+    })),
+    ...[...accesses, ...commands].map((work) => ({ ...work, stops: false, backupOn: null })),
   ]) {
-    const command = 'command' in place ? [place.command] : [];
+    const { id, attempt, title, person, email, userId, hostingId, ...work } = found;
+    const command = 'command' in work ? [work.command] : [];
     const known = all.get(id ?? '');
     if (known) known.commands.push(...command);
     else
@@ -58,9 +91,11 @@ export async function runningWork(database: Database, workspaceId: string): Prom
         // A conversation is its person's own.
         title: attempt ? (title ?? '') : '',
         person: { id: userId, name: person, email },
-        siteId: place.siteId,
-        hostingId: place.hostingId ?? '',
-        place: place.place,
+        siteId: work.siteId,
+        hostingId: hostingId ?? '',
+        place: work.place,
+        stops: work.stops,
+        backupOn: work.backupOn,
         commands: command,
       });
   }

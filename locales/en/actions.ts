@@ -555,6 +555,11 @@ export default {
     'Waits until {time}: the AI on the computer {computer} of {person} is at its limit.',
   waitsCommand:
     'Waits for a command that still runs on the website. Its computer has left it, and it comes to its end.',
+  stopLeftCommand: 'Stop the command',
+  stopLeftCommandTitle: 'Stop this command?',
+  stopLeftCommandDescription:
+    'What it has begun on the website may stay half done. Left alone, it comes to its end.',
+  stopLeftCommandKeep: 'Let it finish',
   waitsRestore: 'Waits until the website is back from its backup.',
   waitsAction: 'Waits for the Action “{title}”.',
   waitsOtherWork: 'Waits for other work that began earlier.',

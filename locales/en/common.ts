@@ -8,6 +8,9 @@ export default {
   runningAction: 'The Action “{title}” on {place} ({person})',
   runningConversation: 'A conversation on {place} ({person})',
   runningTerminal: 'A terminal on {place} ({person})',
+  runningBackup: 'Its backup lies on the computer {computer}.',
+  runningActionsStop:
+    'Actions stop where they are, even halfway. To let them finish, cancel this and come back later.',
   runningComesToItsEnd:
     'Nothing new begins there. A command under way comes to its end, so that it leaves nothing half done; terminals end at once.',
   runningStop: 'Stop commands that are under way, too',

@@ -8,6 +8,7 @@ import {
 import { Button, Failure, formatDateTime } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
 import { useNavigation, useSelectedWebsite } from '../window/index.ts';
+import { LeftCommand } from './left-command.tsx';
 
 type WaitsFor = NonNullable<AnswerOf<typeof actionRequests.read>['waitsFor']>;
 
@@ -55,6 +56,7 @@ export function TaskState(props: TaskStateProps) {
       <p role="status" className="text-muted empty:absolute">
         {waitsFor ? waitingText(task, waitsFor, isWindowBusy) : state && text(state)}
       </p>
+      {waitsFor?.commands && <LeftCommand task={task.id} commands={waitsFor.commands} />}
       {isElsewhere && (
         <Button
           variant="outline"

@@ -52,12 +52,14 @@ function RunningWorkList({ work, isStopped, onStop }: RunningWorkListProps) {
     <div className="flex flex-col gap-2">
       <p>{t('common.runningNow')}</p>
       <ul className="list-disc pl-5">
-        {work.map(({ kind, title, person, place, commands }, index) => (
+        {work.map(({ kind, title, person, place, backupOn, commands }, index) => (
           <li key={commands[0] ?? index}>
             {t(KINDS[kind], { title, person: person.name, place })}
+            {backupOn && ` ${t('common.runningBackup', { computer: backupOn })}`}
           </li>
         ))}
       </ul>
+      {work.some(({ stops }) => stops) && <p>{t('common.runningActionsStop')}</p>}
       <p className="text-muted text-small">{t('common.runningComesToItsEnd')}</p>
       {work.some(({ commands }) => commands.length > 0) && (
         <div className="flex items-center gap-2">

@@ -2,7 +2,8 @@ import { useState } from 'react';
 import { preparedWorkspaceRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Section, TextField } from '../kit/index.ts';
+import { Button, ConfirmDialog, Section, TextField } from '../kit/index.ts';
+import { useRunningWork } from '../running-work/index.tsx';
 import { useDraft, useOperation } from '../window/index.ts';
 
 const SHORTEST_REASON = 3;
@@ -31,6 +32,8 @@ export function PreparedWorkspaceSupport({
   const { isBusy, failure, operate } = useOperation();
   const [message, setMessage] = useState('');
   const [link, setLink] = useState('');
+  const [isClosing, setClosing] = useState(false);
+  const running = useRunningWork();
   const draft = useDraft(`support case:${orgId}`, () => ({ reason: '' }));
   const { reason } = draft.fields;
   const { unclaimed, reviewed, invited, ownerEmail, supportUntil, activity } = state;
@@ -69,10 +72,18 @@ export function PreparedWorkspaceSupport({
     change(async () => {
       setLink('');
       await ask(preparedWorkspaceRequests.supportCase, { org: orgId, body: { reason } });
+      if (reason === null) await running.stopIfChosen();
       draft.discard();
       await refresh();
       return undefined;
     });
+
+  function askToClose() {
+    setClosing(true);
+    void running.read(({ person }) => person.email === SUPPORT_ADDRESS);
+  }
+
+  const close = () => changeCase(null).then(() => setClosing(false));
 
   return (
     <Section
@@ -115,7 +126,7 @@ export function PreparedWorkspaceSupport({
           )}
           <Button
             disabled={isBusy || (!supportUntil && reason.trim().length < SHORTEST_REASON)}
-            onClick={() => changeCase(supportUntil ? null : reason)}
+            onClick={supportUntil ? askToClose : () => changeCase(reason)}
           >
             {supportUntil ? 'Close support access' : 'Open support case'}
           </Button>
@@ -132,6 +143,19 @@ export function PreparedWorkspaceSupport({
             ))}
           </ul>
         </>
+      )}
+      {isClosing && (
+        <ConfirmDialog
+          title="Close support access?"
+          description={`${SUPPORT_ADDRESS} will lose access to this workspace.`}
+          keep="Cancel"
+          confirm="Close support access"
+          isBusy={isBusy}
+          onKeep={() => setClosing(false)}
+          onConfirm={close}
+        >
+          {running.shown}
+        </ConfirmDialog>
       )}
       {(failure || message) && <p role="status">{failure || message}</p>}
       {link && (

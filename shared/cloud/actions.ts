@@ -373,6 +373,8 @@ export const actionRequests = {
            * another Action, replies on that computer, or only a moment. Without one it is off.
            */
           reason: z.enum(['limit', 'command', 'restore', 'action', 'replies', 'moment']).optional(),
+          /** What runs there, for whoever may stop it. */
+          commands: z.array(id).optional(),
           /** The end of that limit. */
           until: time.optional(),
           /** The title of that other Action, for whoever sees it. */

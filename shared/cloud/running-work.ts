@@ -10,6 +10,10 @@ const runningWork = z.object({
   siteId: id.nullable(),
   hostingId: id,
   place: z.string(),
+  /** An Action that ends with the access, wherever it stands. */
+  stops: z.boolean(),
+  /** The computer on which the backup lies that it has made, if any. */
+  backupOn: z.string().nullable(),
   /** What runs for it on the server at this moment. */
   commands: z.array(id),
 });
