@@ -112,6 +112,18 @@ test.skipIf(!hasSshServer)(
     });
     expect((await context()).sites).toHaveLength(3);
 
+    // Each account's server is worked on by its own login.
+    const { admHostKeys = {} } = (await context()).connection;
+    const look = async (place: { serverId?: string }) =>
+      (await agent('hosting.server.execute', { command: 'pwd', ...place })).result;
+    await expect(look({})).rejects.toThrow('This hosting has several servers.');
+    for (const [serverId, { username }] of Object.entries(admHostKeys))
+      expect(await look({ serverId })).toMatchObject({ stdout: expect.stringContaining(username) });
+    const recorded = cloud.database.selectFrom('server_commands').select('server_id');
+    expect((await recorded.execute()).map(({ server_id }) => server_id).sort()).toEqual(
+      Object.keys(admHostKeys).sort(),
+    );
+
     // A staging website beside it is reached by the live one's access: the hosting has none of its own.
     const live = (await context()).sites.find(({ id }) => id === tidemill);
     const folder = dirname(live?.connection.sitePath ?? '');

@@ -440,7 +440,7 @@ test('an Action works beside a living conversation, and waits for what a convers
     .where('role', '=', 'owner')
     .executeTakeFirstOrThrow();
   const commands = commandRecord(cloud, () => null);
-  for (const work of [{ runId: access.id }, { ...website, chatId }]) {
+  for (const work of [{ runId: access.id }, { ...website, serverId: null, chatId }]) {
     const id = randomUUID();
     await commands.begin(id, work, 'wp option update blogname');
     await commands.left(id, true);

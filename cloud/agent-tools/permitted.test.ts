@@ -169,7 +169,7 @@ test('neighbours on the own server are asked about as far as it would change the
   const staging = { data: { ...data, stagingOf: siteOf('Orchard Lane').id } };
   // Nobody is asked about a WordPress that nobody has found there.
   const unseen = await operate(chat, 'site.create', staging);
-  expect(unseen.error).toContain('access to this hosting');
+  expect(unseen.error).toContain('this hosting’s server access');
 });
 
 test('a new staging website is allowed by the address that it names itself, in that place alone', async () => {

@@ -7,9 +7,8 @@ import {
 import { type Database, transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { sharedServerOf } from '../website-server/index.ts';
+import { accessOf, serverOfHosting } from '../website-server/index.ts';
 import { builtInServer } from './built-in-server.ts';
-import { sshOf } from './connection.ts';
 import { discoveryOf } from './explorations/index.ts';
 import { knownWebsite, websiteAt } from './known-website.ts';
 import { lockHosting } from './saved-connection.ts';
@@ -97,6 +96,8 @@ export async function addWebsite(
 
 interface FoundWebsite {
   hostingId: string;
+  /** By default the one that the hosting’s access leads to. */
+  serverId?: string | undefined;
   name: string;
   url: string;
   sitePath: string;
@@ -111,14 +112,14 @@ interface FoundWebsite {
 export async function addFoundWebsite(
   services: Services,
   workspaceId: string,
-  { hostingId, name, url, sitePath, stagingOf }: FoundWebsite,
+  { hostingId, serverId, name, url, sitePath, stagingOf }: FoundWebsite,
   settle: (open: Database, siteId: string) => Promise<void>,
 ): Promise<{ id: string } | { error: string }> {
   const { database } = services;
-  const place = { hostingId, sitePath, stagingOf };
+  const place = { hostingId, serverId, sitePath, stagingOf };
   const there = await freeWordPress(services, workspaceId, place);
   if ('error' in there) return there;
-  const { found, installation, serverId } = there;
+  const { found, installation } = there;
   return transaction(database, async (open) => {
     await lockHosting(open, hostingId);
     const known = await open
@@ -137,7 +138,7 @@ export async function addFoundWebsite(
         url,
         ...installed(found, installation, { url }),
       },
-      serverId,
+      there.serverId,
     );
     await settle(open, site.id);
     return site;
@@ -148,7 +149,7 @@ export async function addFoundWebsite(
 export async function freeWordPress(
   services: Services,
   workspaceId: string,
-  { hostingId, sitePath, stagingOf }: Pick<FoundWebsite, 'hostingId' | 'sitePath' | 'stagingOf'>,
+  { hostingId, serverId, sitePath, stagingOf }: Omit<FoundWebsite, 'name' | 'url'>,
 ): Promise<
   | { error: string }
   | {
@@ -157,20 +158,17 @@ export async function freeWordPress(
       serverId: string | undefined;
     }
 > {
-  const beside = stagingOf ? await accessBeside(services, hostingId, stagingOf) : undefined;
-  const signIn = beside?.signIn ?? (await savedSignIn(services, hostingId));
+  const beside =
+    stagingOf && !serverId ? await accessBeside(services, hostingId, stagingOf) : undefined;
+  const signIn = beside?.signIn ?? (await serverOfHosting(services, hostingId, serverId))?.signIn;
   if (!signIn) return { error: 'Verify this hosting’s server access first.' };
   const installation = { sitePath, phpBinary: 'php' };
   const found = await look(services, signIn, installation);
   if ('problem' in found) return { error: found.problem };
   if ((await websitesIn(services, signIn, { workspaceId, sitePath })).length)
     return { error: IN_WORKSPACE };
-  return { found, installation, serverId: beside?.serverId };
-}
-
-async function savedSignIn(services: Services, hostingId: string) {
-  const { fingerprint = '' } = await sshOf(services.database, hostingId);
-  return signInOf(services, hostingId, { fingerprint, trustServer: false });
+  const server = serverId ?? beside?.serverId ?? signIn.savedAt.serverId ?? undefined;
+  return { found, installation, serverId: server };
 }
 
 /** The live website's way in, where it has one at this hosting: providers give each server account its own. */
@@ -182,7 +180,7 @@ async function accessBeside(services: Services, hostingId: string, siteId: strin
     .where('websites.id', '=', siteId)
     .where('hosting_id', '=', hostingId)
     .executeTakeFirst();
-  const place = live && (await sharedServerOf(services, siteId));
+  const place = live && (await accessOf(services, siteId));
   return place && { signIn: place.signIn, serverId: live.server_id ?? undefined };
 }
 

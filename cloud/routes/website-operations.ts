@@ -11,6 +11,7 @@ import { websiteRoutes } from './websites.ts';
 
 const newWebsite = z.strictObject({
   hostingId: id,
+  serverId: id.optional(),
   name: z.string().trim().min(1).max(200),
   url: z.url({ protocol: /^https?$/ }).max(2048),
   sitePath,
@@ -29,7 +30,7 @@ export const WEBSITE_OPERATIONS = {
   }),
   'site.create': appOperation({
     description:
-      'Adds a WordPress to the workspace and connects it in one step. hostingId is a hosting with verified server access, sitePath the website’s whole folder there; for a hosting whose provider lists its websites, discoveredWebsiteId is the websiteId of list_websites instead. stagingOf names the live website whose staging website it is, from the first moment; a live website has one. A connection that fails keeps no record and tells its reason.',
+      'Adds a WordPress to the workspace and connects it in one step. hostingId is a hosting with verified server access, serverId one of its servers where several have an access of their own, sitePath the website’s whole folder there; for a hosting whose provider lists its websites, discoveredWebsiteId is the websiteId of list_websites instead. stagingOf names the live website whose staging website it is, from the first moment; a live website has one. A connection that fails keeps no record and tells its reason.',
     input: z.strictObject({ data: z.union([providerWebsite, newWebsite]) }),
     async touches(asked, { data }) {
       const { hostingId, stagingOf: live } = data;

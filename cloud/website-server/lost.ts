@@ -3,7 +3,7 @@ import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
 import { LONGEST_ALONE } from './channel.ts';
 import { graceOf, lookCommand, signalCommand } from './commands.ts';
-import { type ServerPlace, serverOfHosting, sharedServerOf } from './place.ts';
+import { type ServerPlace, serverAt, sharedServerOf } from './place.ts';
 import type { CommandResult, ShortCommand } from './short-command.ts';
 
 interface Options {
@@ -58,15 +58,15 @@ export function lostCommands({ database, secrets, run, own }: Options) {
   const found = () =>
     lost()
       .set(({ fn, val }) => ({ left_at: fn.coalesce('left_at', val(new Date())) }))
-      .returning(['id', 'site_id', 'hosting_id', 'command', 'left_at'])
+      .returning(['id', 'site_id', 'hosting_id', 'server_id', 'command', 'left_at'])
       .execute();
   type Lost = Awaited<ReturnType<typeof found>>[number];
 
-  async function placeOf({ site_id, hosting_id }: Lost) {
+  async function placeOf({ site_id, hosting_id: hostingId, server_id: serverId }: Lost) {
     const parts = { database, secrets };
     const server = site_id
       ? await sharedServerOf(parts, site_id, { evenDisabled: true })
-      : hosting_id && (await serverOfHosting(parts, hosting_id));
+      : hostingId && (await serverAt(parts, { hostingId, serverId }));
     return server ? { ...server, folder: '.' } : undefined;
   }
 

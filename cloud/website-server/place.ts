@@ -65,17 +65,38 @@ function signInOf(secrets: Secrets, found: Saved | undefined): SavedSignIn | und
   };
 }
 
-/** The verified server of a hosting, in the folder where its login begins. */
+const SEVERAL = 'This hosting has several servers. Name the one that you mean as serverId.';
+
+/** The verified server of a hosting that is named, or else the only one: it may have an access of its own. */
 export async function serverOfHosting(
-  { database, secrets }: { database: Database; secrets: Secrets },
+  services: { database: Database; secrets: Secrets },
   hostingId: string,
-): Promise<ServerPlace | undefined> {
+  serverId?: string,
+): Promise<(ServerPlace & { signIn: SavedSignIn }) | undefined> {
+  const { connection } = await services.database
+    .selectFrom('hostings')
+    .select('connection')
+    .where('id', '=', hostingId)
+    .executeTakeFirstOrThrow();
+  const own = ownAccesses(connection);
+  if (serverId) return serverAt(services, { hostingId, serverId: own[serverId] ? serverId : null });
+  const verified = Object.keys(own).filter((id) => own[id]?.verifiedAt);
+  const [only = null, ...others] = connection.ssh?.verifiedAt ? [] : verified;
+  if (others.length) throw new Refusal(409, SEVERAL);
+  return serverAt(services, { hostingId, serverId: only });
+}
+
+/** Where this very access leads, in the folder where its login begins; nothing while it is not verified. */
+export async function serverAt(
+  { database, secrets }: { database: Database; secrets: Secrets },
+  { hostingId, serverId }: AccessPlace,
+): Promise<(ServerPlace & { signIn: SavedSignIn }) | undefined> {
   const found = await database
     .selectFrom('hostings')
     .innerJoin('hosting_secrets', 'hosting_id', 'hostings.id')
     .select(['connection', 'sealed', 'hosting_id', 'server_id'])
     .where('hostings.id', '=', hostingId)
-    .where('server_id', 'is', null)
+    .where('server_id', 'is not distinct from', serverId)
     .executeTakeFirst();
   const signIn = signInOf(secrets, found);
   return signIn && { signIn, folder: '.', php: '' };

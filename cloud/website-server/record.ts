@@ -4,9 +4,10 @@ import type { Secrets } from '../base/secrets.ts';
 import { type Database, isSamePlace, type SiteId } from '../database/index.ts';
 import { bringsBack } from './commands.ts';
 
-/** Done by the login of a hosting, which leads to all its websites. */
+/** Done by the login of a hosting or of one of its servers, which leads to all websites there. */
 export interface HostingWork {
   hostingId: string;
+  serverId: string | null;
   userId: string;
   chatId: string;
 }
@@ -93,7 +94,12 @@ export function commandRecord(
               .select(['workspace_id', 'id as hosting_id'])
               .where('id', '=', work.hostingId)
               .executeTakeFirstOrThrow()
-              .then((hosting) => ({ ...hosting, user_id: work.userId, chat_id: work.chatId }));
+              .then((hosting) => ({
+                ...hosting,
+                server_id: work.serverId,
+                user_id: work.userId,
+                chat_id: work.chatId,
+              }));
       await database
         .insertInto('server_commands')
         .values({ ...begun, ...place })
@@ -133,12 +139,14 @@ export const leftBehind = (database: Database) =>
       or([eb('left_at', 'is not', null), eb('former.ended_at', 'is not', null)]),
     );
 
-/** Commands that may change the website: its own, and all that run by its hosting’s login. */
+/** Commands that may change the website: its own, and all that run by the login of its hosting or server. */
 export const touching = (siteId: SiteId) => sql<boolean>`case
   when server_commands.site_id is not null then ${isSamePlace(sql.ref('server_commands.site_id'), siteId)}
   else exists (
     select from websites as beside
+    left join site_environments as there on there.site_id = beside.id
     where beside.hosting_id = server_commands.hosting_id
+      and (server_commands.server_id is null or server_commands.server_id = there.server_id)
       and ${isSamePlace(sql.ref('beside.id'), siteId)}
   )
 end`;

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { id } from '../../../shared/cloud/index.ts';
+import type { Database } from '../../database/index.ts';
 import { notFound, Refusal } from '../../http/refusal.ts';
 import { atLeast, noteSupportActivity, readAccess } from '../../rights/index.ts';
 import { serverOfHosting } from '../../website-server/index.ts';
@@ -9,10 +10,11 @@ const MOST_OUTPUT = 256 * 1024;
 
 export const hostingCommand = appOperation({
   description:
-    'Runs a command on a hosting’s server under its saved SSH login, with whatever that login may do there. It needs no website. resourceId is the hosting. The result has the command’s exit code and output; without an exit code its end is unknown, so check the server before you run it again. A long command is answered as running: send the same request again to wait for its end.',
+    'Runs a command on a hosting’s server under its saved SSH login, with whatever that login may do there. It needs no website. resourceId is the hosting. Where that has several servers with an access of their own, serverId names one, as trellane_inventory lists them. The result has the command’s exit code and output; without an exit code its end is unknown, so check the server before you run it again. A long command is answered as running: send the same request again to wait for its end.',
   input: z.strictObject({
     resourceId: id,
     data: z.strictObject({
+      serverId: id.optional(),
       command: z.string().min(1).max(100_000),
       timeoutSeconds: z.int().min(1).max(900).default(120),
     }),
@@ -29,6 +31,8 @@ export const hostingCommand = appOperation({
     if (!hosting || !atLeast(level, 'view')) throw notFound('hosting');
     if (!atLeast(level, 'operate'))
       throw new Refusal(403, 'The person can view this hosting, but not work on its server.');
+    const { serverId } = data;
+    if (serverId) await demandServer(services.database, resourceId, serverId);
     const limit = data.timeoutSeconds * 1000;
     const command = { command: data.command, limit, mostBytes: MOST_OUTPUT };
     const isAllowed = async () => {
@@ -36,11 +40,11 @@ export const hostingCommand = appOperation({
       return now !== undefined && atLeast(now.toHosting(resourceId), 'operate');
     };
     return async () => {
-      const server = await serverOfHosting(services, resourceId);
+      const server = await serverOfHosting(services, resourceId, serverId);
       if (!server) throw new Refusal(409, 'This hosting has no verified server access.');
       await noteSupportActivity(services.database, access, { hosting: resourceId }, 'worked on');
       return services.servers.runForAgent(server, command, {
-        hostingId: resourceId,
+        ...server.signIn.savedAt,
         userId: user.id,
         chatId,
         isAllowed,
@@ -48,3 +52,13 @@ export const hostingCommand = appOperation({
     };
   },
 });
+
+async function demandServer(database: Database, hostingId: string, serverId: string) {
+  const server = await database
+    .selectFrom('hosting_servers')
+    .select('id')
+    .where('id', '=', serverId)
+    .where('hosting_id', '=', hostingId)
+    .executeTakeFirst();
+  if (!server) throw notFound('server');
+}
