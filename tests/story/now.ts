@@ -50,6 +50,8 @@ export interface Action {
   phase: string;
   revision: number;
   error: string | null;
+  /** Of this schedule, as one of its looks at the website, it has asked people something. */
+  asksFor: string | undefined;
   /** For a computer of the person who has ordered it. */
   waiting: boolean;
   orderedBy: Person | undefined;
@@ -108,6 +110,7 @@ const TASK = [
   'delivery',
   'live',
   'origin',
+  'is_listed',
 ] as const;
 
 /** Everything as the database has it at this moment, by names that stay the same from one telling to the next. */
@@ -124,6 +127,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     events,
     settings,
     plans,
+    runs,
     servers,
   } = await together(database, {
     sites: database.selectFrom('websites').selectAll().orderBy('name'),
@@ -154,6 +158,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .where('kind', '!=', 'generated'),
     settings: database.selectFrom('workflow_settings').select(['site_id', 'delivery']),
     plans: database.selectFrom('schedules').selectAll().orderBy('created_at'),
+    runs: database.selectFrom('schedule_runs').select(['schedule_id', 'task_id']),
     servers: database
       .selectFrom('hosting_servers')
       .innerJoin('hostings', 'hostings.id', 'hosting_id')
@@ -192,6 +197,10 @@ export async function lookAround({ cloud: { database }, people }: World) {
         phase: task.phase,
         revision: task.revision,
         error: task.error,
+        asksFor:
+          task.phase === 'generate' && task.is_listed
+            ? runs.find(({ task_id }) => task_id === task.id)?.schedule_id
+            : undefined,
         waiting: task.waiting,
         orderedBy: person(task.user_id),
         takenUpIn: task.taken_up_in,

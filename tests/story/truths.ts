@@ -108,6 +108,22 @@ export const TRUTHS: readonly Truth[] = [
         .map(({ name, work }) => `${work?.task.title} on ${name}`),
   },
   {
+    sentence: 'A computer whose AI is at its limit gets no work for it.',
+    against: (_, { computers }) =>
+      computers
+        .filter(({ isLimited, work }) => isLimited && work)
+        .map(({ name, work }) => `${work?.task.title} on ${name}`),
+  },
+  {
+    sentence: 'Of a schedule’s looks at a website, only one has a question.',
+    against: ({ actions }) =>
+      actions
+        .filter(({ asksFor }, at) =>
+          actions.slice(0, at).some((other) => asksFor && other.asksFor === asksFor),
+        )
+        .map(({ name, site }) => `${name} at ${site.name}`),
+  },
+  {
     sentence: 'One work at a time changes a place on a disk.',
     against: ({ attempts }) =>
       attempts

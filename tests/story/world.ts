@@ -80,6 +80,8 @@ export interface Computer {
   formerStartId?: string;
   /** Asleep, it knows afterwards what it was doing; off, it has forgotten. */
   state: 'on' | 'asleep' | 'off';
+  /** Its AI has used up what it may. */
+  isLimited?: boolean;
   work?: Work | undefined;
   reply?: Reply | undefined;
 }

@@ -67,6 +67,17 @@ export const ACTIONS = [
       });
     },
   }),
+  step<Action>({
+    name: 'answers',
+    often: 4,
+    who: 'work',
+    to: ({ actions }) => actions.filter(({ asksFor }) => asksFor),
+    expected: ({ site }) => (site.isDisabled ? 'refused' : 'done'),
+    does({ world, person, thing: { org, id, revision } }) {
+      const body = { action: 'retry', revision, answer: 'The left one.' } as const;
+      return world.ask(person, actionRequests.decide, { org, task: id, body });
+    },
+  }),
   decision('approves', 'approve', among(['needs_approval', 'backlog']), 12),
   decision(
     'puts aside',

@@ -9,11 +9,13 @@ import { SELECTION, step } from './step.ts';
 const busy = (fits: (work: Work) => unknown) => (_: unknown, world: World) =>
   world.computers.filter(({ state, work }) => state === 'on' && work && fits(work));
 
+/** The stories know no end of a limit but that the AI works again. */
+const FAR = '2999-01-01T00:00:00.000Z';
 const CHECKS = [{ name: 'It is there', passed: true, evidence: 'Seen' }];
 
 /** Asks in each workspace of the computer's person, until there is some. */
 export async function claim(world: World, computer: Computer) {
-  const { person, deviceId, startId, formerStartId, name } = computer;
+  const { person, deviceId, startId, formerStartId, name, isLimited } = computer;
   for (const org of await world.workspacesOf(person)) {
     const body = {
       deviceId,
@@ -22,6 +24,7 @@ export async function claim(world: World, computer: Computer) {
       deviceName: name,
       capabilities: ['agent-source'],
       models: { [SELECTION.provider]: [SELECTION.model] },
+      limits: { [SELECTION.provider]: isLimited ? FAR : null },
     };
     const answer = await world.ask(person, attemptRequests.claim, { org, body });
     const task = answer.content?.task;
@@ -179,7 +182,7 @@ export const COMPUTERS = [
   }),
   step<Computer>({
     name: 'has a question',
-    to: busy(({ task }) => task.phase === 'execute'),
+    to: busy(({ task }) => task.phase === 'execute' || task.phase === 'generate'),
     expected: () => 'either',
     does: ({ world, thing }) => {
       const asking = { disposition: 'waiting_for_user', question: 'Which half?' };
@@ -192,6 +195,29 @@ export const COMPUTERS = [
     to: busy(() => true),
     expected: () => 'either',
     does: ({ world, thing, drawing }) => fail(world, thing, 'Cut off.', drawing.lot('by') < 0.5),
+  }),
+  step<Computer>({
+    name: 'meets the limit of its AI',
+    to: busy(() => true),
+    expected: () => 'either',
+    async does({ world, thing }) {
+      const { work, person } = thing;
+      Object.assign(thing, { work: undefined, isLimited: true });
+      if (!work) return;
+      const { org, task } = work;
+      const why = { error: 'At its limit.', canceled: false, limitedUntil: FAR };
+      const body = { attempt: task.attempt, ...why };
+      return world.ask(person, attemptRequests.fail, { org, task: task.id, body });
+    },
+  }),
+  step<Computer>({
+    name: 'has time of its AI again',
+    often: 4,
+    to: (_, { computers }) => computers.filter(({ isLimited }) => isLimited),
+    async does({ thing }) {
+      thing.isLimited = false;
+      return undefined;
+    },
   }),
   ...(['asleep', 'off'] as const).map((state) =>
     step<Computer>({
