@@ -552,6 +552,10 @@ const PREPARATION_CASES: readonly Case[] = [
   }),
   refusal(preparedWorkspaceRequests.savedAccess, managersOnly, { org }),
   refusal(preparedWorkspaceRequests.inviteOwner, nobodyElse, { org, body: {} }),
+  refusal(preparedWorkspaceRequests.correctOwner, nobodyElse, {
+    org,
+    body: { ownerEmail: 'x@example.com' },
+  }),
   refusal(preparedWorkspaceRequests.revokeOwnerInvitation, nobodyElse, { org }),
   refusal(preparedWorkspaceRequests.supportCase, nobodyElse, { org, body: { reason: 'Help' } }),
 ];

@@ -6,7 +6,7 @@ import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { anyone, signedIn } from '../rights/index.ts';
 import { openInvitation, provesAddress, usedInvitation } from '../team/invitations.ts';
-import { claimed } from '../team/prepared-workspaces.ts';
+import { claimed, endCaseWithoutSupport } from '../team/prepared-workspaces.ts';
 
 export const invitationRoutes: Routes<typeof invitationRequests> = {
   preview: anyone(async ({ database, user, body }) => {
@@ -30,7 +30,8 @@ export const invitationRoutes: Routes<typeof invitationRequests> = {
     };
   }),
 
-  accept: signedIn(async ({ database, user, body }) => {
+  accept: signedIn(async (request) => {
+    const { database, user, body } = request;
     const invitation = await ownInvitation(database, body.token, user);
     const { workspace_id, hosting_id, site_id, role, used_by } = invitation;
     if (role === 'owner') throw unusable();
@@ -39,7 +40,10 @@ export const invitationRoutes: Routes<typeof invitationRequests> = {
         await useUp(open, invitation, user.id);
         if (hosting_id || site_id) await grant(open, invitation, user.id);
         else await join(open, invitation, user.id);
+        await endCaseWithoutSupport(open, workspace_id);
       });
+    // Support may have had more in its case than it has as a teammate.
+    await endLostAccess(request, workspace_id);
     return { orgId: workspace_id, ...(site_id && { siteId: site_id }) };
   }),
 
@@ -51,7 +55,7 @@ export const invitationRoutes: Routes<typeof invitationRequests> = {
       await transaction(database, async (open) => {
         await useUp(open, invitation, user.id);
         await join(open, invitation, user.id);
-        await claimed(open, invitation.workspace_id);
+        if (!(await claimed(open, invitation.workspace_id, invitation.email))) throw unusable();
         await forgetLists(open, invitation.workspace_id);
       });
     // Our support has prepared it, and works there no more.
@@ -103,9 +107,12 @@ async function useUp(open: Database, invitation: Invitation, userId: string): Pr
       .execute();
 }
 
-const RANKS: readonly WorkspaceRole[] = ['reviewer', 'editor', 'support', 'admin', 'owner'];
+const RANKS: readonly WorkspaceRole[] = ['reviewer', 'editor', 'admin', 'owner'];
 
-/** Somebody who belongs to the workspace already keeps a higher role than the invitation names. */
+/**
+ * Somebody who belongs to the workspace already keeps a higher role than the invitation names. Support belongs to it only
+ * now, whatever cases it had there.
+ */
 async function join(open: Database, invitation: Invitation, userId: string): Promise<void> {
   const { workspace_id, role } = invitation;
   await open

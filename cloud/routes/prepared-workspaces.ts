@@ -6,6 +6,7 @@ import type { Routes, Services } from '../http/route.ts';
 import { type Access, inWorkspace, signedIn } from '../rights/index.ts';
 import {
   changeSupportCase,
+  correctOwner,
   inviteOwner,
   isPrepared,
   prepareWorkspace,
@@ -43,6 +44,11 @@ export const preparedWorkspaceRoutes: Routes<typeof preparedWorkspaceRequests> =
     // Hostings may have been added since the preparation was verified.
     await demandNothingBeyond(request as Services, access.workspaceId);
     return inviteOwner(request, access.workspaceId);
+  }),
+  correctOwner: inWorkspace('edit', async ({ database, access, body }) => {
+    demandRole(access, 'support');
+    await correctOwner(database, access.workspaceId, body.ownerEmail);
+    return {};
   }),
   revokeOwnerInvitation: inWorkspace('edit', async ({ database, access }) => {
     demandRole(access, 'support');

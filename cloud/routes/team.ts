@@ -6,7 +6,7 @@ import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { invite } from '../team/invitations.ts';
 import { readMemberAccess, setDirectAccess } from '../team/member-access.ts';
-import { supportRemoved } from '../team/prepared-workspaces.ts';
+import { endCaseWithoutSupport } from '../team/prepared-workspaces.ts';
 import { readSharing, shareResource } from '../team/sharing.ts';
 
 const isMember = async (database: Database, workspace: string, userId: string) =>
@@ -21,7 +21,7 @@ export const teamRoutes: Routes<typeof teamRequests> = {
   invite: inWorkspace('manage', async (request) => {
     const email = request.body.email.toLowerCase();
     const member = await request.database
-      .selectFrom('members')
+      .selectFrom('current_members')
       .innerJoin('users', 'users.id', 'user_id')
       .select('user_id')
       .where('workspace_id', '=', request.access.workspaceId)
@@ -60,7 +60,7 @@ export const teamRoutes: Routes<typeof teamRequests> = {
       // Where somebody else was quicker, the person is gone as well.
       if (!removed && (await isMember(open, access.workspaceId, parts.user)))
         throw new Refusal(400, 'This person cannot be removed from the workspace.');
-      if (removed?.role === 'support') await supportRemoved(open, access.workspaceId);
+      await endCaseWithoutSupport(open, access.workspaceId);
       await open
         .deleteFrom('resource_grants')
         .where('workspace_id', '=', access.workspaceId)

@@ -25,7 +25,8 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.close());
 
-const { prepare, inviteOwner, supportCase, verifyPreparation } = preparedWorkspaceRequests;
+const { prepare, correctOwner, inviteOwner, supportCase, verifyPreparation } =
+  preparedWorkspaceRequests;
 const draft = { operationId: randomUUID(), name: 'Bakery', ownerEmail: ' Ann@Bakery.example' };
 const workspacesOf = async (person: Person) =>
   (await person.ask(workspaceRequests.list, {})).workspaces.map(({ name }) => name);
@@ -72,6 +73,21 @@ test('support prepares a workspace once, its client claims it, and lets support 
     .execute();
   expect(await support.ask(inviteOwner, { org, body: {} })).toEqual({ delivery: 'sent', url: '' });
   expect((await stateFor(support)).invited).toBe(true);
+  // The address was mistyped; whoever has the other one claims nothing by what was sent there.
+  const tokenIn = (mail: number) =>
+    /#invite=(\w+)/.exec(cloud.mails.at(mail)?.text ?? '')?.[1] ?? '';
+  const former = tokenIn(-1);
+  const correct = (ownerEmail: string) => support.ask(correctOwner, { org, body: { ownerEmail } });
+  await correct('anna@bakery.example');
+  expect(await stateFor(support)).toMatchObject({
+    invited: false,
+    ownerEmail: 'anna@bakery.example',
+  });
+  expect((await client.send(invitationRequests.claim, { body: { token: former } })).status).toBe(
+    404,
+  );
+  await correct('Ann@bakery.example');
+  await support.ask(inviteOwner, { org, body: {} });
 
   const hosting = await cloud.database
     .insertInto('hostings')
@@ -98,8 +114,7 @@ test('support prepares a workspace once, its client claims it, and lets support 
     .returning('id')
     .executeTakeFirstOrThrow();
 
-  const token = /#invite=(\w+)/.exec(cloud.mails.at(-1)?.text ?? '')?.[1] ?? '';
-  await client.ask(invitationRequests.claim, { body: { token } });
+  await client.ask(invitationRequests.claim, { body: { token: tokenIn(-1) } });
   expect(await stateFor(client)).toMatchObject({ role: 'owner', unclaimed: false });
   // What support had ordered before the client took over waits for them.
   const left = await client.ask(actionRequests.read, { org, task: task.id });
@@ -136,11 +151,24 @@ test('support prepares a workspace once, its client claims it, and lets support 
   await client.ask(supportCase, { org, body: { reason: null } });
   expect((await support.send(workspaceRequests.snapshot, { org })).status).toBe(404);
   const { activity } = await stateFor(client);
-  expect(activity?.map(({ action }) => action)).toEqual([
+  expect(activity?.slice(0, 5).map(({ action }) => action)).toEqual([
     'support.closed the case',
     'support.case: Still down',
     'support.worked on website',
     'support.case: The shop is down',
     'support.changed the workspace',
   ]);
+
+  // As a teammate it has the role that it was invited with, and no cases any more.
+  await client.ask(supportCase, { org, body: { reason: 'Slow' } });
+  const teammate = { email: SUPPORT_ADDRESS, role: 'editor' as const };
+  const inviteSupport = () => client.send(teamRequests.invite, { org, body: teammate });
+  expect((await inviteSupport()).error).toContain('already belongs');
+  await client.ask(supportCase, { org, body: { reason: null } });
+  expect((await inviteSupport()).status).toBe(200);
+  await support.ask(invitationRequests.accept, { body: { token: tokenIn(-1) } });
+  expect((await stateFor(support)).role).toBe('editor');
+  expect((await client.send(supportCase, { org, body: { reason: 'Slow' } })).error).toContain(
+    'belongs to your team already',
+  );
 });

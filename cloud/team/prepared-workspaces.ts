@@ -115,6 +115,18 @@ export async function inviteOwner(services: Inviting, workspace: string) {
   return { delivery, url };
 }
 
+/** The client has another address than was typed. What was sent to that one lets nobody in. */
+export const correctOwner = (database: Database, workspace: string, ownerEmail: string) =>
+  transaction(database, async (open) => {
+    await revokeOwnerInvitation(open, workspace);
+    await open
+      .updateTable('prepared_workspaces')
+      .set({ owner_email: ownerEmail })
+      .where('workspace_id', '=', workspace)
+      .where('claimed_at', 'is', null)
+      .execute();
+  });
+
 export async function revokeOwnerInvitation(database: Database, workspace: string) {
   if (!(await unclaimed(database, workspace))) throw notPrepared();
   await database
@@ -125,13 +137,18 @@ export async function revokeOwnerInvitation(database: Database, workspace: strin
     .execute();
 }
 
-/** From now on the workspace is the client's, and support gets in only when they say so. */
-export const claimed = (open: Database, workspace: string) =>
-  open
+/**
+ * From now on the workspace is the client's, and support gets in only when they say so. Answers false where it was meant
+ * for another address by then.
+ */
+export const claimed = async (open: Database, workspace: string, ownerEmail: string) =>
+  (await open
     .updateTable('prepared_workspaces')
     .set({ claimed_at: new Date(), support_until: null })
     .where('workspace_id', '=', workspace)
-    .execute();
+    .where('owner_email', '=', ownerEmail)
+    .returning('workspace_id')
+    .executeTakeFirst()) !== undefined;
 
 /** Lets the support account in for an hour, or ends that at once. */
 export const changeSupportCase = (
@@ -165,11 +182,21 @@ export const changeSupportCase = (
 async function joinAsSupport(open: Database, workspace: string) {
   const account = await supportAccount(open).executeTakeFirst();
   if (!account) throw new Refusal(503, 'Our support cannot be let in at the moment.');
-  await open
+  const { role } = await open
     .insertInto('members')
     .values({ workspace_id: workspace, user_id: account.id, role: 'support' })
-    .onConflict((known) => known.columns(['workspace_id', 'user_id']).doNothing())
-    .execute();
+    .onConflict((known) =>
+      known
+        .columns(['workspace_id', 'user_id'])
+        .doUpdateSet(({ ref }) => ({ role: ref('members.role') })),
+    )
+    .returning('role')
+    .executeTakeFirstOrThrow();
+  if (role !== 'support')
+    throw new Refusal(
+      409,
+      'Our support belongs to your team already. Choose under “Access” what it may do here.',
+    );
 }
 
 /** The hour runs already, and nobody looks into the workspace without being asked. */
@@ -193,12 +220,22 @@ async function tellSupport(
   });
 }
 
-/** Whoever removes the support account ends its case with that. */
-export const supportRemoved = (open: Database, workspace: string) =>
+/** Whoever removes the support account, or makes it a teammate, ends its case with that. */
+export const endCaseWithoutSupport = (open: Database, workspace: string) =>
   open
     .updateTable('prepared_workspaces')
     .set({ support_until: null })
     .where('workspace_id', '=', workspace)
+    .where(({ not, exists, selectFrom }) =>
+      not(
+        exists(
+          selectFrom('members')
+            .select('user_id')
+            .whereRef('members.workspace_id', '=', 'prepared_workspaces.workspace_id')
+            .where('role', '=', 'support'),
+        ),
+      ),
+    )
     .execute();
 
 /** How far a prepared workspace is; nothing for every other one. */

@@ -109,6 +109,8 @@ export default {
     'The access saved with {name} also leads to websites outside of this workspace: {names}.',
   replaceAccessBeyond:
     'Replace it by one for this client’s websites alone, or move them to another hosting and remove this one.',
+  supportInTeam:
+    'Our support belongs to your team already. Choose under “Access” what it may do here.',
   supportNotLetIn: 'Our support cannot be let in at the moment.',
   searchAgain: 'Start this search again.',
   // Conversations and what is attached to them.

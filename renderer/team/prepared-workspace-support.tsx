@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import { preparedWorkspaceRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { ask } from '../cloud/index.ts';
@@ -37,6 +37,8 @@ export function PreparedWorkspaceSupport({
   const draft = useDraft(`support case:${orgId}`, () => ({ reason: '' }));
   const { reason } = draft.fields;
   const { unclaimed, reviewed, invited, ownerEmail, supportUntil, activity } = state;
+  const client = useDraft(`client address:${orgId}`, () => ({ address: ownerEmail }));
+  const { address } = client.fields;
   if (role !== (unclaimed ? 'support' : 'owner')) return null;
 
   const change = (work: () => Promise<string | undefined>) =>
@@ -67,6 +69,22 @@ export function PreparedWorkspaceSupport({
       await refresh();
       return 'Invitation revoked.';
     });
+
+  const correct = (event: FormEvent) => {
+    event.preventDefault();
+    return change(async () => {
+      await ask(preparedWorkspaceRequests.correctOwner, {
+        org: orgId,
+        body: { ownerEmail: address },
+      });
+      setLink('');
+      client.discard();
+      await refresh();
+      return invited
+        ? 'Address corrected. The former invitation was withdrawn: invite the owner again.'
+        : 'Address corrected.';
+    });
+  };
 
   const changeCase = (reason: string | null) =>
     change(async () => {
@@ -108,6 +126,23 @@ export function PreparedWorkspaceSupport({
               </Button>
             )}
           </div>
+          <form className="flex items-end gap-2" onSubmit={correct}>
+            <TextField
+              label="Client owner email"
+              type="email"
+              required
+              maxLength={254}
+              value={address}
+              onChange={({ target }) => client.edit({ address: target.value })}
+            />
+            <Button
+              type="submit"
+              variant="outline"
+              disabled={isBusy || address.trim().toLowerCase() === ownerEmail}
+            >
+              Correct address
+            </Button>
+          </form>
         </>
       ) : (
         <>

@@ -2,6 +2,8 @@ import { z } from 'zod';
 import { id, request, time } from './request.ts';
 import { emailAddress, writtenName } from './written.ts';
 
+const ownerEmail = emailAddress.transform((address) => address.toLowerCase());
+
 /** Workspaces that our support account prepares for a client, who then claims them. */
 export const preparedWorkspaceRequests = {
   prepare: request('POST', '/api/operator/prepared-workspaces', {
@@ -9,7 +11,7 @@ export const preparedWorkspaceRequests = {
       /** One for each workspace: sent again, it answers the one that was made. */
       operationId: z.uuid(),
       name: writtenName(100),
-      ownerEmail: emailAddress.transform((address) => address.toLowerCase()),
+      ownerEmail,
     }),
     answer: z.object({ workspaceId: id }),
   }),
@@ -27,6 +29,10 @@ export const preparedWorkspaceRequests = {
   /** For the owner of one: the hostings whose saved access leads to the websites of others, too. */
   savedAccess: request('GET', '/api/workspaces/{org}/saved-access', {
     answer: z.object({ leadingBeyond: z.array(id) }),
+  }),
+  /** Until the client has claimed it. An invitation to the former address is withdrawn. */
+  correctOwner: request('POST', '/api/workspaces/{org}/owner-address', {
+    body: z.strictObject({ ownerEmail }),
   }),
   inviteOwner: request('POST', '/api/workspaces/{org}/owner-invitation', {
     body: z.strictObject({}),
