@@ -66,6 +66,8 @@ export async function assignAgentRuns(database: Database, now: Date) {
     .select(['tasks.user_id', 'tasks.device_id', 'tasks.selection'])
     .select(['websites.id as site_id', 'hosting_id', 'runner_policy'])
     .where('waiting', '=', true)
+    // Nobody begins there until it is restored.
+    .where('websites.status', '!=', 'disabled')
     .execute();
   const computers = new Map<string, Computer[]>();
   for (const task of waiting) {
