@@ -8,7 +8,7 @@ import { OWN_PAGE } from './app/window/index.ts';
 import { safeToolMessage } from './base/errors/index.ts';
 import { createContextAvailabilityRequest } from './context/working-folder/index.ts';
 import type { Place } from './place.ts';
-import type { DesktopPlatform } from './platform/index.ts';
+import { type DesktopPlatform, describeComputer } from './platform/index.ts';
 import type { Services } from './services.ts';
 
 const COPY_UNFINISHED =
@@ -68,6 +68,7 @@ export function serveWindow(
         serve: (request) => services.websiteSources.handle(request),
       },
       registration: (action) => services.registration.registration(action),
+      thisComputer: () => describeComputer(platform),
       auth: (action) => identity.auth(action),
       supportDiagnostics: () => services.diagnostics.snapshot(),
       supportDraft: services.supportDrafts.handle,

@@ -26,6 +26,7 @@ export const TRELLANE_MEMBERS = {
   websiteSource: { kind: 'request', channel: 'trellane:website-source' },
   hostingConnector: { kind: 'request', channel: 'trellane:hosting-connector' },
   onHostingConnectorEvent: { kind: 'subscription', channel: 'trellane:hosting-connector-event' },
+  thisComputer: { kind: 'request', channel: 'trellane:this-computer' },
   auth: { kind: 'request', channel: 'trellane:auth' },
   runningHere: { kind: 'request', channel: 'trellane:running-here' },
   api: { kind: 'request', channel: 'trellane:api' },

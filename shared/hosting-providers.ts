@@ -112,15 +112,3 @@ export const offeredProviders = hostingProviderIds.filter(
 /** An app that is older than the service may not know a provider yet. It sees a server like any other. */
 export const providerOf = (provider: HostingProvider): Rows[HostingProvider] =>
   hostingProviders[provider] ?? hostingProviders.manual;
-
-/** An AI finds its way through the account, in the person's own browser. */
-export function isLedByAi(provider: HostingProvider): boolean {
-  const { connects } = providerOf(provider);
-  return connects === 'browser' || connects === 'conversation';
-}
-
-/** The app connects it from the hosting's own conversation. An account that lists its websites has a button for that. */
-export function startsInConversation(provider: HostingProvider): boolean {
-  const { connects, listsWebsites } = providerOf(provider);
-  return connects === 'browser' || (connects === 'token' && listsWebsites !== 'account');
-}

@@ -669,6 +669,10 @@ export default {
   AdmToolsAuthorize: 'Authorize access to your ADM Tools services.',
   AdmToolsReconnect: 'Reconnect ADM Tools',
   AdmToolsConnect: 'Connect ADM Tools',
+  AdmToolsOnMac:
+    'An ADM Tools account can only be connected in Trellane for Mac. Here, add its server as another hosting.',
+  AdmToolsInstead:
+    'ADM Tools accounts are connected in Trellane for Mac. Here, choose “{entry}” for a server there.',
   AdmToolsDesktop: 'Open Trellane desktop to connect.',
   AdmToolsChooseWebsite: 'Choose a website to continue.',
   AdmToolsConnectBrowser: 'Connect browser',

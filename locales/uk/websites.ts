@@ -688,6 +688,10 @@ export default {
   AdmToolsAuthorize: 'Надайте доступ до своїх сервісів ADM Tools.',
   AdmToolsReconnect: 'Перепідключити ADM Tools',
   AdmToolsConnect: 'Підключити ADM Tools',
+  AdmToolsOnMac:
+    'Обліковий запис ADM Tools можна підключити лише в Trellane для Mac. Тут додайте його сервер як інший хостинг.',
+  AdmToolsInstead:
+    'Облікові записи ADM Tools підключають у Trellane для Mac. Тут для такого сервера виберіть «{entry}».',
   AdmToolsDesktop: 'Відкрийте застосунок Trellane на комп’ютері, щоб підключитися.',
   AdmToolsChooseWebsite: 'Виберіть сайт, щоб продовжити.',
   AdmToolsConnectBrowser: 'Підключити браузер',

@@ -14,7 +14,7 @@ export interface BrowserBridge {
   available: boolean;
   /**
    * Begins to listen, once; `ready` goes on telling whether an extension is connected, and `problem` why one that has
-   * tried is not.
+   * tried is not. Where there can be none, nobody is to wait for it.
    */
   start(): Promise<{ readonly ready: boolean; readonly problem?: string | undefined }>;
   close(): void;

@@ -21,6 +21,7 @@ export function macosExecutionIsolation(
   home = homedir(),
 ): DesktopPlatform['executionIsolation'] {
   return {
+    available: true,
     async restrictedCodexSandbox() {
       await access(sandboxLauncher, constants.X_OK);
       const paths = PERSONAL_SETUP.map((path) => join(home, path));

@@ -26,7 +26,7 @@ export interface DesktopPlatform {
     createRepositories(options: LocalRepositoriesOptions): LocalRepositories;
   };
   providerRuntime: ProviderRuntime;
-  executionIsolation: { restrictedCodexSandbox(): Promise<string> };
+  executionIsolation: { available: boolean; restrictedCodexSandbox(): Promise<string> };
   /** Installs what agents read in a person's profile and returns the folder that holds it. */
   bundledCore: { prepare(base: string, identity: CoreIdentity): Promise<string> };
   updater: PlatformUpdater;

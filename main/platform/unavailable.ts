@@ -17,7 +17,8 @@ export function unavailableBrowserBridge(os: DesktopSystem): BrowserBridge {
   const refuse = fails(`Browser Bridge is not available in Trellane for ${os} yet.`);
   return {
     available: false,
-    start: async () => ({ ready: false }),
+    // What needs no browser waits for nothing, and what needs one says so itself.
+    start: async () => ({ ready: true }),
     close() {},
     showSetup: refuse,
     showConnection: refuse,
@@ -75,6 +76,7 @@ export function unavailableExecutionIsolation(
   os: DesktopSystem,
 ): DesktopPlatform['executionIsolation'] {
   return {
+    available: false,
     restrictedCodexSandbox: fails(`Restricted provider execution is not available on ${os} yet.`),
   };
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { accountRequests } from '../../shared/cloud/index.ts';
 import { ask, sessionEndedEvent } from '../cloud/index.ts';
 import { applyLanguage, readLanguage, t } from '../language/index.ts';
+import { learnThisComputer } from '../this-computer/index.ts';
 import { useWindowEvent, type WindowStore } from '../window/index.ts';
 import { createSessionCheck, retryWhileSignedOut } from './session-check.ts';
 
@@ -15,7 +16,8 @@ export function useSession(
   const [session] = useState(() =>
     createSessionCheck(
       async () => {
-        const user = (await readUser()) ?? undefined;
+        const [signedIn] = await Promise.all([readUser(), learnThisComputer()]);
+        const user = signedIn ?? undefined;
         const locale = await readLanguage(user?.id ?? null).catch(() => 'en' as const);
         return { user, locale };
       },

@@ -5,7 +5,7 @@ import { ownedCopy, useT } from '../language/index.ts';
 import { LeftDraft, useWorkspace } from '../window/index.ts';
 import { BranchSettings } from './branch-settings.tsx';
 import { DeliverySetup } from './delivery-setup.tsx';
-import { routeLabel, WORKFLOW_ROUTES } from './routes.ts';
+import { canSetUp, offeredRoutes, routeLabel } from './routes.ts';
 import type { WebsiteDelivery } from './use-delivery.ts';
 
 interface DeliverySettingsProps {
@@ -41,7 +41,7 @@ export function DeliverySettings({
         >
           <LeftDraft draft={delivery.draft} />
           <div role="radiogroup" aria-labelledby={heading} className="route-cards">
-            {WORKFLOW_ROUTES.map(({ mode, label, stages }) => (
+            {offeredRoutes(delivery.active?.mode).map(({ mode, label, stages }) => (
               <RouteCard
                 key={mode}
                 name={heading}
@@ -90,7 +90,7 @@ export function DeliverySettings({
       />
       <DeliverySetup
         delivery={delivery}
-        isDisabled={!mayManage || repository === null}
+        isDisabled={!mayManage || repository === null || !canSetUp(picked.mode)}
         showsConversation={showsConversation}
       />
     </Section>

@@ -3,12 +3,14 @@ import {
   type Delivery,
   type DeliveryMode,
   isPending,
+  localRoute,
   type Website,
 } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 
 /** The routes that a person chooses from, each with the stages that an Action passes through. */
-export const WORKFLOW_ROUTES: readonly { mode: DeliveryMode; label: LabelKey; stages: string }[] = [
+const WORKFLOW_ROUTES: readonly { mode: DeliveryMode; label: LabelKey; stages: string }[] = [
   {
     mode: 'production',
     label: 'actions.DeliverySettingsDirectToProduction',
@@ -33,6 +35,13 @@ export const WORKFLOW_ROUTES: readonly { mode: DeliveryMode; label: LabelKey; st
       'Approve → Queued → Prepare locally → Staging QA → Review on staging → Publish → Production QA → Review on production → Complete',
   },
 ];
+
+/** A local route needs a copy of the website on this computer. */
+export const canSetUp = (mode: DeliveryMode) => thisComputer().keepsCopies || !localRoute(mode);
+
+/** Another computer may have set up the one that is in force. */
+export const offeredRoutes = (inForce: DeliveryMode | undefined) =>
+  WORKFLOW_ROUTES.filter(({ mode }) => canSetUp(mode) || mode === inForce);
 
 export const routeLabel = (mode: DeliveryMode): LabelKey =>
   WORKFLOW_ROUTES.find((route) => route.mode === mode)?.label ??

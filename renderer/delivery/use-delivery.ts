@@ -8,7 +8,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { asActionsChange, useRemote } from '../cloud/index.ts';
 import { useDraft, useWorkspace } from '../window/index.ts';
-import { sameDelivery, workflowRoute } from './routes.ts';
+import { canSetUp, sameDelivery, workflowRoute } from './routes.ts';
 import { useDeliverySetup } from './use-delivery-setup.ts';
 
 const DIRECT: Delivery = { mode: 'production', stagingSiteId: null, instructions: '' };
@@ -61,13 +61,18 @@ export function useDelivery(siteId: string, options: Options = {}) {
   }, [control.isPending, reload]);
 
   const suggestion =
-    !edit.target && !wantsStaging && !control.isPending && setup?.state !== 'active'
+    suggested &&
+    canSetUp(suggested) &&
+    !edit.target &&
+    !wantsStaging &&
+    !control.isPending &&
+    setup?.state !== 'active'
       ? suggested
       : undefined;
   const picked = edit.target ?? {
     ...active,
     ...(wantsStaging && {
-      mode: localRoute(active.mode) ? 'local-first' : 'staging',
+      mode: localRoute(active.mode) && canSetUp('local-first') ? 'local-first' : 'staging',
       stagingSiteId: null,
     }),
     ...(suggestion && { mode: suggestion }),

@@ -20,7 +20,7 @@ import {
 import { GitHubAccount } from './accounts-step.tsx';
 import { CopyStep } from './copy-step.tsx';
 import { SetupProgress } from './setup-progress.tsx';
-import type { Progress, ShownStep } from './steps.ts';
+import { hiddenSteps, type Progress, type ShownStep } from './steps.ts';
 
 export type HandoffSite = WorkspaceSnapshot['handoff_sites'][number];
 
@@ -107,7 +107,11 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
         {isChecking ? (
           <Loading>{t('onboarding.checkingConnections')}</Loading>
         ) : (
-          <SetupProgress progress={progress} current={step} hidden={staging ? [] : ['staging']} />
+          <SetupProgress
+            progress={progress}
+            current={step}
+            hidden={hiddenSteps(staging && 'staging')}
+          />
         )}
         {hosting && <LeadsBeyond hosting={hosting} />}
         <div hidden={isChecking} className="flex flex-col gap-5">

@@ -1,15 +1,11 @@
 import { Check } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { type Hosting, hostingRequests, type ServerAddress } from '../../shared/cloud/index.ts';
-import {
-  type HostingProvider,
-  offeredProviders,
-  providerOf,
-} from '../../shared/hosting-providers.ts';
+import { type HostingProvider, providerOf } from '../../shared/hosting-providers.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { BrowserRequirement } from '../browser-extension/index.ts';
 import { ask } from '../cloud/index.ts';
-import { connectionActive, useHostingRun } from '../guided-connections/index.ts';
+import { AdmToolsInstead, connectionActive, useHostingRun } from '../guided-connections/index.ts';
 import {
   addsWebsitesByAddress,
   ConnectionPanel,
@@ -17,12 +13,12 @@ import {
 } from '../hostings/index.tsx';
 import { BusyText, Button, Failure, SelectField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { connectableProviders, thisComputer } from '../this-computer/index.ts';
 import { useDraft, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 
 /** A server of any other brand is connected like every server. */
-const PROVIDERS = offeredProviders.filter(
-  (provider) => provider === 'manual' || providerOf(provider).listsWebsites !== 'exploration',
-);
+const hasOwnEntry = (provider: HostingProvider) =>
+  provider === 'manual' || providerOf(provider).listsWebsites !== 'exploration';
 /** Of those that are not called by their brand. */
 const LABELS: Partial<Record<HostingProvider, LabelKey>> = {
   'adm-tools': 'onboarding.WebsiteOnboardingHostingUkraineADMTools',
@@ -131,12 +127,14 @@ function NewHosting({ onAdded }: { onAdded: (hostingId: string) => void }) {
   const store = useWindowStore();
   const { isBusy, failure, operate } = useOperation();
   const draft = useDraft(`first hosting:${orgId}`, () => ({
-    provider: 'siteground' as HostingProvider,
+    provider: (thisComputer().hasExtension ? 'siteground' : 'manual') as HostingProvider,
     name: '',
     requestId: crypto.randomUUID(),
   }));
-  const { provider, name, requestId } = draft.fields;
-  const options = PROVIDERS.map((value) => {
+  const { name, requestId } = draft.fields;
+  const providers = connectableProviders().filter(hasOwnEntry);
+  const provider = providers.includes(draft.fields.provider) ? draft.fields.provider : 'manual';
+  const options = providers.map((value) => {
     const label = LABELS[value];
     return { value, label: label ? t(label) : providerOf(value).name };
   });
@@ -165,6 +163,7 @@ function NewHosting({ onAdded }: { onAdded: (hostingId: string) => void }) {
           options={options}
           onValueChange={(value) => draft.edit({ provider: value as HostingProvider })}
         />
+        <AdmToolsInstead entry={t('onboarding.WebsiteOnboardingCustomVPSOtherHosting')} />
         <TextField
           label={t('onboarding.WebsiteOnboardingAccountNameOptional')}
           maxLength={120}

@@ -1,4 +1,5 @@
 import { type DeliveryMode, stagingRoute } from '../../shared/cloud/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 
 /** The way of a new website, in its order. The first two are the person's own accounts. */
 export const STEPS = [
@@ -18,9 +19,11 @@ export type ShownStep = Step | 'ready';
 /** Which steps are done. */
 export type Progress = Readonly<Record<Step, boolean>>;
 
-/** The steps that a website's route leaves out. They count as done. */
-export const hiddenSteps = (mode: DeliveryMode | undefined): readonly Step[] =>
-  stagingRoute(mode) ? [] : ['staging'];
+/** The steps that a website's route leaves out, or that this computer can't do. They count as done. */
+export const hiddenSteps = (mode: DeliveryMode | undefined): readonly Step[] => [
+  ...(stagingRoute(mode) ? [] : (['staging'] as const)),
+  ...(thisComputer().keepsCopies ? [] : (['copy'] as const)),
+];
 
 export const isAccountStep = (place: ShownStep) => place === 'ai' || place === 'github';
 

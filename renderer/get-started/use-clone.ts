@@ -1,6 +1,7 @@
 import { useEffectEvent, useRef, useState } from 'react';
 import type { SiteCloneRequest, SiteCloneView } from '../../shared/bridge/index.ts';
 import { useT } from '../language/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import { useAi, useLoad, useOperation, useWorkspace } from '../window/index.ts';
 
 const WORKING = 1500;
@@ -52,6 +53,8 @@ export function useClone(siteId: string, callbacks: Callbacks) {
   });
 
   useLoad(async (isWanted) => {
+    // Nobody waits for what can't be here.
+    if (!thisComputer().keepsCopies) return announce(true, null);
     // Whoever has just started the clone knows that it is not there yet.
     announce(round ? false : undefined, null);
     while (isWanted()) {

@@ -113,7 +113,7 @@ export function SetupWizard() {
   };
   function visit(place: ShownStep) {
     setReviewingHosting(false);
-    if (place === 'study') return void operate(visitStudy);
+    if (place === 'study' && !hidden.includes('copy')) return void operate(visitStudy);
     setFinished(place === 'ready');
     if (place === 'website' && !site && connectedWithHosting)
       return chooseWebsite(connectedWithHosting.id);

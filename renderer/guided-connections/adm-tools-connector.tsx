@@ -2,6 +2,7 @@ import { Check, LoaderCircle } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import { connectionActive, useHostingRun } from './runs.tsx';
 
 type AdmToolsConnectorProps = {
@@ -52,7 +53,8 @@ export function AdmToolsConnector(props: AdmToolsConnectorProps) {
           <Check className="size-4 text-ok" /> {t('websites.AdmToolsConnected')}
         </p>
       )}
-      {!isActive && (
+      {!thisComputer().hasExtension && <p className="text-muted">{t('websites.AdmToolsOnMac')}</p>}
+      {!isActive && thisComputer().hasExtension && (
         <>
           {!connected && <p className="text-muted">{t('websites.AdmToolsAuthorize')}</p>}
           <Button

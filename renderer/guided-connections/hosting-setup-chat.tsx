@@ -1,10 +1,11 @@
 import { useEffect, useEffectEvent } from 'react';
 import { cloudwaysRequests, type Hosting } from '../../shared/cloud/index.ts';
-import { providerOf, startsInConversation } from '../../shared/hosting-providers.ts';
+import { providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, classes, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { consumeHostingSetupStart } from '../setup-chats/index.ts';
+import { startsInConversation, wayToConnect } from '../this-computer/index.ts';
 import { useAi, useOperation, useWorkspace } from '../window/index.ts';
 import { HostingConnector } from './hosting-connector.tsx';
 import { connectionActive, useHostingRun } from './runs.tsx';
@@ -30,10 +31,11 @@ export function HostingSetupChat(props: HostingSetupChatProps) {
   const facts = useSetupFacts(hosting, isShown, state?.status);
   const { account, websites, live } = facts;
   const { provider } = hosting;
-  const { name: brand, connects } = providerOf(provider);
+  const { name: brand } = providerOf(provider);
+  const way = wayToConnect(provider);
   const isCloudways = provider === 'cloudways';
   const isInServer = hosting.connection.ssh?.verifiedAt !== undefined;
-  const isLedByChat = connects === 'conversation';
+  const isLedByChat = way === 'conversation';
   const isGuided = startsInConversation(provider) && (!isCloudways || account.available);
   const steps = (
     <ConnectionStepsCard
@@ -85,7 +87,7 @@ export function HostingSetupChat(props: HostingSetupChatProps) {
         <HostingConnector hostingId={hosting.id} provider={provider} busy={false} inChat />
       )}
       {(!isGuided || !state || state.purpose === 'website') && steps}
-      {!isGuided && !isLedByChat && !isCloudways && (
+      {!isGuided && !isLedByChat && (!isCloudways || way === 'by-hand') && (
         <Button variant="outline" onClick={onOpenDetails}>
           {ownedCopy('Open secure connection settings')}
         </Button>

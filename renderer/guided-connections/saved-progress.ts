@@ -2,6 +2,7 @@ import type { HostingChatProgress } from '../../shared/bridge/index.ts';
 import type { Hosting, Website } from '../../shared/cloud/index.ts';
 import { hostingProviders, providerOf } from '../../shared/hosting-providers.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
+import { wayToConnect } from '../this-computer/index.ts';
 import type { Step } from './run-steps.ts';
 
 export interface Progress {
@@ -64,6 +65,9 @@ function chain(steps: readonly Known[], failure: Failure): Progress {
 /** How far a hosting is connected, by what is saved of it. */
 export function hostingProgress(known: KnownHosting): Progress {
   const { hosting } = known;
+  // What is connected already may have been so from another computer.
+  if (wayToConnect(hosting.provider) === 'by-hand' && hosting.status !== 'verified')
+    return serverProgress(known);
   switch (providerOf(hosting.provider).family) {
     case 'siteground':
       return siteGroundProgress(hosting);

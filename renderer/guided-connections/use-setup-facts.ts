@@ -6,8 +6,8 @@ import {
   hostingRequests,
   type Website,
 } from '../../shared/cloud/index.ts';
-import { providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
+import { wayToConnect } from '../this-computer/index.ts';
 import { useLoad, useWorkspace } from '../window/index.ts';
 
 const BETWEEN = 2000;
@@ -22,7 +22,7 @@ export function useSetupFacts(hosting: Hosting, isShown: boolean, runStatus: str
   const [websites, setWebsites] = useState<readonly Website[]>([]);
   const [live, setLive] = useState<HostingChatProgress | null>(null);
   const isCloudways = provider === 'cloudways';
-  const isLedByChat = providerOf(provider).connects === 'conversation';
+  const isLedByChat = wayToConnect(provider) === 'conversation';
 
   useLoad(async (isWanted) => {
     if (!isShown || !isCloudways) return;

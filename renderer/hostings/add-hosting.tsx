@@ -1,12 +1,9 @@
-import {
-  type HostingProvider,
-  isLedByAi,
-  offeredProviders,
-  providerOf,
-} from '../../shared/hosting-providers.ts';
+import { type HostingProvider, providerOf } from '../../shared/hosting-providers.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
+import { AdmToolsInstead } from '../guided-connections/index.ts';
 import { FormDialog, SelectField, TextField } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
+import { connectableProviders, isLedByAi, wayToConnect } from '../this-computer/index.ts';
 import { useDraft, useWorkspace } from '../window/index.ts';
 
 export type NewHosting = { name: string; provider: HostingProvider; requestId: string };
@@ -15,9 +12,10 @@ const GROUPS = ['Simple connection', 'Connect with AI', 'Advanced setup'] as con
 
 function groupOf(provider: HostingProvider): (typeof GROUPS)[number] {
   if (isLedByAi(provider)) return 'Connect with AI';
-  const { connects, listsWebsites } = providerOf(provider);
+  const { listsWebsites } = providerOf(provider);
   // Only the app gets at the token of an account; on the web, a server is set up by hand.
-  const isSimple = connects === 'token' && (window.trellane || listsWebsites === 'account');
+  const isSimple =
+    wayToConnect(provider) === 'token' && (window.trellane || listsWebsites === 'account');
   return isSimple ? 'Simple connection' : 'Advanced setup';
 }
 
@@ -53,7 +51,9 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
     provider: 'adm-tools',
     requestId: crypto.randomUUID(),
   }));
-  const { name, provider } = draft.fields;
+  const { name } = draft.fields;
+  const providers = connectableProviders();
+  const provider = providers.includes(draft.fields.provider) ? draft.fields.provider : 'manual';
   return (
     <FormDialog
       {...dialog}
@@ -61,7 +61,7 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
       submit={t('common.WorkspacePanelsContinue')}
       working={t('common.WorkspacePanelsSaving')}
       cancel={t('common.WorkspacePanelsCancel')}
-      onSubmit={() => onAdd(draft.fields, draft.discard)}
+      onSubmit={() => onAdd({ ...draft.fields, provider }, draft.discard)}
       onCancel={() => {
         draft.discard();
         dialog.onCancel();
@@ -71,7 +71,7 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
         label={t('common.WorkspacePanelsProvider')}
         value={provider}
         options={GROUPS.flatMap((group) =>
-          offeredProviders
+          providers
             .filter((value) => groupOf(value) === group)
             .map((value) => ({
               value,
@@ -90,6 +90,7 @@ export function AddHosting({ onAdd, ...dialog }: AddHostingProps) {
         onChange={({ target }) => draft.edit({ name: target.value })}
       />
       {!window.trellane && <p className="text-muted text-small">{helpOf(provider)}</p>}
+      <AdmToolsInstead entry={ownedCopy(providerOf('manual').name)} />
     </FormDialog>
   );
 }

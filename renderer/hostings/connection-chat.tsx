@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
-import { startsInConversation } from '../../shared/hosting-providers.ts';
 import { connectionActive, HostingConnector, useHostingRun } from '../guided-connections/index.ts';
 import { BusyText, Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useLocale } from '../language/index.ts';
@@ -9,6 +8,7 @@ import {
   openHostingSetupChat,
   savedHostingSetupChat,
 } from '../setup-chats/index.ts';
+import { startsInConversation } from '../this-computer/index.ts';
 import {
   useNavigation,
   useOperation,

@@ -6,7 +6,7 @@ import {
   managesWorkspace,
   type ServerAddress,
 } from '../../shared/cloud/index.ts';
-import { isLedByAi, providerOf } from '../../shared/hosting-providers.ts';
+import { providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
 import { connectionActive, useHostingRun } from '../guided-connections/index.ts';
 import {
@@ -23,6 +23,7 @@ import {
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { ResourceSharing } from '../sharing/index.tsx';
+import { isLedByAi } from '../this-computer/index.ts';
 import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { AdmToolsSetup } from './adm-tools-setup.tsx';
 import { ConnectionChat, useHostingStart } from './connection-chat.tsx';

@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import { type Hosting, hostingRequests, type ServerAddress } from '../../shared/cloud/index.ts';
-import { isLedByAi, providerOf } from '../../shared/hosting-providers.ts';
+import { providerOf } from '../../shared/hosting-providers.ts';
 import { ask } from '../cloud/index.ts';
 import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { isLedByAi, wayToConnect } from '../this-computer/index.ts';
 import { AccessForm, AddressForm } from './access-form.tsx';
 import { AddressedWebsites } from './addressed-websites.tsx';
 import {
@@ -30,17 +31,20 @@ export type StepProps = Connection & {
 export function ManualSteps(props: StepProps) {
   const t = useT();
   const { hosting, context } = props;
-  const isLed = isLedByAi(hosting.provider);
+  const { connects } = providerOf(hosting.provider);
+  const isConnected = hosting.status === 'verified';
+  /** Nothing else leads on from here. */
+  const isFirstWay = isLedByAi(hosting.provider) || wayToConnect(hosting.provider) !== connects;
   const [isAdvanced, setAdvanced] = useState(
-    props.isWanted || hosting.provider === 'manual' || (isLed && hosting.status !== 'verified'),
+    props.isWanted || hosting.provider === 'manual' || (isFirstWay && !isConnected),
   );
   if (context.connection.ssh) return <SavedAccess {...props} working={context.connection.ssh} />;
   if (isAdvanced || props.suggestedServer) return <AccessForm {...props} />;
   return (
     <div className="flex flex-col items-start gap-3">
       <p>
-        {isLed && t('websites.HostingConnectionGoDaddyAlreadyConnected')}
-        {providerOf(hosting.provider).connects === 'by-hand' &&
+        {isFirstWay && t('websites.HostingConnectionGoDaddyAlreadyConnected')}
+        {connects === 'by-hand' &&
           t('websites.HostingConnectionAutomaticConnectionIsNotAvailableFor')}{' '}
         {t('websites.HostingConnectionAdvancedSetupNeedsServerDetailsFrom')}
       </p>

@@ -1,10 +1,7 @@
 import type { Chat, Hosting } from '../../shared/cloud/index.ts';
-import {
-  type HostingFamily,
-  providerOf,
-  startsInConversation,
-} from '../../shared/hosting-providers.ts';
+import { type HostingFamily, providerOf } from '../../shared/hosting-providers.ts';
 import { launchConversation } from '../chat/index.tsx';
+import { startsInConversation, thisComputer, wayToConnect } from '../this-computer/index.ts';
 
 interface HostingChat {
   userId: string;
@@ -32,6 +29,9 @@ const OWN_ROUTES: Partial<Record<HostingFamily, string>> = {
   'adm-tools':
     'If this hosting already has ADM Tools access, use the admitted recheck operation. If it needs authorization, say in one short line that I press Connect ADM Tools in this hosting’s Connection settings and sign in there, and that no token belongs in chat.',
 };
+
+const WITHOUT_EXTENSION =
+  'The Browser Bridge extension can’t run on this computer, and nothing here needs it: take the guide for any other server.';
 
 /** New conversations in which the app's own run begins by itself, once they are shown. */
 const starting = new Set<string>();
@@ -72,8 +72,10 @@ async function open(asked: HostingChat, key: string) {
   const saved = localStorage.getItem(key);
   if (saved && chats.some(({ id, site_id }) => id === saved && !site_id)) return saved;
   const { id, provider } = hosting;
-  const { name, family, connects } = providerOf(provider);
-  const route = OWN_ROUTES[family] ?? ROUTES[connects];
+  const { name, family } = providerOf(provider);
+  const route = thisComputer().hasExtension
+    ? (OWN_ROUTES[family] ?? ROUTES[wayToConnect(provider)])
+    : `${ROUTES['by-hand']} ${WITHOUT_EXTENSION}`;
   const chat = await launchConversation(
     orgId,
     { title: `Connect ${name}`, siteId: null },

@@ -15,6 +15,7 @@ export * from './site-copy.ts';
 export * from './support-draft.ts';
 export * from './table.ts';
 export * from './terminals.ts';
+export type { ThisComputer } from './this-computer.ts';
 export type { UpdateRequest, UpdateState } from './updates.ts';
 export * from './website-source.ts';
 export type { TrellaneBridge } from './window.ts';

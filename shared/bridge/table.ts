@@ -21,6 +21,7 @@ import type { SiteCloneView } from './site-clone.ts';
 import { type SiteCopyView, wayBackRequest } from './site-copy.ts';
 import { type SupportDraft, supportDraftRequest } from './support-draft.ts';
 import { type TerminalEvent, type TerminalSnapshot, terminalRequest } from './terminals.ts';
+import type { ThisComputer } from './this-computer.ts';
 import { type UpdateState, updateRequest } from './updates.ts';
 import { websiteSourceRequest } from './website-source.ts';
 import { type WorkflowSetupView, workflowSetupRequest } from './workflow-setup.ts';
@@ -129,6 +130,7 @@ export const REQUESTS = {
   hostingConnector: row<
     { started: true } | HostingConnectorState | HostingChatProgress | null
   >().takes(hostingConnectorRequest),
+  thisComputer: row<ThisComputer>().takes(none),
   auth: row<SignedInUser | null>().takes(z.enum(['status', 'begin', 'sign-out'])),
   runningHere: row<RunningHere>().takes(none),
   api: row<unknown>().takesRaw<WindowCloudRequest>(),

@@ -9,6 +9,7 @@ import {
   IconButton,
 } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
+import { thisComputer } from '../../this-computer/index.ts';
 import { MAX_PANES, panes, type WorkbenchPane, type WorkbenchView } from '../layout/index.ts';
 import type { PaneCommands } from './commands.ts';
 import { focusSurface } from './focus-surface.ts';
@@ -37,7 +38,9 @@ export function NewTabMenu({ pane, commands }: PaneMenuProps) {
       <DropdownMenuItem onSelect={open('chat')}>
         {t('common.PanesNewConversation')}
       </DropdownMenuItem>
-      <DropdownMenuItem onSelect={open('terminal')}>{t('common.PanesTerminal')}</DropdownMenuItem>
+      {thisComputer().hasTerminals && (
+        <DropdownMenuItem onSelect={open('terminal')}>{t('common.PanesTerminal')}</DropdownMenuItem>
+      )}
       <DropdownMenuItem onSelect={open('context')}>
         {t('common.PanesWebsiteContext')}
       </DropdownMenuItem>

@@ -1,0 +1,7 @@
+export { learnThisComputer, thisComputer } from './this-computer.ts';
+export {
+  connectableProviders,
+  isLedByAi,
+  startsInConversation,
+  wayToConnect,
+} from './ways.ts';
