@@ -165,6 +165,7 @@ export default {
   ProviderPermissionPress: '{provider} wants to press “{name}” in your hosting account.',
   connectTool: 'Connect {name}',
   PermissionSubject: 'What you allow',
+  PermissionOnServer: 'On the website’s server',
   PermissionCommand: 'Command',
   PermissionFolder: 'Folder',
   PermissionFile: 'File',

@@ -170,6 +170,7 @@ export default {
   ProviderPermissionPress: '{provider} хоче натиснути «{name}» у вашому акаунті хостингу.',
   connectTool: 'Підключити {name}',
   PermissionSubject: 'Що ви дозволяєте',
+  PermissionOnServer: 'На сервері сайту',
   PermissionCommand: 'Команда',
   PermissionFolder: 'Папка',
   PermissionFile: 'Файл',

@@ -37,7 +37,7 @@ Read general-context.md for the current person, authorized projects and connecti
 /** How an agent reaches the website's server. */
 export const websiteSshGuidance = (attached: boolean) =>
   attached
-    ? "SSH is available through the saved connection. Run each server command from the current folder exactly as ssh -F .trellane/ssh-config trellane-site -- '<command>', with any filtering inside the quotes. Do not prefix cd, pipe its output or add ssh options such as -o: only that exact form runs without stopping to ask the person for permission. Hosting keys stay in the cloud vault."
+    ? "SSH is available through the saved connection. Run each server command from the current folder exactly as ssh -F .trellane/ssh-config trellane-site -- '<command>', with any filtering inside the quotes. Do not prefix cd, pipe its output or add ssh options such as -o: only that exact form runs without stopping to ask the person for permission. On Windows, where shells change quotes and other signs on the way, first write the command as it stands into a new file below .trellane/commands/ with your file tool, then run ssh -F .trellane/ssh-config trellane-site -- trellane-command .trellane/commands/<file>. Hosting keys stay in the cloud vault."
     : 'No server SSH connection is attached to this website conversation. Native commands and context files remain available. For server work call trellane_app_operation with hosting.server.execute on this website’s hosting (hostingId in the Selected website record) when its connection supports server commands; it uses the saved hosting login and does not need a verified WordPress site.';
 
 const contextRules = (kind: FolderKind) =>

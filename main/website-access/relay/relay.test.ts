@@ -1,6 +1,14 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -318,3 +326,55 @@ test('its agent answers what it does not know at once, and hangs up on nonsense'
   expect(await ask(0, 0, 0, 0)).toBe('closed');
   expect(await ask(0, 16, 0, 1)).toBe('closed');
 });
+
+/** What a program gets of a line in PowerShell 5.1, which puts quotes around words with spaces and before no other quote. */
+function handedOver(line: string): string[] {
+  const words = [...line.matchAll(/(?:'(?:[^']|'')*'|[^\s'])+/g)].map(([word]) =>
+    word.replace(/'((?:[^']|'')*)'/g, (_, inner: string) => inner.replaceAll("''", "'")),
+  );
+  const sent = words.map((word) => (/\s/.test(word) ? `"${word}"` : word)).join(' ');
+  return [...sent.matchAll(/(?:"[^"]*"|[^\s"])+/g)].map(([word]) => word.replaceAll('"', ''));
+}
+
+test('from PowerShell every recipe arrives as it is written, by the name of its file', async () => {
+  const heard: string[] = [];
+  const { cwd, ssh } = await relayTo((message, { send }) => {
+    if (message.type !== 'open' || message.kind !== 'exec') return;
+    heard.push(message.command);
+    for (const answer of [started, exit(0)]) send(answer);
+  });
+  const run = (line: string) => ssh(...handedOver(line)).result();
+  await run(`-- 'wp option update blogname "Our new bread"'`);
+  expect(heard).toEqual(['wp option update blogname Our new bread']);
+
+  const recipes = readdirSync('content/files', { recursive: true, encoding: 'utf8' })
+    .filter((file) => file.endsWith('.md'))
+    .flatMap((file) => [
+      ...readFileSync(join('content/files', file), 'utf8').matchAll(
+        /^( *)```(?:sh|bash)\n(.*?)^\1```$/gms,
+      ),
+    ])
+    .map(([, , recipe = '']) => recipe);
+  expect(recipes.length).toBeGreaterThan(20);
+  const all = [...recipes, 'echo "100 % für $HOME" `pwd` ^ & \\"\n'];
+  mkdirSync(join(cwd, '.trellane/commands'));
+  for (const [number, recipe] of all.entries()) {
+    // As an editor for Windows saves it.
+    writeFileSync(
+      join(cwd, `.trellane/commands/${number}.sh`),
+      `\uFEFF${recipe.replaceAll('\n', '\r\n')}`,
+    );
+    const { code } = await run(`-- trellane-command .trellane\\commands\\${number}.sh`);
+    expect([code, heard.at(-1)]).toEqual([0, recipe]);
+  }
+
+  const outside = join(tmpdir(), `${Date.now()}.sh`);
+  writeFileSync(outside, 'id');
+  symlinkSync(outside, join(cwd, 'link.sh'));
+  for (const file of ['missing.sh', 'link.sh', `../${Date.now()}.sh`, outside])
+    expect(await run(`-- trellane-command ${file}`)).toMatchObject({
+      code: 255,
+      errors: expect.stringContaining('No command was started'),
+    });
+  expect(heard).toHaveLength(all.length + 1);
+}, 60_000);

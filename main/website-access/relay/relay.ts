@@ -23,6 +23,7 @@ import {
   relayChannel,
 } from './channel.ts';
 import { writeClientFiles } from './client-files.ts';
+import { writtenCommand } from './command-file.ts';
 import { createLocalSshIdentity } from './identity.ts';
 import { PROOF, provesWorkplace } from './proof.ts';
 
@@ -188,7 +189,7 @@ function isClient(context: AuthContext, user: string, { key }: SshKeyPair): bool
 }
 
 const NOT_YOURS =
-  'This connection belongs to other work on this computer. Use the one in your own working folder.\n';
+  'This connection belongs to other work on this computer. Use the one in your own working folder.';
 
 /** Offers commands, shells and file transfer; forwarding of any kind is refused by not being offered. */
 function serveSession(
@@ -201,12 +202,18 @@ function serveSession(
   let isProven = false;
   const open = (request: SshChannelRequest, accept: () => ssh2.ServerChannel) => {
     const stream = accept();
-    if (!isProven) {
-      stream.stderr.write(NOT_YOURS);
+    const refuse = (sentence: string) => {
+      stream.stderr.write(`${sentence}\n`);
       stream.exit(255);
       stream.end();
-      return;
-    }
+    };
+    if (!isProven) return refuse(NOT_YOURS);
+    if (request.kind === 'exec')
+      try {
+        request.command = writtenCommand(request.command, workplace);
+      } catch (error) {
+        return refuse((error as Error).message);
+      }
     channel = relayChannel(
       channels,
       { ...request, ...(pty && { pty }) },

@@ -7,6 +7,7 @@ import { visibleText } from './visible-text.ts';
 
 const NAMES: Readonly<Record<string, LabelKey>> = {
   command: 'chat.PermissionCommand',
+  server: 'chat.PermissionOnServer',
   folder: 'chat.PermissionFolder',
   file: 'chat.PermissionFile',
   'files-under': 'chat.PermissionFilesUnder',

@@ -1,9 +1,12 @@
 import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { coreIn } from '../../../context/runtime-content/index.ts';
+import { coreIn, isOnWindows } from '../../../context/runtime-content/index.ts';
+import { COMMAND_FILE } from '../../../website-access/relay/index.ts';
 
 /** Behind the two dashes everything is the website's: before them OpenSSH takes options that run programs here. */
 const SSH_RULE = 'Bash(ssh -F .trellane/ssh-config trellane-site --:*)';
+/** Of a command in a file, as the shell of Windows might change any other one. */
+const WINDOWS_SSH_RULE = `PowerShell(ssh -F .trellane/ssh-config trellane-site -- ${COMMAND_FILE}:*)`;
 const WORKING_FOLDERS = ['conversations', 'websites', 'fallbacks', 'terminal-conversations'];
 
 const isFolder = (path: string) =>
@@ -20,12 +23,14 @@ const isFile = (path: string) =>
 /** What Claude may do without asking: reach the website, read its own instructions, use the app's tools. */
 export async function nativeAllowedTools(native: boolean, cwd: string, toolNames: string[]) {
   const rules = [
-    ...(native && (await isFile(join(cwd, '.trellane/ssh-config'))) ? [SSH_RULE] : []),
+    ...(native && (await isFile(join(cwd, '.trellane/ssh-config'))) ? sshRules(cwd) : []),
     ...(native ? await nativeReadRules(cwd) : []),
     ...toolNames.map((name) => `mcp__trellane__${name}`),
   ];
   return rules.length ? ['--allowedTools', ...rules] : [];
 }
+
+const sshRules = (cwd: string) => (isOnWindows(cwd) ? [SSH_RULE, WINDOWS_SSH_RULE] : [SSH_RULE]);
 
 /** The core that the app has installed for this person stands beside the working folders. */
 export async function nativeReadRules(cwd: string): Promise<string[]> {

@@ -49,7 +49,9 @@ const deny = (message: string) => ({ behavior: 'deny', message });
 /** Claude wants to use one of its tools, and the person decides. */
 async function toolPermission({ ask, settings, params, options }: ToolRequest) {
   const input = isObject(params.input) ? params.input : {};
-  const rules = offeredRules(params);
+  const { serverCommand } = params;
+  // What a file holds now says nothing about the next time.
+  const rules = serverCommand ? [] : offeredRules(params);
   const tool = text(params.display_name) || text(params.tool_name) || 'a tool';
   const choices: PermissionChoiceId[] = ['allow'];
   if (rules.length) choices.push('allow-session');
@@ -67,6 +69,7 @@ async function toolPermission({ ask, settings, params, options }: ToolRequest) {
       said: params.description ?? (command ? description : undefined),
       subject: subjectOf([
         ['command', command],
+        ['server', serverCommand],
         ['file', file_path],
         ['file', path],
         ['file', notebook_path],

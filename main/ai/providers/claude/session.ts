@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
+import { commandsBehind } from '../../../website-access/relay/index.ts';
 import { resetIn, turnFailure } from '../limits.ts';
 import { jsonLineReader } from '../lines.ts';
 import { type ProcessLaunch, startProcess, type ToolProcess } from '../process.ts';
@@ -224,7 +225,9 @@ export class ClaudeSession implements RetainedSession {
     let answer: string;
     try {
       if (!onInteraction) throw new Error('This run cannot show questions to the person yet.');
-      const given = await onInteraction(`claude/${request.subtype}`, request);
+      const { command } = Object(request.input);
+      const serverCommand = commandsBehind(command, turn.options.cwd);
+      const given = await onInteraction(`claude/${request.subtype}`, { ...request, serverCommand });
       if (switchesToAuto(given) && turn.asked.has(id)) this.auto = true;
       answer = controlAnswer(id, given);
     } catch (error) {

@@ -73,26 +73,6 @@ test('a Codex that does not say what it has read works, but not where that matte
   );
 });
 
-test('on Windows Codex hears how its shell hands quotes to a website’s server', async () => {
-  const request = vi.fn(async () => ({ thread: { id: 'one' }, model: 'm' }));
-  const connection = { request } as Partial<CodexConnection> as CodexConnection;
-  const { signal } = new AbortController();
-  const selection = { provider: 'codex', model: 'm' } as const;
-  const options = { selection, prompt: '', signal, onEvent() {} };
-  for (const cwd of ['/work', 'C:\\work'])
-    await startThread(connection, { ...options, cwd }, 'native', 'm');
-  const hears = (text: string) => ({ developerInstructions: expect.stringContaining(text) });
-  expect(request).toHaveBeenLastCalledWith(
-    'thread/start',
-    expect.objectContaining(hears("''Our new hours'''")),
-  );
-  expect(request).not.toHaveBeenNthCalledWith(
-    2,
-    'thread/start',
-    expect.objectContaining(hears('PowerShell')),
-  );
-});
-
 test('only this turn’s tokens count, cached ones apart, and each total is told once', () => {
   const { take } = codexTokenCounter();
   const usage = (inputTokens: number, cachedInputTokens: number, outputTokens: number) => ({

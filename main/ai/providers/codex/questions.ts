@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { isObject } from '../../../../shared/parsed.ts';
+import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
 import type { PermissionChoiceId } from '../../../../shared/runs/index.ts';
 import { shellWord } from '../../../../shared/shell-word.ts';
 import {
@@ -84,7 +84,8 @@ const FILES = {
 
 function approval(kind: 'command' | 'files', { ask, params, options }: ToolRequest) {
   const listed = Array.isArray(params.availableDecisions) ? params.availableDecisions : [];
-  const available = listed.length ? listed : ['accept', 'acceptForSession', 'decline', 'cancel'];
+  const offered = listed.length ? listed : ['accept', 'acceptForSession', 'decline', 'cancel'];
+  const available = offered.filter(fitting(params));
   const step = isObject(params.item) ? params.item : {};
   const changes = fileChanges.safeParse(step.changes).data;
   const question = {
@@ -92,6 +93,7 @@ function approval(kind: 'command' | 'files', { ask, params, options }: ToolReque
     said: params.reason,
     subject: subjectOf([
       ['command', commandLine(params.command ?? step.command)],
+      ['server', params.serverCommand],
       ...(changes ?? []).map(({ path, diff }) => ['file', `${path}\n${diff}`] as [string, string]),
       ['input', changes ? undefined : step.changes],
       ['folder', params.cwd],
@@ -110,6 +112,7 @@ function earlierApproval(kind: 'command' | 'files', { ask, params, options }: To
     said: params.reason,
     subject: subjectOf([
       ['command', commandLine(params.command)],
+      ['server', params.serverCommand],
       ...changes.map(
         ([path, change]) =>
           ['file', `${path}\n${JSON.stringify(change, null, 2)}`] as [string, string],
@@ -118,9 +121,16 @@ function earlierApproval(kind: 'command' | 'files', { ask, params, options }: To
       ['files-under', params.grantRoot],
     ]),
   };
-  const available = ['approved', 'approved_for_session', 'denied', 'abort'];
+  const decisions = ['approved', 'approved_for_session', 'denied', 'abort'];
+  const available = decisions.filter(fitting(params));
   return codexDecision(ask, question, available, 'denied', options);
 }
+
+/** What the file of a server command holds now says nothing about the next time. */
+const fitting =
+  ({ serverCommand }: JsonObject) =>
+  (decision: unknown) =>
+    !serverCommand || !['allow-session', 'allow-remember'].includes(codexChoice(decision) ?? '');
 
 const fileChanges = z.array(z.object({ path: z.string(), diff: z.string() })).nonempty();
 

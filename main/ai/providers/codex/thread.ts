@@ -1,9 +1,6 @@
 import { z } from 'zod';
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
-import {
-  composeBrightfenInstructions,
-  isOnWindows,
-} from '../../../context/runtime-content/index.ts';
+import { composeBrightfenInstructions } from '../../../context/runtime-content/index.ts';
 import { workplaceEnvironment } from '../../../website-access/relay/index.ts';
 import { chromeOperatorInstructions, chromeOperatorServer } from '../chrome-operator.ts';
 import type { RetainedSession } from '../sessions.ts';
@@ -126,18 +123,13 @@ function configOf(
 const CODE_MODE_RULE =
   'When using code mode, always emit each complete website tool result immediately with text(await tools.<tool>(arguments)). text() is internal tool output for your working context, not a reply to the person; emit it even when asked to remember a result privately. Unemitted return values are unavailable to you on subsequent turns. Keep private credentials excluded; only the broker’s public result is returned.';
 
-/** Otherwise a website's server would take each word of a title for something else to change. */
-const QUOTES_IN_POWERSHELL =
-  "PowerShell drops double quotes inside a command that it hands to another program. Write the quotes inside a server command as two single quotes: ssh -F .trellane/ssh-config trellane-site -- 'wp post update 7 --post_title=''Our new hours'''";
-
 function instructionsOf(
-  { cwd, nativeContext, mode, instructions, tools }: ProviderRunOptions,
+  { nativeContext, mode, instructions, tools }: ProviderRunOptions,
   kind: RunKind,
 ): string {
   const parts = [
     nativeContext ?? composeBrightfenInstructions(mode),
     ...(instructions ? [instructions] : []),
-    ...(isOnWindows(cwd) ? [QUOTES_IN_POWERSHELL] : []),
     ...(kind === 'restricted' ? [] : [chromeOperatorInstructions()]),
   ];
   return parts.join('\n\n') + (tools ? `\n${CODE_MODE_RULE}` : '');

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
+import { commandsBehind } from '../../../website-access/relay/index.ts';
 import { defines } from '../../tool-group/index.ts';
 import { runtimeIdle } from '../idle.ts';
 import { resetIn, turnFailure } from '../limits.ts';
@@ -92,7 +93,15 @@ export class CodexTurn {
    */
   #whole({ cwd, ...params }: JsonObject): JsonObject {
     const item = this.#steps.get(params.itemId);
-    return { ...params, ...(item && { item }), ...(cwd !== this.#options.cwd && { cwd }) };
+    const { command = item?.command } = params;
+    const line = Array.isArray(command) ? command.join(' ') : command;
+    const serverCommand = commandsBehind(line, this.#options.cwd);
+    return {
+      ...params,
+      ...(item && { item }),
+      ...(cwd !== this.#options.cwd && { cwd }),
+      ...(serverCommand && { serverCommand }),
+    };
   }
 
   /** Codex has taken the turn on. Fails when it was stopped or went wrong in the same moment. */
