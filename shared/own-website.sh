@@ -25,9 +25,11 @@ other_websites_by_address() {
     esac
   done
 }
+# PHP’s messages may come first.
+own_prefix() { wp config get table_prefix 2>/dev/null | tail -n 1; }
 home_address() {
-  wp db query "SELECT SUBSTRING_INDEX(option_value, \"//\", -1) FROM $(wp config get table_prefix)options WHERE option_name = \"home\"" \
-    --skip-column-names 2>/dev/null | head -n 1
+  wp db query "SELECT SUBSTRING_INDEX(option_value, \"//\", -1) FROM $(own_prefix)options WHERE option_name = \"home\"" \
+    --skip-column-names 2>/dev/null | tail -n 1
 }
 
 # Reads the names of a database’s tables, and says before each whose it is: "own", "other", "free" where no website’s prefix
@@ -69,7 +71,7 @@ tables_of_others() { whose_tables "$@" | sed -n "s/^\(other\|aside\)	//p" | past
 # The same of the database that this website has.
 other_tables() {
   local prefix
-  prefix=$(wp config get table_prefix 2>/dev/null) || return 0
+  prefix=$(own_prefix) && [ "$prefix" ] || return 0
   wp db query "SHOW TABLES" --skip-column-names 2>/dev/null | tables_of_others "$prefix"
 }
 

@@ -236,7 +236,8 @@ describe('the documents for agents', () => {
     // A server may show PHP's messages to everybody. Where commands go on with an answer, these must not stand in it.
     const misled = blocks.filter(
       ({ commands }) =>
-        /^(?! *echo).*\$\(wp /m.test(commands) && !/PHP_INI_SCAN_DIR=/.test(commands),
+        /^(?! *echo).*\$\(wp (?!.*\| tail -n 1\))/m.test(commands) &&
+        !/PHP_INI_SCAN_DIR=/.test(commands),
     );
     expect(misled).toEqual([]);
 

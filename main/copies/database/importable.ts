@@ -78,7 +78,7 @@ function withoutDatabase(view: string, database: string): string {
   const name = `\`${database.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}\`\\.`;
   return view
     .replace(new RegExp(`${name}(${PART}[.(])`, 'g'), '$1')
-    .replace(new RegExp(`\\b((?:from|join) \\(*)${name}`, 'g'), '$1');
+    .replace(new RegExp(`((?:from|join) \\(*)${name}`, 'gi'), '$1');
 }
 const PART = '`(?:``|[^`])*`';
 
