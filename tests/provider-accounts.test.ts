@@ -164,6 +164,52 @@ test.skipIf(!hasSshServer)(
 );
 
 test.skipIf(!hasSshServer)(
+  'another hosting of the same account cuts off nobody who works there, unless a person allows it',
+  async () => {
+    const { person } = world;
+    const { database } = cloud;
+    const token = providers.admTools.giveToken();
+    await database.deleteFrom('websites').where('url', 'like', '%oldharbor%').execute();
+    async function connection() {
+      const { place, context } = await add('adm-tools');
+      await person.ask(admToolsRequests.saveToken, { ...place, body: { token } });
+      const websites = (await context()).connection.api?.websites ?? [];
+      const { id = '' } = websites.find(({ hostname }) => hostname === 'oldharbor.example') ?? {};
+      const listed = { hostingId: place.hosting, discoveredWebsiteId: id };
+      const connect = (newPassword?: boolean) =>
+        person.ask(websiteRequests.create, { org: place.org, body: { ...listed, newPassword } });
+      const isLetIn = async () => {
+        const [serverId = ''] = Object.keys((await context()).connection.admHostKeys ?? {});
+        return (await person.ask(hostingRequests.checkServer, { ...place, body: { serverId } })).ok;
+      };
+      return { hosting: place.hosting, connect, isLetIn };
+    }
+    const [one, other] = [await connection(), await connection()];
+    const answers = await Promise.all([one.connect(), other.connect()]);
+    const added = answers.find(({ ok }) => ok);
+    expect(answers.find(({ ok }) => !ok)).toMatchObject({ existing: added?.ok && added.id });
+    expect([await one.isLetIn(), await other.isLetIn()]).toEqual([true, true]);
+
+    const elsewhere = await database
+      .insertInto('workspaces')
+      .values({ name: 'Another team' })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    await database.deleteFrom('websites').where('url', 'like', '%oldharbor%').execute();
+    await database
+      .updateTable('hostings')
+      .set({ workspace_id: elsewhere.id })
+      .where('provider', '=', 'adm-tools')
+      .execute();
+    const third = await connection();
+    expect(await third.connect()).toMatchObject({ ok: false, asks: 'new-password' });
+    expect(await third.connect(true)).toMatchObject({ ok: true });
+    expect(await third.isLetIn()).toBe(true);
+  },
+  60_000,
+);
+
+test.skipIf(!hasSshServer)(
   'a server that was moved is worked on again once a person has confirmed its new identity',
   async () => {
     const { person } = world;

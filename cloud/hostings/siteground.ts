@@ -8,7 +8,7 @@ import { websiteAt } from './known-website.ts';
 import { newKey, publicKeyOf } from './own-key.ts';
 import { changeConnection, lockHosting } from './saved-connection.ts';
 import { verifiedSignIn } from './sign-in.ts';
-import { type Existing, entryIn, websitesIn } from './taken-folder.ts';
+import { type Existing, entryIn, whileNobodyAdds } from './taken-folder.ts';
 import { insertWebsite } from './websites.ts';
 import { installed, look } from './wordpress.ts';
 
@@ -59,9 +59,7 @@ export async function addSiteGroundWebsite(
   const wordpress = await look(services, signIn, installation);
   if ('problem' in wordpress) return { error: wordpress.problem };
   const verified = installed(wordpress, installation, { url });
-  const inFolder = await websitesIn(services, signIn, { workspaceId, sitePath });
-  return transaction(services.database, async (open) => {
-    // Pressed twice, or by two people at once.
+  return whileNobodyAdds(services, signIn, { workspaceId, sitePath }, async (open, inFolder) => {
     await lockHosting(open, hostingId);
     const known = await websiteAt(open, hostingId, url);
     const taken = entryIn(inFolder, url, known?.id);

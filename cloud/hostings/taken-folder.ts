@@ -1,7 +1,8 @@
 import { posix } from 'node:path';
 import { ownAccesses } from '../../shared/cloud/index.ts';
 import { addressIdentity } from '../../shared/website-address.ts';
-import type { Database } from '../database/index.ts';
+import { inTurn } from '../base/one-at-a-time.ts';
+import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { NothingStarted, quoted, type ServerSignIn, TOO_SLOW } from '../website-server/index.ts';
@@ -50,6 +51,28 @@ ${neighbours.map(({ folder }) => `compare ${quoted(folder)}`).join('\n')}`;
         posix.join(folder, '/') === posix.join(sitePath, '/'),
   );
 }
+
+/**
+ * Two people, or two hostings that lead to one server, may add the same website at one moment: each finds what the one
+ * before has added.
+ */
+export const addInTurn = <Result>(
+  database: Database,
+  workspaceId: string,
+  add: () => Promise<Result>,
+) => inTurn(database, `new website of workspace ${workspaceId}`, add);
+
+/** The same, told of those that work in its folder. */
+export const whileNobodyAdds = <Result>(
+  services: Services,
+  signIn: ServerSignIn,
+  folder: { workspaceId: string; sitePath: string },
+  add: (open: Database, inFolder: readonly Neighbour[]) => Promise<Result>,
+): Promise<Result> =>
+  addInTurn(services.database, folder.workspaceId, async () => {
+    const inFolder = await websitesIn(services, signIn, folder);
+    return transaction(services.database, (open) => add(open, inFolder));
+  });
 
 /** A neighbour's folder that holds WordPress needs no question to it, which takes a second. */
 const ROOTS = `asked() { root=$(ask eval 'echo ABSPATH;' 2>/dev/null) && cd "$root" 2>/dev/null; pwd -P; }

@@ -7,13 +7,20 @@ import {
 import { type Database, transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { accessOf, serverOfHosting } from '../website-server/index.ts';
+import { accessOf, type ServerSignIn, serverOfHosting } from '../website-server/index.ts';
 import { builtInServer } from './built-in-server.ts';
 import { discoveryOf } from './explorations/index.ts';
 import { knownWebsite, websiteAt } from './known-website.ts';
 import { lockHosting } from './saved-connection.ts';
 import { signInOf } from './sign-in.ts';
-import { type Existing, entryAt, entryIn, websitesIn } from './taken-folder.ts';
+import {
+  addInTurn,
+  type Existing,
+  entryAt,
+  entryIn,
+  websitesIn,
+  whileNobodyAdds,
+} from './taken-folder.ts';
 import { type Found, type Installation, installed, look } from './wordpress.ts';
 
 type NewWebsite = Exclude<
@@ -33,8 +40,7 @@ export async function addWebsite(
   const { hostingId } = asked;
   if (!('customWebsiteId' in asked)) {
     const { name, url, serverId } = asked;
-    return transaction(database, async (open) => {
-      // Pressed twice, or by two people at once.
+    const add = async (open: Database) => {
       await lockHosting(open, hostingId);
       const website = { workspace_id: workspaceId, hosting_id: hostingId, name, url };
       const known = await websiteAt(open, hostingId, url);
@@ -48,7 +54,8 @@ export async function addWebsite(
       const identity = access?.fingerprint;
       const elsewhere = identity && (await entryAt(open, { workspaceId, identity, url }));
       return elsewhere || insertWebsite(open, website, serverId);
-    });
+    };
+    return addInTurn(database, workspaceId, () => transaction(database, add));
   }
   const hosting = await database
     .selectFrom('hostings')
@@ -70,8 +77,7 @@ export async function addWebsite(
   const installation = { sitePath, phpBinary: 'php' };
   const wordpress = await look(services, signIn, installation);
   if ('problem' in wordpress) return { error: wordpress.problem };
-  const inFolder = await websitesIn(services, signIn, { workspaceId, sitePath });
-  return transaction(database, async (open) => {
+  return whileNobodyAdds(services, signIn, { workspaceId, sitePath }, async (open, inFolder) => {
     await lockHosting(open, hostingId);
     const all = customDiscovery?.lastSuccess?.websites ?? [];
     const known = await knownWebsite(open, hostingId, found, all);
@@ -115,20 +121,14 @@ export async function addFoundWebsite(
   { hostingId, serverId, name, url, sitePath, stagingOf }: FoundWebsite,
   settle: (open: Database, siteId: string) => Promise<void>,
 ): Promise<{ id: string } | { error: string }> {
-  const { database } = services;
   const place = { hostingId, serverId, sitePath, stagingOf };
   const there = await freeWordPress(services, workspaceId, place);
   if ('error' in there) return there;
-  const { found, installation } = there;
-  return transaction(database, async (open) => {
+  const { found, installation, signIn } = there;
+  const folder = { workspaceId, sitePath };
+  return whileNobodyAdds(services, signIn, folder, async (open, inFolder) => {
+    if (inFolder.length) return { error: IN_WORKSPACE };
     await lockHosting(open, hostingId);
-    const known = await open
-      .selectFrom('websites')
-      .select(['id', 'verification'])
-      .where('hosting_id', '=', hostingId)
-      .execute();
-    if (known.some(({ verification }) => verification.sitePath === sitePath))
-      return { error: IN_WORKSPACE };
     const site = await insertWebsite(
       open,
       {
@@ -155,6 +155,7 @@ export async function freeWordPress(
   | {
       found: Exclude<Found, { problem: string }>;
       installation: Installation;
+      signIn: ServerSignIn;
       serverId: string | undefined;
     }
 > {
@@ -168,7 +169,7 @@ export async function freeWordPress(
   if ((await websitesIn(services, signIn, { workspaceId, sitePath })).length)
     return { error: IN_WORKSPACE };
   const server = serverId ?? beside?.serverId ?? signIn.savedAt.serverId ?? undefined;
-  return { found, installation, serverId: server };
+  return { found, installation, signIn, serverId: server };
 }
 
 /** The live website's way in, where it has one at this hosting: providers give each server account its own. */

@@ -16,6 +16,6 @@ export const admToolsRoutes: Routes<typeof admToolsRequests> = {
   }),
   connectWebsite: inWorkspace('edit', async (request) => {
     await demandProvider(request, 'adm-tools');
-    return connectAdmWebsite(request as Services, request.parts.hosting, request.body.siteId);
+    return connectAdmWebsite(request as Services, request.parts.hosting, request.body);
   }),
 };

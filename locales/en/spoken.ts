@@ -219,6 +219,8 @@ export default {
   serverNoPath: 'The server has no folder {folder}.',
   serverNoWordPress: 'No working WordPress was found in {folder}.',
   admToolsOneStaging: 'This website has a staging website already.',
+  admToolsNewPassword:
+    'Another workspace works on this server by the account’s SSH password. Allow a new password to go on: that workspace then has to connect anew.',
   admToolsInWorkspace:
     'This website is in the workspace already. Choose it as staging in the workflow setup.',
   admToolsNoTool: 'ADM Tools cannot be asked for this any more.',

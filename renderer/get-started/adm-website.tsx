@@ -20,7 +20,7 @@ export function AdmWebsite({ hosting, site, onWebsite }: AdmWebsiteProps) {
   const { orgId, data } = useWorkspace();
   const store = useWindowStore();
   const { isBusy, failure, setFailure, operate } = useOperation();
-  const { offer, offered } = useExisting(onWebsite);
+  const { offer, offered, question } = useExisting(onWebsite);
   const websites = hostingInventory(hosting, data).flatMap((account) =>
     account.websites.map((website) => ({ ...website, account: account.name })),
   );
@@ -40,7 +40,9 @@ export function AdmWebsite({ hosting, site, onWebsite }: AdmWebsiteProps) {
   const connect = () =>
     operate(async () => {
       if (!chosen) return;
-      const id = await offer(() => connectAdmWebsite(orgId, hosting.id, chosen));
+      const id = await offer((newPassword) =>
+        connectAdmWebsite(orgId, hosting.id, chosen, newPassword),
+      );
       await store.refresh();
       onWebsite(id);
     }, t('onboarding.OnboardingWebsiteCouldNotCheckTheWebsiteConnection'));
@@ -85,6 +87,7 @@ export function AdmWebsite({ hosting, site, onWebsite }: AdmWebsiteProps) {
         <p role="status">{t('onboarding.OnboardingWebsiteCheckingWordPressAccessThisCanTake')}</p>
       )}
       <Failure text={failure}>{offered}</Failure>
+      {question}
     </>
   );
 }

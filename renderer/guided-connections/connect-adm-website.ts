@@ -1,7 +1,7 @@
 import { admToolsRequests, websiteRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
-import { ExistingWebsite } from '../websites/index.ts';
+import { notConnected } from '../websites/index.ts';
 
 interface FoundWebsite {
   /** The workspace's record of it. */
@@ -15,22 +15,22 @@ export async function connectAdmWebsite(
   org: string,
   hosting: string,
   { site, discoveredId = '' }: FoundWebsite,
+  newPassword?: boolean,
 ): Promise<string> {
+  const consent = newPassword && { newPassword };
   const answer = site
     ? {
         ...(await ask(admToolsRequests.connectWebsite, {
           org,
           hosting,
-          body: { siteId: site.id },
+          body: { siteId: site.id, ...consent },
         })),
         id: site.id,
       }
     : await ask(websiteRequests.create, {
         org,
-        body: { hostingId: hosting, discoveredWebsiteId: discoveredId },
+        body: { hostingId: hosting, discoveredWebsiteId: discoveredId, ...consent },
       });
   if (answer.ok && 'id' in answer) return answer.id;
-  const { error, existing } = answer as { error?: string; existing?: string };
-  if (error && existing) throw new ExistingWebsite(error, existing);
-  throw new Error(error || t('websites.HostingInventoryTrellaneCouldNotConfirmThisWebsite'));
+  throw notConnected(answer, t('websites.HostingInventoryTrellaneCouldNotConfirmThisWebsite'));
 }

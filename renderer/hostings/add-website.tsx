@@ -52,7 +52,7 @@ export function AddWebsite(props: AddWebsiteProps) {
     discard: forget,
   } = useDraft<WebsiteDraft>(`website:${hostingId ?? orgId}`, () => ({}));
   const { isBusy, failure, operate } = useOperation();
-  const { offer, offered } = useExisting((siteId) => {
+  const { offer, offered, question } = useExisting((siteId) => {
     forget();
     onWebsite(siteId, true);
   });
@@ -82,8 +82,8 @@ export function AddWebsite(props: AddWebsiteProps) {
     if (!hosting) return;
     const found = chosen && choiceOf(chosen);
     operate(async () => {
-      const id = await offer(() =>
-        addWebsite(orgId, hosting, { ...draft, ...(found && { found }) }, data),
+      const id = await offer((newPassword) =>
+        addWebsite(orgId, hosting, { ...draft, ...(found && { found }) }, data, newPassword),
       );
       const targetDomain = chosen?.browserTarget;
       if (targetDomain) await start({ targetDomain, ...(selection && { selection }) });
@@ -170,6 +170,7 @@ export function AddWebsite(props: AddWebsiteProps) {
           </>
         )}
         <Failure text={failure}>{offered}</Failure>
+        {question}
         {isBusy && <Loading>{t('websites.AddWebsiteVerifyingAndAddingWebsite')}</Loading>}
         <DialogFooter>
           {onCancel && (

@@ -30,7 +30,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   const store = useWindowStore();
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
-  const { offer, offered } = useExisting(open);
+  const { offer, offered, question } = useExisting(open);
   const own = useOperation();
   const [notice, setNotice] = useState('');
   const [isDiscovering, setDiscovering] = useState(false);
@@ -76,8 +76,8 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
       try {
         if (customWebsiteId)
           return open(await offer(() => addFound(customWebsiteId).finally(() => store.refresh())));
-        await offer(() =>
-          connectAdmWebsite(orgId, hosting.id, website).finally(() => store.refresh()),
+        await offer((newPassword) =>
+          connectAdmWebsite(orgId, hosting.id, website, newPassword).finally(() => store.refresh()),
         );
         setNotice(t('websites.websiteAvailable', { hostname }));
       } finally {
@@ -121,6 +121,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
         </p>
       )}
       <Failure text={own.failure}>{offered}</Failure>
+      {question}
       {notice && <p role="status">{notice}</p>}
       <InventoryWebsites
         hosting={hosting}

@@ -7,7 +7,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
-import { ExistingWebsite } from '../websites/index.ts';
+import { notConnected } from '../websites/index.ts';
 import { addWebsiteChoices, type InventoryWebsite } from './inventory.ts';
 import { isCustomServerHosting, isListedInBrowser, isSiteGround } from './kinds.ts';
 
@@ -76,6 +76,7 @@ export async function addWebsite(
   hosting: Hosting,
   { found, url = '', sitePath = '', trusted }: WebsiteDraft,
   data: WorkspaceSnapshot,
+  newPassword?: boolean,
 ): Promise<string> {
   const hostingId = hosting.id;
   const source = websiteSource(hosting, data);
@@ -96,7 +97,7 @@ export async function addWebsite(
   }
   if (source.kind === 'listed') {
     const discoveredWebsiteId = chosenListed(source.websites, found)?.id ?? '';
-    return create(org, { hostingId, discoveredWebsiteId });
+    return create(org, { hostingId, discoveredWebsiteId, ...(newPassword && { newPassword }) });
   }
   const { fingerprint, pendingFingerprint } = hosting.connection.ssh ?? {};
   const shown = fingerprint ?? pendingFingerprint;
@@ -144,6 +145,5 @@ export async function create(
     body,
   });
   if (answer.ok) return answer.id;
-  const { error, existing } = answer;
-  throw existing ? new ExistingWebsite(error, existing) : new Error(error || otherwise);
+  throw notConnected(answer, otherwise);
 }

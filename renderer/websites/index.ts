@@ -5,7 +5,7 @@ import { formatDateWithAge } from '../kit/index.ts';
 import { ownedCopy, t } from '../language/index.ts';
 
 export { AwaitsAccess } from './awaits-access.tsx';
-export { ExistingWebsite } from './existing-website.ts';
+export { ExistingWebsite, NewPasswordNeeded, notConnected } from './existing-website.ts';
 export { MembersOnly } from './members-only.tsx';
 export { NoWebsites } from './no-websites.tsx';
 export { RunsLive } from './runs-live.tsx';

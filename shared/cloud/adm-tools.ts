@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { stepOutcome } from './hostings.ts';
 import { id, request } from './request.ts';
+import { asks, newPassword } from './websites.ts';
 import { accessToken } from './written.ts';
 
 const hosting = '/api/workspaces/{org}/hosting/{hosting}';
@@ -18,7 +19,7 @@ export const admToolsRequests = {
   /** Takes the token away when ADM Tools refuses it. */
   recheck: request('POST', `${hosting}/adm-recheck`, { answer: stepOutcome }),
   connectWebsite: request('POST', `${hosting}/adm-connect-website`, {
-    body: z.strictObject({ siteId: id }),
-    answer: stepOutcome,
+    body: z.strictObject({ siteId: id, newPassword }),
+    answer: stepOutcome.extend({ asks }),
   }),
 };

@@ -86,10 +86,17 @@ export const providerWebsite = z.strictObject({
   stagingOf: id.optional(),
 });
 
+/** Whether a person allows a new password for the server account, which cuts off whoever else works there by it. */
+export const newPassword = z.boolean().optional();
+/** What a person has to allow before it can be done. */
+export const asks = z.literal('new-password').optional();
+const listedWebsite = providerWebsite.extend({ newPassword });
+export type ListedWebsite = z.infer<typeof listedWebsite>;
+
 /** Found on a server, or told by a person. */
 const newWebsite = z.union([
   z.strictObject({ hostingId, customWebsiteId: z.string().max(64) }),
-  providerWebsite,
+  listedWebsite,
   siteGroundWebsite,
   z.strictObject({ hostingId, serverId: id.optional(), name, url: websiteUrl }),
 ]);
@@ -104,6 +111,7 @@ export const websiteRequests = {
         error: z.string(),
         /** The website is in the workspace already, maybe by another hosting. */
         existing: id.optional(),
+        asks,
       }),
     ]),
   }),

@@ -16,6 +16,15 @@ export class AdmToolsProblem extends Error {
   }
 }
 
+/** A person has to allow a new password first. */
+export class NewPasswordNeeded extends AdmToolsProblem {
+  constructor() {
+    super(
+      'Another workspace works on this server by the account’s SSH password. Allow a new password to go on: that workspace then has to connect anew.',
+    );
+  }
+}
+
 /** ADM Tools was asked for a change, and never said whether it was made. */
 export class UnclearChange extends Error {
   constructor() {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { HostingConnection } from '../../../shared/cloud/index.ts';
+import { sql } from 'kysely';
+import { type HostingConnection, ownAccesses } from '../../../shared/cloud/index.ts';
 import { inTurn } from '../../base/one-at-a-time.ts';
 import { type Database, transaction } from '../../database/index.ts';
 import type { Services } from '../../http/route.ts';
@@ -14,7 +15,7 @@ import { placeKey, signInProblem } from '../own-key.ts';
 import { leaveFormerServer, OTHER_IDENTITY, reconnect } from '../saved-access.ts';
 import { changeConnection } from '../saved-connection.ts';
 import { awaitTrust } from '../server-keys.ts';
-import { type AdmAccount, type AdmToolsApi, AdmToolsProblem } from './api.ts';
+import { type AdmAccount, type AdmToolsApi, AdmToolsProblem, NewPasswordNeeded } from './api.ts';
 
 /** A new password is taken a while after it was set. */
 const ATTEMPTS = 8;
@@ -27,6 +28,8 @@ const NOT_PREPARED = 'ADM Tools could not prepare secure website access. Try aga
 interface OpenAccount {
   services: Services;
   hostingId: string;
+  /** Whether a person has allowed what cuts off other workspaces. */
+  newPassword: boolean;
   account: AdmAccount;
   api: AdmToolsApi;
 }
@@ -37,21 +40,17 @@ export interface AccountServer {
 }
 
 /**
- * The server of a hosting account, signed in to with the service's own key. Only where no saved access works, the
- * account gets a new password, over which the key is placed; a server that takes no keys keeps the password. Two
- * websites of one account must not set it against each other.
+ * The server of a hosting account, signed in to with the service's own key. Only where no access works that the
+ * workspace has saved, the account gets a new password, over which the key is placed; a server that takes no keys keeps
+ * the password. Two websites of one account must not set it against each other, whichever hosting they belong to.
  */
 export const serverOfAccount = (place: OpenAccount): Promise<AccountServer> =>
-  inTurn(
-    place.services.database,
-    `server of hosting ${place.hostingId}, account ${place.account.id}`,
-    async () => {
-      const { serverId, signIn } = await prepare(place);
-      const savedAt = { hostingId: place.hostingId, serverId };
-      void reconnect(place.services, { ...signIn, savedAt });
-      return { serverId, signIn };
-    },
-  );
+  inTurn(place.services.database, `server of ADM Tools account ${place.account.id}`, async () => {
+    const { serverId, signIn } = await prepare(place);
+    const savedAt = { hostingId: place.hostingId, serverId };
+    void reconnect(place.services, { ...signIn, savedAt });
+    return { serverId, signIn };
+  });
 
 async function prepare(place: OpenAccount): Promise<AccountServer> {
   const { services, hostingId, account } = place;
@@ -76,6 +75,20 @@ async function prepare(place: OpenAccount): Promise<AccountServer> {
       return { serverId, signIn };
     }
   }
+  const others = await accessesElsewhere(place, address);
+  for (const { isOwnWorkspace, publicKey, secret } of others) {
+    const signIn = { ...address, secret };
+    if (!isOwnWorkspace || !(await isLetIn(services, signIn))) continue;
+    await transaction(services.database, async (database) => {
+      await saveServerSecret({ ...services, database }, hostingId, secret, serverId);
+      await keep(database, place, serverId, { ...address, ...(publicKey && { publicKey }) });
+    });
+    return { serverId, signIn };
+  }
+  const cutsOff = others.some(
+    ({ isOwnWorkspace, secret }) => !isOwnWorkspace && 'password' in secret,
+  );
+  if (cutsOff && !place.newPassword) throw new NewPasswordNeeded();
   const signIn = await withNewPassword(place, address);
   const key = await placeKey(services, signIn);
   const secret = key ? { privateKey: key.private } : signIn.secret;
@@ -84,6 +97,47 @@ async function prepare(place: OpenAccount): Promise<AccountServer> {
     await keep(database, place, serverId, { ...address, ...(key && { publicKey: key.public }) });
   });
   return { serverId, signIn: { ...address, secret } };
+}
+
+/** By which other hostings work on the same server account. */
+async function accessesElsewhere(
+  { services, hostingId }: OpenAccount,
+  { hostname, port, username, fingerprint }: Omit<ServerSignIn, 'secret'>,
+) {
+  const { database } = services;
+  const { workspace_id } = await database
+    .selectFrom('hostings')
+    .select('workspace_id')
+    .where('id', '=', hostingId)
+    .executeTakeFirstOrThrow();
+  const place = JSON.stringify({ hostname, port, username, fingerprint });
+  const hostings = await database
+    .selectFrom('hostings')
+    .select(['id', 'workspace_id', 'connection'])
+    .where('id', '!=', hostingId)
+    .where(
+      sql<boolean>`jsonb_path_exists(connection, '$.** ? (@.hostname == $hostname && @.port == $port
+        && @.username == $username && @.fingerprint == $fingerprint)', ${place}::jsonb)`,
+    )
+    .execute();
+  const accesses = hostings.flatMap(({ id, connection, ...hosting }) =>
+    [[null, connection.ssh] as const, ...Object.entries(ownAccesses(connection))]
+      .filter(
+        ([, access]) =>
+          access?.verifiedAt && access.username === username && access.hostname === hostname,
+      )
+      .map(([server, access]) => ({
+        id,
+        server,
+        publicKey: access?.publicKey,
+        isOwnWorkspace: hosting.workspace_id === workspace_id,
+      })),
+  );
+  const opened = accesses.map(async ({ id, server, ...access }) => {
+    const secret = await usableSecretOf(services, id, server);
+    return secret ? [{ ...access, secret }] : [];
+  });
+  return (await Promise.all(opened)).flat();
 }
 
 /**

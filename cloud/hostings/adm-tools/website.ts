@@ -1,15 +1,20 @@
-import type { StepOutcome } from '../../../shared/cloud/index.ts';
-import { type Database, transaction } from '../../database/index.ts';
+import type {
+  AnswerOf,
+  admToolsRequests,
+  InputOf,
+  ListedWebsite,
+} from '../../../shared/cloud/index.ts';
+import type { Database } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { AMBIGUOUS, DISABLED } from '../known-website.ts';
 import { lockHosting } from '../saved-connection.ts';
-import { type Existing, entryIn, websitesIn } from '../taken-folder.ts';
+import { type Existing, entryIn, whileNobodyAdds } from '../taken-folder.ts';
 import { endCheck, foundAgain, saveOutcome, websiteToCheck } from '../website-check.ts';
 import { insertWebsite } from '../websites.ts';
 import { hostOf, look } from '../wordpress.ts';
 import { withAccount } from './account.ts';
-import { type AdmToolsApi, AdmToolsProblem, type AdmWebsite } from './api.ts';
+import { type AdmToolsApi, AdmToolsProblem, type AdmWebsite, NewPasswordNeeded } from './api.ts';
 import { serverOfAccount } from './server-access.ts';
 
 const NO_MATCH = 'Brightfen could not match this website to one exact ADM Tools site.';
@@ -23,12 +28,13 @@ const NO_FOLDER = 'ADM Tools did not return one exact server folder for this web
 export async function connectAdmWebsite(
   services: Services,
   hostingId: string,
-  siteId: string,
-): Promise<StepOutcome> {
+  { siteId, newPassword = false }: InputOf<typeof admToolsRequests.connectWebsite>['body'],
+): Promise<AnswerOf<typeof admToolsRequests.connectWebsite>> {
   const { database } = services;
   const site = await websiteToCheck(database, hostingId, siteId);
   if (site.status === 'disabled') return { ok: false, error: DISABLED };
-  const outcome = await orProblem(connected(services, hostingId, site));
+  const outcome = await orProblem(connected(services, hostingId, { ...site, newPassword }));
+  if ('asks' in outcome) return { ok: false, ...refusedFor(outcome) };
   return endCheck(database, site, outcome);
 }
 
@@ -36,19 +42,17 @@ export async function connectAdmWebsite(
 export async function addAdmWebsite(
   services: Services,
   workspaceId: string,
-  asked: { hostingId: string; discoveredWebsiteId: string; stagingOf?: string | undefined },
-): Promise<{ id: string } | { error: string } | Existing> {
-  const { hostingId, discoveredWebsiteId: providerWebsiteId, stagingOf } = asked;
+  asked: ListedWebsite,
+): Promise<{ id: string } | Refused | Existing> {
+  const { hostingId, discoveredWebsiteId: providerWebsiteId, stagingOf, newPassword } = asked;
   if (stagingOf && (await hasStaging(services.database, stagingOf))) return { error: HAS_STAGING };
   const outcome = await orProblem(
-    connected(services, hostingId, { connection: { providerWebsiteId } }),
+    connected(services, hostingId, { connection: { providerWebsiteId }, newPassword }),
   );
-  if ('problem' in outcome) return { error: outcome.problem };
+  if ('problem' in outcome) return refusedFor(outcome);
   const { found, serverId, verified, signIn } = outcome;
   const folder = { workspaceId, sitePath: found.path ?? '' };
-  const inFolder = await websitesIn(services, signIn, folder);
-  return transaction(services.database, async (open) => {
-    // Pressed twice, or by two people at once.
+  return whileNobodyAdds(services, signIn, folder, async (open, inFolder) => {
     await lockHosting(open, hostingId);
     const known = await recordOf(open, hostingId, found);
     if (known) {
@@ -116,6 +120,7 @@ interface Known {
   /** Of one that the workspace has already. */
   id?: string;
   url?: string;
+  newPassword?: boolean | undefined;
   connection: { providerWebsiteId?: string | undefined };
 }
 
@@ -127,13 +132,19 @@ async function connectedWith(
   api: AdmToolsApi,
   services: Services,
   hostingId: string,
-  { id: siteId, url, connection }: Known,
+  { id: siteId, url, newPassword = false, connection }: Known,
 ) {
   const [accounts, websites] = await Promise.all([api.accounts(), api.websites()]);
   const found = exactlyOne(websites, { url, connection });
   const account = accounts.find(({ id }) => id === found.account_id);
   if (!account) throw new AdmToolsProblem(GONE);
-  const { serverId, signIn } = await serverOfAccount({ services, hostingId, account, api });
+  const { serverId, signIn } = await serverOfAccount({
+    services,
+    hostingId,
+    account,
+    api,
+    newPassword,
+  });
   if (!found.path?.startsWith('/')) throw new AdmToolsProblem(NO_FOLDER);
   const place = { sitePath: found.path, phpBinary: 'php' };
   const wordpress = await look(services, signIn, place);
@@ -150,10 +161,20 @@ async function connectedWith(
   return 'problem' in outcome ? outcome : { found, serverId, signIn, ...outcome };
 }
 
-async function orProblem<Result>(work: Promise<Result>): Promise<Result | { problem: string }> {
+interface Problem {
+  problem: string;
+  /** What a person has to allow first. */
+  asks?: 'new-password';
+}
+type Refused = { error: string; asks?: 'new-password' };
+
+const refusedFor = ({ problem, asks }: Problem) => ({ error: problem, ...(asks && { asks }) });
+
+async function orProblem<Result>(work: Promise<Result>): Promise<Result | Problem> {
   try {
     return await work;
   } catch (error) {
+    if (error instanceof NewPasswordNeeded) return { problem: error.message, asks: 'new-password' };
     if (error instanceof AdmToolsProblem) return { problem: error.message };
     throw error;
   }
