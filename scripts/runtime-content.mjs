@@ -123,7 +123,7 @@ function readText(path) {
   );
   if (text.includes('\r'))
     throw new Error(`content/files/${path} must end its lines with LF only.`);
-  // Commands that the service runs, too, stand in a document as ". name.sh": whoever reads it gets them in that place.
+  // Commands that others run, too, stand in a document as ". name.sh": whoever reads it gets them in that place.
   return text.replace(/^\. ([\w-]+\.sh)\n/gm, (_, name) => {
     sourced.add(name);
     return readFileSync(join(SHARED, name), 'utf8');

@@ -1,3 +1,4 @@
+import asVisitors from './as-visitors.sh?raw';
 import type { CopyLink } from './cloud/index.ts';
 import ownWebsite from './own-website.sh?raw';
 import websiteLinks from './website-links.sh?raw';
@@ -20,6 +21,10 @@ export const OTHER_TABLES = `${ownWebsite}\nother_tables`;
  * another website below it, and nothing in there is looked at.
  */
 export const LINK_COMMANDS = `${ownWebsite}\n${websiteLinks}`;
+
+/** How a visitor finds a page, asked from the website's own server: a line that begins with "works", or with what came. */
+export const visitorAt = (address: string) =>
+  `bash <<"END"\n${asVisitors}\nas_visitors <<"PAGE"\n${address}\nPAGE\nEND`;
 
 interface FoundLinks {
   /** Folders and files elsewhere in the account, by the paths that lead to them. */

@@ -64,7 +64,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
 
     expect(await run(update.replace('purpose=update', 'purpose=put-back'))).toMatchObject({
       code: 0,
-      output: expect.stringContaining('answers with 200'),
+      output: expect.stringContaining('The website works.'),
     });
     expect(await version('simple-forms')).toBe(former);
   });
@@ -96,6 +96,64 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       code: 0,
       output: expect.stringMatching(/was cut off[\s\S]*and the website works/),
     });
+  });
+
+  test('gets the approved version and no other', async () => {
+    const approving = (kind: string, name: string, approved: string) =>
+      run(`export EXAMPLE_NEXT_WORDPRESS=99.0; ${withValues(update, { kind, name, approved })}`);
+    const [, start = '', last = ''] =
+      /^(.*\.)(\d+)$/.exec((await run('wp core version')).output) ?? [];
+    const next = `${start}${Number(last) + 1}`;
+    expect(await approving('core', '', next)).toMatchObject({
+      code: 0,
+      output: expect.stringContaining(`WordPress has version ${next}, and the website works`),
+    });
+
+    const main = 'wp-content/plugins/simple-forms/simple-forms.php';
+    await run(`sed -i 's/^Version: .*/Version: 2.3.0/' ${main}`);
+    const shop = `<?php add_filter( 'site_transient_update_plugins', function ( $newer ) {
+      $newer->response['simple-forms/simple-forms.php']->package = 'https://shop.example/forms.zip';
+      return $newer;
+    } );`;
+    await run('mkdir -p wp-content/mu-plugins; cat >wp-content/mu-plugins/shop.php', shop);
+    expect(await approving('plugin', 'simple-forms', '2.4.0')).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('its maker offers 2.4.1, and 2.4.0 was approved'),
+    });
+    await run('rm wp-content/mu-plugins/shop.php');
+    expect(await approving('plugin', 'simple-forms', '2.4.0')).toMatchObject({ code: 0 });
+    expect(await version('simple-forms')).toBe('2.4.0');
+  });
+
+  test('is not called working where a wall answers, or where only some of its pages do', async () => {
+    const main = 'wp-content/plugins/simple-forms/simple-forms.php';
+    const updating = withValues(update, { name: 'simple-forms' });
+    const wall = (answers: string) =>
+      run(
+        'cat >wp-content/mu-plugins/wall.php',
+        `<?php PHP_SAPI === 'cli' || add_action( 'template_redirect', function () { ${answers} } );`,
+      );
+    await run(`sed -i 's/^Version: .*/Version: 2.3.0/' ${main}`);
+    await wall(`status_header( 403 ); die( 'Are you a person?' );`);
+    expect(await run(updating)).toMatchObject({
+      code: 0,
+      output: expect.stringMatching(/these pages could not be checked: 403 https:\S+ 403 https/),
+    });
+
+    // Programs are turned away, and what is new breaks off the articles alone, for visitors.
+    await wall(`
+      $file = WP_PLUGIN_DIR . '/simple-forms/simple-forms.php';
+      if ( str_contains( $_SERVER['HTTP_USER_AGENT'], 'curl' ) ) { status_header( 403 ); die; }
+      if ( is_single() && str_contains( file_get_contents( $file ), '2.4.1' ) ) { die( '<p>Our' ); }`);
+    await run(`sed -i 's/^Version: .*/Version: 2.3.0/' ${main}`);
+    expect(await run(updating)).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('Its former version is back, and the website works.'),
+    });
+    expect(await version('simple-forms')).toBe('2.3.0');
+    await run(
+      `rm wp-content/mu-plugins/wall.php ~/db-backups/undone-*; sed -i 's/^Version: .*/Version: 2.4.0/' ${main}`,
+    );
   });
 
   test('gets a plugin put back whose new version breaks the website, and nothing else', async () => {

@@ -38,6 +38,7 @@ const [
   proveClean = '',
   fetchNoMore = '',
 ] = commandsOf('system-skills/brightfen-migrate-website/recipes/compromised-source.md');
+const [seeAsVisitors = ''] = commandsOf('system-skills/brightfen-project/visitors.md');
 const WAYS_IN = 'system-skills/brightfen-project/ways-in.md';
 const [listWaysIn = ''] = commandsOf(WAYS_IN);
 const waysIn = bundle.files.find(({ path }) => path === WAYS_IN)?.text ?? '';
@@ -222,6 +223,11 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     const address = await done(second.run("sed -n 's/.* at //p' web-server.txt"));
     const look = lookAtNewServer.replace('203.0.113.20:443', address);
     expect(await done(second.run(look))).toMatch(/Harbor Bakery[\s\S]*\n200 /);
+    const seen = await done(
+      second.run(`cd ${second.folder} && ${withValues(seeAsVisitors, { server: address })}`),
+    );
+    expect(seen.split('\n').length).toBeGreaterThan(3);
+    expect(seen).not.toMatch(/^(?!works https:)/m);
 
     expect(await comment('Written+before')).toBe('302');
     // An update that is under way when the website closes opens it again.

@@ -776,7 +776,8 @@ test('another order needs a fresh approval, another priority does not', async ()
 });
 
 test('a worker reads why it got no page of a website that breaks off in the middle of it', async () => {
-  const website = createServer((_, answer) => {
+  const website = createServer(({ url }, answer) => {
+    if (url === '/walled') return answer.writeHead(403).end();
     answer.writeHead(200, { 'content-length': 100 });
     answer.write('<html>', () => answer.destroy());
   }).listen(0, '127.0.0.1');
@@ -800,6 +801,10 @@ test('a worker reads why it got no page of a website that breaks off in the midd
     expect(await owner.ask(attemptRequests.useReadTool, { org, task, body })).toMatchObject({
       error: expect.stringContaining('broke off'),
     });
+    const walled = { ...body, arguments: { path: '/walled' } };
+    expect(await owner.ask(attemptRequests.useReadTool, { org, task, body: walled })).toMatchObject(
+      { status: 403, seenBehind: {} },
+    );
   } finally {
     await ofSite.set({ url: 'https://harborbakery.example' }).execute();
     website.close();

@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import { sql } from 'kysely';
 import { z } from 'zod';
 import { CLOSED, isSafeSourcePath } from '../../shared/cloud/index.ts';
+import { visitorAt } from '../../shared/server-lists.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -134,7 +135,7 @@ export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
   }),
   website_http: tool({
     description:
-      'What a visitor gets at one address of the website, without following redirects elsewhere.',
+      'What a visitor gets at one address of the website, without following redirects elsewhere. Where something before it turns programs away, "seenBehind" says whether its server shows that the page works. If it does not, the page could not be checked.',
     input: z.strictObject({ path: z.string().max(2000).startsWith('/').default('/') }),
     read: (place, { path }) => visit(place, path),
   }),
@@ -154,12 +155,12 @@ export async function useReadTool(place: WorkPlace, name: string, sent: unknown)
   const input = found.input.safeParse(sent ?? {});
   if (!input.success)
     return failed(input.error.issues[0]?.message ?? 'These arguments do not fit.');
-  try {
-    return await found.read(place, input.data);
-  } catch (error) {
-    if (error instanceof Refusal || error instanceof NothingStarted) return failed(error.message);
-    throw error;
-  }
+  return found.read(place, input.data).catch(whyNot);
+}
+
+function whyNot(error: unknown) {
+  if (error instanceof Refusal || error instanceof NothingStarted) return failed(error.message);
+  throw error;
 }
 
 const failed = (error: string) => ({ error, toolMemory: { state: 'failed' } });
@@ -210,8 +211,11 @@ case "\${target#"$root"}" in */wp-config.php|*/.*) echo 'This may hold secrets.'
 ${command}`;
 
 const MOST_REDIRECTS = 5;
+/** So answers what protects websites against programs, whether the page behind it works or not. */
+const TURNED_AWAY: ReadonlySet<number> = new Set([401, 403, 406, 429]);
 
-async function visit({ services, siteId }: WorkPlace, path: string) {
+async function visit(place: WorkPlace, path: string) {
+  const { services, siteId } = place;
   const { url } = await services.database
     .selectFrom('websites')
     .select('url')
@@ -236,7 +240,10 @@ async function visit({ services, siteId }: WorkPlace, path: string) {
       continue;
     }
     try {
-      return { url: address.href, status, headers, body: await textOfAnswer(answer) };
+      const body = await textOfAnswer(answer);
+      const seenBehind =
+        TURNED_AWAY.has(status) && (await onServer(place, visitorAt(address.href)).catch(whyNot));
+      return { url: address.href, status, headers, body, ...(seenBehind && { seenBehind }) };
     } catch {
       return failed(
         `The website broke off in the middle of its answer, or took more than a minute for it. Its status was ${status}.`,

@@ -50,7 +50,7 @@ return array(
 	'core version'              => array( 'files', array( '!extra' ), fn() => say( website_version() ) ),
 	'core is-installed'         => array( 'wordpress', array( '!network' ), fn() => exit( is_blog_installed() ? 0 : 1 ) ),
 	'core check-update'         => array( 'wordpress', array_merge( LIST_OPTIONS, array( 'minor', '!major', 'force-check' ) ), 'core_check_update' ),
-	'core update'               => array( 'wordpress', array( '!version', 'minor', '!force', '!locale', 'insecure' ), 'core_update' ),
+	'core update'               => array( 'wordpress', array( 'version', 'minor', '!force', '!locale', 'insecure' ), 'core_update' ),
 	'core update-db'            => array( 'wordpress', array( '!network', 'dry-run' ), 'core_update_database' ),
 
 	'core download'             => array( 'nothing', array( 'version', 'skip-content', 'force', '!locale', '!insecure', '!extract' ), 'core_download' ),
@@ -74,7 +74,7 @@ return array(
 	'plugin is-active'          => array( 'wordpress', array( '!network' ), fn( $names ) => exit( 'active' === find_plugin( $names[0] )['status'] ? 0 : 1 ) ),
 	'plugin activate'           => array( 'wordpress', array( 'all', 'exclude', '!network' ), fn( $names, $options ) => switch_plugins( $names, $options, true ) ),
 	'plugin deactivate'         => array( 'wordpress', array( 'all', 'exclude', '!uninstall', '!network' ), fn( $names, $options ) => switch_plugins( $names, $options, false ) ),
-	'plugin update'             => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', '!version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'plugin', $names, $options ) ),
+	'plugin update'             => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', 'version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'plugin', $names, $options ) ),
 	'plugin install'            => array( 'wordpress', array( 'version', 'force', 'activate', '!activate-network', '!insecure', '!ignore-requirements' ), 'plugin_install' ),
 	'plugin delete'             => array( 'wordpress', array( 'all', 'exclude' ), 'plugin_delete' ),
 

@@ -13,6 +13,7 @@ function plugin_rows() {
 			'update'         => $offer ? 'available' : 'none',
 			'version'        => $plugin['Version'],
 			'update_version' => $offer->new_version ?? '',
+			'update_package' => $offer->package ?? '',
 			'title'          => $plugin['Name'],
 			'file'           => $file,
 		);
@@ -41,6 +42,7 @@ function theme_rows() {
 			'update'         => $offer ? 'available' : 'none',
 			'version'        => $theme->get( 'Version' ),
 			'update_version' => $offer['new_version'] ?? '',
+			'update_package' => $offer['package'] ?? '',
 			'title'          => $theme->get( 'Name' ),
 			'file'           => $name,
 		);
@@ -139,6 +141,9 @@ function is_small_enough( $row, $options ) {
 }
 
 function update_extensions( $kind, $names, $options ) {
+	if ( isset( $options['version'] ) ) {
+		return plugin_install( chosen_names( $kind, plugin_rows(), $names, $options ), array( 'force' => true ) + $options );
+	}
 	require_once ABSPATH . 'wp-admin/includes/class-wp-upgrader.php';
 	$rows    = 'plugin' === $kind ? plugin_rows() : theme_rows();
 	$by_name = array_column( $rows, null, 'name' );
@@ -199,12 +204,19 @@ function core_check_update( $names, $options ) {
 	show( array( $row ), $options );
 }
 
-function core_update() {
+function core_update( $names, $options ) {
 	require_once ABSPATH . 'wp-admin/includes/class-wp-upgrader.php';
 	require_once ABSPATH . 'wp-admin/includes/class-core-upgrader.php';
 	$offer = core_offer();
 	if ( ! $offer ) {
 		return success( 'WordPress is up to date.' );
+	}
+	if ( isset( $options['version'] ) ) {
+		if ( version_compare( $options['version'], $offer->version, '>' ) ) {
+			fail( 'Release not found. Double-check locale or version.' );
+		}
+		$offer->packages = (object) str_replace( $offer->version, $options['version'], (array) $offer->packages );
+		$offer->current  = $offer->version = $options['version'];
 	}
 	say( "Updating to version $offer->version ($offer->locale)..." );
 	or_fail( ( new Core_Upgrader( plain_skin() ) )->upgrade( $offer ) );
