@@ -35,6 +35,7 @@ const [
   fetchData = '',
   resetPasswords = '',
   installPlugins = '',
+  makeAnew = '',
   proveClean = '',
   fetchNoMore = '',
 ] = commandsOf('system-skills/brightfen-migrate-website/recipes/compromised-source.md');
@@ -310,8 +311,11 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
       for name in bread.PHP bread.Phtml bread.php.jpg old/.htaccess page.HTML; do cp bread.php $name; done
       touch bread.txt our.photo.JPG old/menu.pdf
       wp option update footer '<script src="//evil.example"></script>'
+      wp option update external_updates-forms https://${REAL_WEBSITE}/wp-content/uploads/forms.zip
+      wp eval 'set_site_transient("update_themes", (object) array("response" => array("harbor" => array("package" => "uploads/evil.zip"))));'
       wp user create 'eva hart' eva@evil.example --role=editor --user_pass=known
       wp eval 'get_role("editor")->add_cap("manage_options");
+        update_user_meta(get_user_by("login", "robin")->ID, "locale", "uk");
         update_user_meta(get_user_by("login", "robin")->ID, "_application_passwords", array("known"));'
       echo 'define( "WP_DEBUG", false );' >>../../wp-config.php
       for table in users usermeta postmeta; do wp db query "CREATE TABLE shop_$table (id INT)"; done`;
@@ -380,7 +384,8 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     expect(tables).toContain('wp_users');
     expect(tables).not.toContain('shop_');
     // Some plugins run what they find in the database, which is still to be cleaned.
-    expect(await done(within('wp option get active_plugins --format=json'))).toBe('[]');
+    const trusted = `wp db query 'SELECT option_value FROM wp_options WHERE option_value REGEXP "(evil|forms).zip" OR option_name = "active_plugins"' --skip-column-names`;
+    expect(await done(within(trusted))).toBe('a:0:{}');
     const theme = join(
       website.server.servers[SECOND]?.home ?? '',
       folder.slice(2),
@@ -406,6 +411,8 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     expect(await done(within(known))).toBe('0');
     await done(within(installPlugins));
     expect(await done(within('wp plugin list --status=active --format=count'))).toBe('2');
+    expect((await within(makeAnew)).output).toBe('uk could not be fetched.');
+    expect(await done(within('cat .htaccess'))).toContain('RewriteRule . /index.php');
     expect(await done(within(proveClean))).toContain('verifies against checksums');
     expect(await done(within('cd wp-content/uploads && find . -type f | sort'))).toBe(
       './bread.txt\n./old/menu.pdf\n./our.photo.JPG',

@@ -64,11 +64,25 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
 
   test('show what a break-in has left, and sign everybody out', async () => {
     const { run } = website;
-    await done(run("echo '// evil' | tee -a wp-includes/post.php > wp-content/uploads/x.PHP"));
-    expect(await run(lookForBreakIn)).toMatchObject({
-      output: expect.stringContaining('wp-content/uploads/x.PHP'),
-      errors: expect.stringContaining('wp-includes/post.php'),
-    });
+    await done(
+      run(`mkdir -p wp-content/uploads; echo '// evil' | tee -a wp-includes/post.php > wp-content/uploads/x.PHP
+        echo '// evil' >>wp-content/plugins/simple-forms/simple-forms.php
+        echo '<?php evil();' | tee wp-content/uploads/bread.jpg >wp-content/themes/harbor/old.php
+        mkdir -p wp-content/mu-plugins; touch wp-content/mu-plugins/cache.php wp-content/db.php
+        echo 'auto_prepend_file = bread.jpg' >.user.ini
+        touch -d '2 years ago' wp-content/themes/harbor/old.php wp-content/*/*.php`),
+    );
+    const { output, errors } = await run(lookForBreakIn);
+    expect(errors).toContain('wp-includes/post.php');
+    for (const sign of [
+      /^simple-forms\tsimple-forms.php\tChecksum does not match$/m,
+      /^Not compared: the theme harbor \d/m,
+      / wp-content\/db\.php\n[\s\S]*cache\.php$/m,
+      /^\.\/\.user\.ini:auto_prepend_file/m,
+      /uploads\/x\.PHP\n[\s\S]*uploads\/bread\.jpg\n[\s\S]* \.\/wp-content\/themes\/harbor$/m,
+    ])
+      expect(output).toMatch(sign);
+    await done(run('rm .user.ini wp-content/db.php wp-content/mu-plugins/cache.php'));
     const former = await done(run('wp config get AUTH_KEY'));
     await done(run(signEverybodyOut));
     expect(await done(run('wp config get AUTH_KEY'))).not.toBe(former);
@@ -94,6 +108,11 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
           update_post_meta( 7, 'style', "<script\nsrc=//evil.example></script>" );
           wp_insert_comment( array( 'comment_post_ID' => 7, 'comment_content' => '<img/onerror=alert(1) src=x>' ) );
           wp_schedule_event( time(), 'hourly', 'evil_job' );
+          update_user_meta( 1, 'tlwp_direct', 'f3a9' );
+          update_option( 'secret_way_in', 'f3a9' );
+          update_option( 'tags', 'GTM-EVIL7' );
+          update_post_meta( 7, 'menu', array( 'address' => 'https:\\/\\/pills.example\\/buy' ) );
+          wp_insert_post( array( 'post_type' => 'page', 'post_title' => 'Pills', 'post_status' => 'future', 'post_date' => '2099-01-01 00:00:00' ) );
           foreach ( array(
             'CREATE TRIGGER evil_trigger AFTER UPDATE ON wp_users FOR EACH ROW SET @a = 1',
             'CREATE EVENT evil_event ON SCHEDULE EVERY 1 HOUR DO SET @a = 1',
@@ -113,6 +132,11 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
       /^default_role: "customer"$/,
       /^\d+ helper <helper@evil.example> since .*: edit_themes$/,
       / evil_job hourly /,
+      /^ {2}Kept for robin: .*tlwp_direct/,
+      /^Read which keys .*secret_way_in/,
+      /^gtm-evil7 1x, wp_options/,
+      /^pills\.example 1x, wp_postmeta\.meta_value \d/,
+      /^0: page future 1x, until 2099/,
       /^trigger evil_trigger /,
       /^event evil_event /,
       /^FUNCTION evil_function /,

@@ -74,6 +74,7 @@ return array(
 	'plugin is-active'          => array( 'wordpress', array( '!network' ), fn( $names ) => exit( 'active' === find_plugin( $names[0] )['status'] ? 0 : 1 ) ),
 	'plugin activate'           => array( 'wordpress', array( 'all', 'exclude', '!network' ), fn( $names, $options ) => switch_plugins( $names, $options, true ) ),
 	'plugin deactivate'         => array( 'wordpress', array( 'all', 'exclude', '!uninstall', '!network' ), fn( $names, $options ) => switch_plugins( $names, $options, false ) ),
+	'plugin verify-checksums'   => array( 'wordpress', array( 'all', '!strict', '!version', '!format', '!insecure', '!exclude' ), 'plugin_verify' ),
 	'plugin update'             => array( 'wordpress', array( 'all', 'exclude', 'minor', 'patch', 'format', 'version', 'dry-run', 'insecure' ), fn( $names, $options ) => update_extensions( 'plugin', $names, $options ) ),
 	'plugin install'            => array( 'wordpress', array( 'version', 'force', 'activate', '!activate-network', '!insecure', '!ignore-requirements' ), 'plugin_install' ),
 	'plugin delete'             => array( 'wordpress', array( 'all', 'exclude' ), 'plugin_delete' ),

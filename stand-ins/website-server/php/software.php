@@ -69,6 +69,36 @@ function core_verify() {
 	$changed ? fail( "WordPress installation doesn't verify against checksums." ) : success( 'WordPress installation verifies against checksums.' );
 }
 
+/** Checksums are published for the versions that can be had here; a plugin from elsewhere is passed over. */
+function plugin_verify( $names, $options ) {
+	$names   = chosen_names( 'plugin', plugin_rows(), $names, $options );
+	$changed = 0;
+	$skipped = 0;
+	foreach ( $names as $name ) {
+		$version   = find_plugin( $name )['version'];
+		$published = dirname( getenv( 'EXAMPLE_UPDATES' ) ) . "/harbor-bakery/plugins/$name";
+		if ( ! is_file( "$published/$name.php" ) || get_plugin_data( "$published/$name.php", false, false )['Version'] !== $version ) {
+			warning( "Could not retrieve the checksums for version $version of plugin $name, skipping." );
+			++$skipped;
+			continue;
+		}
+		$found = false;
+		foreach ( list_files( WP_PLUGIN_DIR . "/$name" ) as $file ) {
+			$path     = substr( $file, strlen( WP_PLUGIN_DIR . "/$name/" ) );
+			$original = "$published/$path";
+			if ( ! is_file( $original ) || md5_file( $original ) !== md5_file( $file ) ) {
+				say( "$name\t$path\t" . ( is_file( $original ) ? 'Checksum does not match' : 'File was added' ) );
+				$found = true;
+			}
+		}
+		$changed += $found ? 1 : 0;
+	}
+	$total = count( $names );
+	$good  = $total - $changed - $skipped;
+	$note  = $skipped ? " ($skipped skipped)" : '';
+	$changed ? fail( "Only verified $good of $total plugins$note." ) : success( "Verified $good of $total plugins$note." );
+}
+
 function plugin_install( $names, $options ) {
 	$done = 0;
 	foreach ( $names as $name ) {
