@@ -63,6 +63,7 @@ const run = (commands: string, settings: Record<string, string> = {}, limit = 'u
   spawnSync('bash', ['-c', `ulimit -f ${limit}; exec bash -s`], {
     input: commands,
     encoding: 'utf8',
+    cwd: join(home, 'public_html'),
     env: { ...settings, HOME: home, PATH: `${join(home, 'bin')}:${process.env.PATH}` },
   });
 const keep = (names: string[], text = 'kept') => {

@@ -203,8 +203,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       `cp -p wp-config.php ../settings; echo 'define( "WP_DEBUG", false );' >>wp-config.php`,
     );
     expect((await run('wp config get table_prefix')).output).toContain('already defined');
-    const wordpress = (await run('pwd')).output;
-    const result = await run(backUp.replace('wordpress=~/public_html', `wordpress="${wordpress}"`));
+    const result = await run(backUp);
     await run(`rm ${crash}; mv ../settings wp-config.php`);
     expect(result).toMatchObject({
       code: 0,

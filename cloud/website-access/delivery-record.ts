@@ -1,5 +1,5 @@
 import { deliveryRoutes } from '../../content/index.ts';
-import type { Delivery, DeliveryMode } from '../../shared/cloud/index.ts';
+import { type Delivery, type DeliveryMode, stagingRoute } from '../../shared/cloud/index.ts';
 
 interface Meaning {
   files: string;
@@ -31,10 +31,14 @@ const MEANINGS: Readonly<Record<DeliveryMode, Meaning>> = {
   },
 };
 
-/** A website's route as its agents read it. */
-export const deliveryRecord = ({ mode, stagingSiteId, instructions }: Delivery) => ({
+/** A website's route as its agents read it, with its staging website where the person may work there. */
+export const deliveryRecord = (
+  { mode, stagingSiteId, instructions }: Delivery,
+  staging?: { url: string; folder: string },
+) => ({
   workflow: deliveryRoutes[mode],
   ...MEANINGS[mode],
-  ...(stagingSiteId && { stagingSiteId }),
+  ...(stagingRoute(mode) && stagingSiteId && { stagingSiteId }),
+  ...(staging && { stagingUrl: staging.url, stagingFolder: staging.folder }),
   ...(instructions.trim() && { instructions }),
 });

@@ -1,4 +1,10 @@
-import type { AnswerOf, User, websiteAccessRequests } from '../../shared/cloud/index.ts';
+import {
+  type AnswerOf,
+  type Delivery,
+  stagingRoute,
+  type User,
+  type websiteAccessRequests,
+} from '../../shared/cloud/index.ts';
 import { settingOf } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { branchesOf } from '../github/index.ts';
@@ -47,7 +53,7 @@ export async function grantWebsiteAccess(
         ...website,
         ...(kind && { kind }),
         hostingId: site.hosting_id,
-        delivery: deliveryRecord(delivery),
+        delivery: deliveryRecord(delivery, await stagingPlace(services, access, delivery)),
         connection: { sshAvailable: (await serverFor(services, access, site)) !== undefined },
       },
       websiteWritesAvailable: atLeast(level, 'operate'),
@@ -58,6 +64,19 @@ export async function grantWebsiteAccess(
       onboarding: await onboardingOf(database, request.chatId),
     },
   };
+}
+
+/** Where the staging website of a route lies, for whoever may work there. */
+async function stagingPlace(services: Services, access: Access, { mode, stagingSiteId }: Delivery) {
+  if (!stagingRoute(mode) || !stagingSiteId) return;
+  const site = await services.database
+    .selectFrom('websites')
+    .select(['id', 'hosting_id', 'url'])
+    .where('id', '=', stagingSiteId)
+    .where('workspace_id', '=', access.workspaceId)
+    .executeTakeFirst();
+  const server = site && (await serverFor(services, access, site));
+  return server && { url: site.url, folder: server.folder };
 }
 
 async function onboardingOf(database: Database, chatId: string | undefined) {

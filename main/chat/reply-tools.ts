@@ -77,6 +77,7 @@ async function toolOptions(
     orgId,
     chatId,
     siteId: chat.site_id,
+    stagingSiteId: run.access?.granted.context.website.delivery?.stagingSiteId,
     projectRunId: run.access?.id,
     userId,
     incidentId: turn.answered.id,

@@ -4,7 +4,7 @@ import type { ProviderRunOptions, SessionDescriptor } from '../../ai/providers/i
 import { ask } from '../../cloud/call/index.ts';
 import { UNATTENDED_COMMAND_LIMIT, whileToolIsHeld } from '../../website-access/commands/index.ts';
 import { type Attempt, INTERRUPTED } from './attempt.ts';
-import { firstPrompt, followUpPrompt, type PromptFacts } from './prompt.ts';
+import { firstPrompt, followUpPrompt, LOOKING, onlyLooks, type PromptFacts } from './prompt.ts';
 import {
   isUnfinished,
   parseTaskReport,
@@ -139,7 +139,7 @@ async function runTurn(
         prompt,
         session,
         signal,
-        mode: task.phase === 'prepare' || task.phase === 'execute' ? 'project' : 'study',
+        ...(onlyLooks(task) ? { mode: 'study', nativeContext: LOOKING } : { mode: 'project' }),
         onEvent(event) {
           if (event.type === 'text') {
             const text = taskProgressText(event.text);

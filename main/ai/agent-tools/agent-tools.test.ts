@@ -84,11 +84,13 @@ test('nothing is done for whoever has signed in since', async () => {
 
 test('another website belongs to General, and the agent reads so', async () => {
   const attachWebsite = vi.fn(async () => ({ cwd: '/x' }) as never);
-  const { call } = reply({}, { attachWebsite });
+  const staging = randomUUID();
+  const { call } = reply({}, { attachWebsite, stagingSiteId: staging });
   expect(await call('website_attach', { workspaceId: org, siteId: other })).toEqual({
-    error: 'Use this conversation’s website. Open General workspace to work on another one.',
+    error: expect.stringContaining('Open General workspace to work on another one.'),
   });
-  expect(await call('website_attach', { workspaceId: org, siteId: site })).toEqual({ cwd: '/x' });
+  for (const siteId of [site, staging])
+    expect(await call('website_attach', { workspaceId: org, siteId })).toEqual({ cwd: '/x' });
 });
 
 /** The service's refusal until the person has allowed this. */

@@ -17,6 +17,8 @@ export interface AgentToolOptions {
   chatId: string;
   /** Null in a General conversation. */
   siteId: string | null;
+  /** The staging website of the route that its changes take. */
+  stagingSiteId?: string | undefined;
   /** The reply's access to its website, where it has one. */
   projectRunId: string | undefined;
   /** Whom the reply is for. */

@@ -27,6 +27,7 @@ import {
   contextDocument,
   isIncomplete,
   isTrellaneEntry,
+  isUnfilled,
   loadWebsiteDocuments,
   type WorkspaceApi,
 } from './documents.ts';
@@ -440,8 +441,12 @@ function documentIndex(documents: readonly unknown[], blobs: ReadonlyMap<string,
       blobId(content) !== blobs.get(`context/${path}`)
     )
       throw new WebsiteContextError();
-    if (isTrellaneEntry(document)) entryDocument = `.trellane/context/${path}`;
-    return `- ${document.title} (cloud path ${JSON.stringify(document.path)}): .trellane/context/${path}`;
+    const unfilled = isUnfilled(document);
+    // A template would only lead the agent through others.
+    if (isTrellaneEntry(document))
+      entryDocument = unfilled ? undefined : `.trellane/context/${path}`;
+    const state = unfilled ? ', which says nothing of this website yet' : '';
+    return `- ${document.title} (cloud path ${JSON.stringify(document.path)}): .trellane/context/${path}${state}`;
   });
   return { lines, entryDocument };
 }

@@ -11,7 +11,12 @@ import { websiteSshGuidance } from './entry-documents.ts';
 /** What the agent may know of its website; it is told all of it, so nothing is left out here. */
 const grantedAccess = z.looseObject({
   id: z.string(),
-  context: z.looseObject({ website: z.looseObject({ id: z.string() }) }),
+  context: z.looseObject({
+    website: z.looseObject({
+      id: z.string(),
+      delivery: z.looseObject({ stagingSiteId: z.string().optional() }).optional(),
+    }),
+  }),
   tools: z.array(z.unknown()),
 });
 export type GrantedAccess = z.infer<typeof grantedAccess>;
