@@ -3,7 +3,7 @@ const LIST_ITEM = /^(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 /** After so many lines a list goes on in another piece. */
 const LONG_LIST = 200;
 /** A definition counts for the whole text, wherever it stands. */
-const DEFINITION = /^ {0,3}\[[^\]]+\]:/m;
+const DEFINITION = /^ {0,3}\[[^\]]{1,999}\]:/m;
 
 /**
  * Cuts Markdown into pieces that mean the same by themselves, so that a growing text is only read anew

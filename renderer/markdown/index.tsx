@@ -1,12 +1,13 @@
 import { type ComponentProps, isValidElement, memo, type ReactNode, useMemo } from 'react';
 import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { Contained, keyboardScroller } from '../kit/index.ts';
+import { keyboardScroller } from '../kit/index.ts';
 import { t, useLocale } from '../language/index.ts';
 import { markdownBlocks } from './blocks.ts';
 import { CodeBlock } from './code-block.tsx';
 import { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 import { ListItem, TaskBox } from './list-item.tsx';
+import { readable } from './readable.ts';
 
 export { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 export { LinkTarget } from './link-target.tsx';
@@ -24,14 +25,7 @@ type MarkdownTextProps = {
 };
 
 /** Markdown as GitHub writes it. Of a text that is still being written only the end is drawn anew. */
-export const MarkdownText = (props: MarkdownTextProps) => (
-  // One that can't be laid out, for example as it nests thousands of quotes, is read as it was written.
-  <Contained otherwise={<p className="whitespace-pre-wrap">{props.text}</p>}>
-    <LaidOut {...props} />
-  </Contained>
-);
-
-const LaidOut = memo((props: MarkdownTextProps) => {
+export const MarkdownText = memo((props: MarkdownTextProps) => {
   const { text, components = defaultComponents, skipHtml = false } = props;
   const locale = useLocale();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the texts are those of the language
@@ -60,13 +54,21 @@ const LaidOut = memo((props: MarkdownTextProps) => {
 
 type BlockProps = Required<MarkdownTextProps> & { footnotes: Options['remarkRehypeOptions'] };
 
-const Block = memo(({ text, footnotes, ...options }: BlockProps) => (
-  <Markdown remarkPlugins={plugins} remarkRehypeOptions={footnotes} {...options}>
-    {text}
-  </Markdown>
-));
+const Block = memo(({ text, footnotes, ...options }: BlockProps) => {
+  try {
+    return Markdown({
+      children: text,
+      remarkPlugins: plugins,
+      remarkRehypeOptions: footnotes,
+      ...options,
+    });
+  } catch {
+    // What can't be laid out, or not within a moment, is read as it was written.
+    return <p className="whitespace-pre-wrap">{text}</p>;
+  }
+});
 
-const plugins = [remarkGfm];
+const plugins = [remarkGfm, readable];
 
 /** So many characters stand on one line of a table: a number, a date, a name. */
 const SHORT_CELL = 20;

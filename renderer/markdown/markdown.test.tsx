@@ -38,3 +38,18 @@ test('only what leads to a web page is a link, and documents leave their HTML ou
   await act(async () => root.render(<MarkdownText text={text} skipHtml />));
   expect(place.textContent).toBe('shop cart.php bold');
 });
+
+test.each([
+  ['a long row of marks', `${'*'.repeat(600)}a${'*'.repeat(600)}`],
+  ['marks within marks', '*a '.repeat(300) + 'b* '.repeat(300)],
+  ['quotes within quotes', `${'> '.repeat(300)}a`],
+])('%s, which would keep the window busy, can be read as it was written', async (_, costly) => {
+  const place = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(place);
+  const list = '- **a** `b` [c](https://d.example)\n'.repeat(200);
+  await act(async () =>
+    root.render(<MarkdownText text={`${costly}\n\n**Still** here\n\n${list}`} />),
+  );
+  expect(place.querySelector('p')?.textContent?.trim()).toBe(costly.trim());
+  expect(place.querySelectorAll('strong')).toHaveLength(201);
+});
