@@ -339,3 +339,23 @@ test('what another repository holds is prepared anew for the website’s present
   const { task } = await world.robin.ask(actionRequests.read, { org: world.org, task: x });
   expect(task.phase).toBe('prepare');
 });
+
+test('staging goes on with production where a published change was changed there again', async () => {
+  const { x, y, decide, on } = await twoInReview(world);
+  const push = async (path: string, content: string) => {
+    const parent = await world.repository.headOf('main');
+    const files = [{ path, content }];
+    const change = { branch: 'main', parent, message: 'By hand', author: ANN, files };
+    await world.repository.commit(change);
+  };
+  await push('x.css', 'by hand');
+  expect(await decide(y, 'publish')).toMatchObject({ status: 200 });
+  await world.cloud.database
+    .updateTable('tasks')
+    .set({ open_changes: '[]', status: 'complete' })
+    .where('id', '=', y)
+    .execute();
+  await push('y.css', 'newer');
+  expect(await decide(x, 'publish')).toMatchObject({ status: 200 });
+  expect(await on('staging')).toEqual(['by hand', 'newer']);
+});

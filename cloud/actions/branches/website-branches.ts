@@ -181,19 +181,49 @@ async function withProduction(
 ): Promise<string> {
   if (await repository.holds(head, production)) return head;
   if (await repository.holds(production, head)) return production;
-  const { tree, conflicts } = await repository.join({ ours: head, theirs: production });
-  if (!conflicts.length) {
+  const merged = (tree: string) => {
     const message = `Merge ${names.production} into ${names.staging}`;
     return repository.record({ tree, parents: [head, production], message, author });
-  }
-  const base = await repository.partingOf(head, production);
+  };
+  const { tree, conflicts } = await repository.join({ ours: head, theirs: production });
+  if (!conflicts.length) return merged(tree);
   const inReview = open.filter((one) => one.on.includes('staging') && !isPublished(one));
   const { state } = await takenOff(repository, head, inReview);
-  const own = base && (await repository.join({ ours: state, theirs: production, base }));
-  if (own && !own.conflicts.length) return head;
+  const own = await followed(repository, { from: head, state, production });
+  if (own && !own.conflicts.length) return state === head ? merged(own.tree) : head;
   const [file = ''] = own ? own.conflicts : conflicts;
   throw new Refusal(
     409,
     `The branches ${names.staging} and ${names.production} have changed the same lines of ${file}. Merge ${names.production} into ${names.staging} in the repository, then try again.`,
   );
+}
+
+const MOST_STEPS = 100;
+
+/**
+ * Joins a state of staging with production, commit by commit where need be: production may have changed once more what was
+ * published from staging while the branches could not be merged.
+ */
+async function followed(
+  repository: Repository,
+  { from, state, production }: { from: string; state: string; production: string },
+) {
+  const base = await repository.partingOf(from, production);
+  if (!base) return;
+  const atOnce = await repository.join({ ours: state, theirs: production, base });
+  if (!atOnce.conflicts.length) return atOnce;
+  const steps: { commit: string; parent: string }[] = [];
+  for (let next = production; !(await repository.holds(from, next)); ) {
+    const step = await repository.parentOf(next);
+    if (!step || steps.length === MOST_STEPS) return atOnce;
+    steps.unshift(step);
+    next = step.parent;
+  }
+  let tree = state;
+  for (const { commit, parent } of steps) {
+    const joined = await repository.join({ ours: tree, theirs: commit, base: parent });
+    if (joined.conflicts.length) return joined;
+    tree = joined.tree;
+  }
+  return { tree, conflicts: [] };
 }
