@@ -354,6 +354,21 @@ test('a double-click and a held key decide about one Action, not about the next 
   ]);
 });
 
+test('an Action is stopped between two phases, too, while nobody works on it', async () => {
+  const { task, attempt } = await claimed();
+  const report = { summary: 'The plugin is new.' };
+  await worker.ask(attemptRequests.report, { org, task, body: { attempt, report } });
+  const { title } = (await worker.ask(actionRequests.read, { org, task })).task;
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.getByRole('tab', { name: 'In progress 1' }).click();
+  await button(title).click();
+  await button('Stop').click();
+  await button('Queue').waitFor();
+  const { events } = await worker.ask(actionRequests.read, { org, task });
+  expect(events.map(({ kind }) => kind).slice(-2)).toEqual(['implemented', 'backlog']);
+  await button('Actions').last().click();
+});
+
 test('a teammate is invited, given a website and taken out of the workspace', async () => {
   const teammate = await example.cloud.person('mika@example.com');
   const member = { workspace_id: org, user_id: teammate.user.id };

@@ -233,9 +233,10 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
     sending.setFailure('');
     return stopping.operate(async () => {
       const { taskId: task, revision } = feed;
+      const stopHere = () => window.trellane?.stopTask(task);
       const isStopped =
-        (await window.trellane?.stopTask(task)) ||
-        // It may just have come to the end of a phase. Nobody else's worker can be stopped from here.
+        (await stopHere()) ||
+        // Between two phases nobody works on it. Nobody else's worker can be stopped from here.
         (await ask(actionRequests.decide, {
           org: orgId,
           task,
@@ -243,7 +244,9 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
         }).then(
           () => true,
           () => false,
-        ));
+        )) ||
+        // This computer may have been about to take up the next one.
+        (await stopHere());
       tellActionsChanged(orgId);
       await reload();
       if (!isStopped) throw new Error(t('chat.taskElsewhere'));
@@ -265,7 +268,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
           {t(stage(feed))}
           {feed.working && t('common.liveConversation')}
         </p>
-        {feed.running && window.trellane && (
+        {feed.working && window.trellane && (
           <Button variant="outline" size="sm" disabled={stopping.isBusy} onClick={stop}>
             {t('chat.taskStop')}
           </Button>

@@ -145,6 +145,8 @@ function installBridge() {
       document.documentElement.dataset.answer = JSON.stringify(answer);
     },
     terminal: () => undefined,
+    // No computer works here.
+    stopTask: () => false,
     hostingConnector: () => null,
     supportDiagnostics: () => ({
       version: '0.1.0',
