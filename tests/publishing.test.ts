@@ -359,3 +359,30 @@ test('staging goes on with production where a published change was changed there
   expect(await decide(x, 'publish')).toMatchObject({ status: 200 });
   expect(await on('staging')).toEqual(['by hand', 'newer']);
 });
+
+test('what was live before it was reopened says so while its new version is in review', async () => {
+  const { x } = await twoInReview(world);
+  const { cloud, robin, org, site, staging } = world;
+  const live = { state: 'all', siteId: site, at: new Date().toISOString() };
+  const { user_id } = await cloud.database
+    .selectFrom('github_accounts')
+    .select('user_id')
+    .where('login', '=', 'robin-vale')
+    .executeTakeFirstOrThrow();
+  const again = { status: 'queued', waiting: true, phase: 'execute', user_id } as const;
+  await cloud.database
+    .updateTable('tasks')
+    .set({ ...again, live: JSON.stringify(live) })
+    .where('id', '=', x)
+    .execute();
+  for (const checks of [[], [{ name: 'Colour', passed: true, evidence: '' }]]) {
+    const { attempt = '' } = (await claimed(world)) ?? {};
+    const body = { attempt, report: { summary: 'Done', checks } };
+    await robin.ask(attemptRequests.report, { org, task: x, body });
+  }
+  const { task } = await robin.ask(actionRequests.read, { org, task: x });
+  expect(task).toMatchObject({
+    status: 'review_staging',
+    live: { siteId: staging, wasLive: true },
+  });
+});

@@ -26,9 +26,10 @@ export async function liveAfter(
     .limit(1)
     .executeTakeFirst();
   const at = new Date().toISOString();
-  if (!command) return before ?? { state: 'nothing', siteId: attempt.site_id, at };
+  const place = { siteId: attempt.site_id, at, ...formerlyLive(task, attempt.site_id) };
+  if (!command) return before ?? { state: 'nothing', ...place };
   const backup = before?.backup ?? (await backupOf(open, attempt));
-  return { state: 'part', siteId: attempt.site_id, at, ...(backup && { backup }) };
+  return { state: 'part', ...place, ...(backup && { backup }) };
 }
 
 /** A conversation works on it no more, and has not brought it to its end. Its page says what is live. */
@@ -65,8 +66,9 @@ export async function liveAfterConversation(open: Database, task: Task): Promise
 /** The whole of it is there, whether or not it turns out right. */
 export async function allLive(open: Database, task: Task, attempt: Attempt): Promise<Task['live']> {
   const backup = liveBefore(task, attempt.site_id)?.backup ?? (await backupOf(open, attempt));
-  const at = new Date().toISOString();
-  return { state: 'all', siteId: attempt.site_id, at, ...(backup && { backup }) };
+  const place = { siteId: attempt.site_id, at: new Date().toISOString() };
+  const former = formerlyLive(task, attempt.site_id);
+  return { state: 'all', ...place, ...former, ...(backup && { backup }) };
 }
 
 /** It turned out right. Its backup still leads back, for as long as nobody has said that it may stay. */
@@ -74,6 +76,12 @@ export const verifiedLive = ({ live }: Pick<Task, 'live'>): Task['live'] =>
   live && { ...live, state: 'all', isVerified: true };
 
 const liveBefore = ({ live }: Task, siteId: string) => (live?.siteId === siteId ? live : undefined);
+
+/** Whoever has reopened an Action that was live tries it elsewhere first. */
+function formerlyLive({ live, site_id }: Task, siteId: string) {
+  const wasThere = live?.siteId === site_id ? live.state !== 'nothing' : live?.wasLive;
+  return siteId !== site_id && wasThere ? { wasLive: true } : undefined;
+}
 
 async function backupOf(open: Database, { backup, user_id, device_id }: Attempt) {
   if (!backup) return;

@@ -504,12 +504,13 @@ export default {
   liveFailed:
     'This work did not pass its checks on {website}. What its agent has put back is not live.',
   liveDeclined: '{website} still shows this declined work, until somebody puts it back there.',
+  liveFormer: 'An earlier version of this work was live on {website}, and may still be there.',
   replaceOnWebsite: 'Replace it on the website',
   filesNothing: 'The files on {website} have nothing of this work.',
   filesPart: 'The files on {website} have a part of this work.',
   filesAll: 'The files on {website} have this work.',
   filesUnknown:
-    'This work is in the repository. If that is deployed by itself, it may be live on {website}.',
+    'This work was committed to the repository. If that is deployed by itself, it may be live on {website}.',
   heldBy:
     'What this Action changed is still in the repository ({branch}): other work builds on it, or it could not be taken back there yet.',
   stoppedOn: 'What this Action changed is in the repository ({branch}). “Decline” takes it back.',

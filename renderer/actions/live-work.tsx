@@ -34,11 +34,14 @@ export function LiveWork({ task }: { task: WorkflowTask }) {
 
 function LiveNow({ task, live }: { task: WorkflowTask; live: Live }) {
   const t = useT();
-  const { running, puttingBack, failure, backup } = live;
+  const { data } = useWorkspace();
+  const { running, puttingBack, failure, backup, wasLive } = live;
+  const website = data.sites.find(({ id }) => id === task.site_id)?.name ?? '';
   return (
     <Alert role="note">
       <AlertDescription className="wrap-anywhere flex flex-col gap-1">
         {!awaitsLook(task) && <LiveSentence task={task} live={live} />}
+        {wasLive && <p>{t('actions.liveFormer', { website })}</p>}
         {failure && (
           <p className="text-warn">
             {t('actions.liveDown', { failure })} {canRetry(task) && t('actions.liveRetry')}

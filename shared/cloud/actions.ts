@@ -134,6 +134,8 @@ const liveWork = z.object({
   files: z.enum(['nothing', 'part', 'all', 'unknown']).optional(),
   /** What the website answers to its visitors now, where that is an error. */
   failure: z.int().optional(),
+  /** It is tried on another website; an earlier version of it had come to the live one, and may still be there. */
+  wasLive: z.boolean().optional(),
   /** From before the first change, and the computer that it lies on. */
   backup: attemptBackup
     .extend({ computer: z.string(), deviceId: z.string().optional() })
