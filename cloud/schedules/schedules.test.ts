@@ -172,6 +172,23 @@ const configure = (revision: number, cadence: 'daily' | 'off') =>
     },
   });
 
+test('a schedule says wherever it shows that its computer is away', async () => {
+  await save({});
+  await cloud.database.deleteFrom('site_skills').execute();
+  await configure(0, 'daily');
+  const obstacles = async () => {
+    const { schedules, own } = await owner.ask(scheduleRequests.list, { org, query: {} });
+    const { sites } = await owner.ask(skillRequests.page, { org, skill });
+    const use = sites.find(({ id }) => id === site);
+    return [...schedules, ...own, use].map((shown) => shown?.obstacle?.reason);
+  };
+  await claim(owner, laptop);
+  expect(await obstacles()).toEqual([undefined, undefined, undefined]);
+  const seen_at = new Date(Date.now() - 3_600_000);
+  await cloud.database.updateTable('runner_devices').set({ seen_at }).execute();
+  expect(await obstacles()).toEqual(['away', 'away', 'away']);
+});
+
 test('work that can’t be ordered is told, and its schedule goes on', async () => {
   await save({ startAt: '2030-03-01T09:00:00Z' });
   await cloud.database.deleteFrom('site_skills').execute();

@@ -1,5 +1,5 @@
 import { intervalHours, type SkillSchedule } from '../../shared/cloud/index.ts';
-import { moveScheduled, withdrawScheduled } from '../actions/index.ts';
+import { computersOf, moveScheduled, obstacleTo, withdrawScheduled } from '../actions/index.ts';
 import { afterOneInterval, nextWhenActive } from '../base/recurrence.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -97,18 +97,21 @@ export async function skillSchedulesOf(database: Database, workspaceId: string, 
     .selectFrom('schedules')
     .innerJoin('websites', 'websites.id', 'site_id')
     .select(['site_id', 'cadence', 'interval_hours', 'timezone', 'selection', 'next_due'])
-    .select(['schedules.status as schedule_status', 'last_error', 'user_id'])
+    .select(['schedules.status as schedule_status', 'last_error', 'user_id', 'device_id'])
     .select('websites.status as site_status')
     .where('schedules.kind', '=', 'skill')
     .where('skill_id', '=', skillId)
     .execute();
   const orphaned = await plansWithoutPerson(database, workspaceId, rows);
+  const computers = await computersOf(database, workspaceId);
   return new Map(
     rows.map((row) => {
-      const { site_id, user_id: _, last_error, site_status, ...schedule } = row;
+      const { site_id, user_id, device_id, last_error, site_status, ...schedule } = row;
+      const { selection } = schedule;
       const error = orphaned.has(row) ? PERSON_LEFT : last_error;
       const schedule_error = site_status === 'disabled' ? 'This website is disabled.' : error;
-      return [site_id, { ...schedule, schedule_error }];
+      const obstacle = obstacleTo([{ userId: user_id, deviceId: device_id, selection }], computers);
+      return [site_id, { ...schedule, schedule_error, obstacle }];
     }),
   );
 }

@@ -574,6 +574,7 @@ export default {
   waitsOther: 'Waits for the computer {computer} of {person}.',
   waitsOtherUnknown: 'Waits until {person} opens Trellane on a computer.',
   runHere: 'Run on this computer',
+  skillRunHere: 'To have it run on this computer, open its settings here and save them.',
   waitsUntilOpen: 'It waits until Trellane is open on {computer}.',
   waitsTakeOver: 'To have it done on yours, choose “Add to backlog”, then “Queue”.',
   skillRunsLive: 'What this finds is carried out on the live website at once.',

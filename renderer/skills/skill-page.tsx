@@ -8,6 +8,7 @@ import {
 import { ask, useRemote } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime, Loading, PageTop, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { Obstacle } from '../schedules/index.tsx';
 import { tellSkillsChanged, useAi, useOperation } from '../window/index.ts';
 import { cadenceWord } from './cadence-word.ts';
 import { SkillContents } from './skill-contents.tsx';
@@ -186,6 +187,7 @@ function WebsiteRow({ site, isShared, disabled, onConfigure }: WebsiteRowProps) 
   const t = useT();
   const isAttached = site.revision > 0;
   const isScheduled = site.schedule_status === 'active';
+  const isAway = site.obstacle?.reason === 'away';
   const scheduled = site.synced_version
     ? t('actions.skillRunsSynced', { version: site.synced_version })
     : site.skill_version &&
@@ -207,10 +209,16 @@ function WebsiteRow({ site, isShared, disabled, onConfigure }: WebsiteRowProps) 
         </p>
         {scheduled && <p className="text-muted text-small">{scheduled}</p>}
         {isScheduled && site.next_due && !site.schedule_error && (
-          <p className="text-muted text-small">
-            {t('actions.SkillPageNextDue')} {formatDateTime(site.next_due)}{' '}
-            {t('actions.SkillPageWaitsForAssignedDesktop')}
-          </p>
+          <>
+            <p className="text-muted text-small">
+              {t(isAway ? 'actions.projectSchedules10' : 'actions.SkillPageNextDue')}{' '}
+              {formatDateTime(site.next_due)} {t('actions.SkillPageWaitsForAssignedDesktop')}
+            </p>
+            <Obstacle obstacle={site.obstacle ?? null} />
+            {isAway && !disabled && window.trellane && (
+              <p className="text-muted text-small">{t('actions.skillRunHere')}</p>
+            )}
+          </>
         )}
         <Failure text={site.schedule_error} />
       </div>

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { selection } from '../runs/index.ts';
 import { chat } from './chats.ts';
 import { id, request, time } from './request.ts';
-import { skillSchedule } from './schedules.ts';
+import { scheduleObstacle, skillSchedule } from './schedules.ts';
 import { websiteWishes } from './written.ts';
 
 /** What a skill or agent can be set to, by name; the skill's own are its defaults. */
@@ -75,6 +75,7 @@ const siteSkillBinding = z.object({
   schedule_status: z.string().optional(),
   /** Why the schedule does not run. */
   schedule_error: z.string().nullable().optional(),
+  obstacle: scheduleObstacle.nullable().optional(),
   next_due: time.nullable().optional(),
   timezone: z.string().optional(),
   selection: selection.nullable().optional(),
