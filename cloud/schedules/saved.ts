@@ -119,6 +119,9 @@ export const saveSchedule = (
       if (!keepsPace && !next) throw new Refusal(400, PASSED);
       // A computer works for whoever has it: another one comes with its own person.
       const worker = known?.device_id === saved.deviceId ? known.user_id : userId;
+      const plan = { site_id: siteId, user_id: worker };
+      if (enabled && (await plansWithoutPerson(open, workspaceId, [plan])).size)
+        throw new Refusal(409, PERSON_LEFT);
       const saving = { siteId, known, worker, userId, byAgent };
       const approved = await approvedBySaving(open, target, saving);
       const fields = {

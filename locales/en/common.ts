@@ -8,7 +8,7 @@ export default {
   runningAction: 'The Action “{title}” on {place} ({person})',
   runningConversation: 'A conversation on {place} ({person})',
   runningTerminal: 'A terminal on {place} ({person})',
-  runningBackup: 'Its backup lies on the computer {computer}.',
+  runningBackup: 'its backup lies on {computer}',
   runningActionsStop:
     'Actions stop where they are, even halfway. To let them finish, cancel this and come back later.',
   runningComesToItsEnd:

@@ -11,7 +11,7 @@ export default {
   runningAction: 'Дія «{title}» на {place} ({person})',
   runningConversation: 'Розмова на {place} ({person})',
   runningTerminal: 'Термінал на {place} ({person})',
-  runningBackup: 'Її резервна копія лежить на комп’ютері {computer}.',
+  runningBackup: 'її резервна копія — на комп’ютері {computer}',
   runningActionsStop:
     'Дії зупиняться там, де вони зараз, навіть на півдорозі. Щоб дати їм завершитися, скасуйте це й поверніться пізніше.',
   runningComesToItsEnd:

@@ -55,7 +55,7 @@ function RunningWorkList({ work, isStopped, onStop }: RunningWorkListProps) {
         {work.map(({ kind, title, person, place, backupOn, commands }, index) => (
           <li key={commands[0] ?? index}>
             {t(KINDS[kind], { title, person: person.name, place })}
-            {backupOn && ` ${t('common.runningBackup', { computer: backupOn })}`}
+            {backupOn && ` · ${t('common.runningBackup', { computer: backupOn })}`}
           </li>
         ))}
       </ul>

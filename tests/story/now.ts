@@ -35,6 +35,19 @@ export interface Schedule {
   kind: string;
   status: string;
   revision: number;
+  /** Those on whose computers its work may be done. */
+  runBy: readonly Person[];
+}
+
+/** A change of a website's route that its person prepares. */
+export interface Setup {
+  id: string;
+  name: string;
+  org: string;
+  site: Website;
+  person: Person;
+  device: string;
+  revision: number;
 }
 
 export interface Action {
@@ -127,6 +140,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     events,
     settings,
     plans,
+    setups,
     runs,
     servers,
   } = await together(database, {
@@ -157,7 +171,17 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .where(sql`details->>'note'`, 'in', ['Auto-run', 'Schedule', 'Run now'])
       .where('kind', '!=', 'generated'),
     settings: database.selectFrom('workflow_settings').select(['site_id', 'delivery']),
-    plans: database.selectFrom('schedules').selectAll().orderBy('created_at'),
+    plans: database
+      .selectFrom('schedules')
+      .leftJoin('site_agents', 'site_agents.id', 'site_agent_id')
+      .selectAll('schedules')
+      .select('runner_policy')
+      .orderBy('schedules.created_at'),
+    setups: database
+      .selectFrom('workflow_setups')
+      .select(['id', 'site_id', 'user_id', 'device_id', 'revision'])
+      .where('state', 'in', ['preparing', 'attention'])
+      .orderBy('created_at'),
     runs: database.selectFrom('schedule_runs').select(['schedule_id', 'task_id']),
     servers: database
       .selectFrom('hosting_servers')
@@ -254,9 +278,18 @@ export async function lookAround({ cloud: { database }, people }: World) {
     schedules: plans.flatMap((plan): Schedule[] => {
       const site = website(plan.site_id);
       const subject = actions.find(({ id }) => id === plan.task_id)?.name ?? plan.kind;
-      const { id, workspace_id: org, kind, status, revision } = plan;
+      const { id, workspace_id: org, kind, status, revision, runner_policy } = plan;
+      const runners = runner_policy?.runners.map(({ userId }) => userId) ?? [plan.user_id];
+      const runBy = runners.flatMap((runner) => person(runner) ?? []);
       return site
-        ? [{ id, name: `${subject} at ${site.name}`, org, site, kind, status, revision }]
+        ? [{ id, name: `${subject} at ${site.name}`, org, site, kind, status, revision, runBy }]
+        : [];
+    }),
+    setups: setups.flatMap(({ id, site_id, user_id, device_id: device, revision }): Setup[] => {
+      const site = website(site_id);
+      const one = person(user_id);
+      return site && one
+        ? [{ id, name: site.name, org: site.org, site, person: one, device, revision }]
         : [];
     }),
     servers,

@@ -84,6 +84,21 @@ export const TRUTHS: readonly Truth[] = [
     ],
   },
   {
+    sentence: 'What repeats has somebody who may do it.',
+    against: ({ schedules, may }) =>
+      schedules
+        .filter(({ status }) => status === 'active')
+        .filter(({ runBy, site }) => !runBy.some((person) => may(person, 'work', site)))
+        .map(({ name }) => name),
+  },
+  {
+    sentence: 'Nobody holds up a website’s route who may not go on with it.',
+    against: ({ setups, may }) =>
+      setups
+        .filter(({ person, site }) => !may(person, 'edit', site))
+        .map(({ name, person }) => `${person.name} at ${name}`),
+  },
+  {
     sentence: 'What waits for a person’s look names the backup that leads back from it.',
     against: ({ actions }, { done }) =>
       actions

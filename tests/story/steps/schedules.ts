@@ -53,6 +53,8 @@ export const SCHEDULES = [
             kind === 'saved' &&
             (action === 'remove' || (action === 'pause') === (status === 'active')),
         ),
+      expected: ({ runBy, site }, { may }) =>
+        action !== 'resume' || runBy.some((one) => may(one, 'work', site)) ? 'done' : 'refused',
       does: ({ world, person, thing: { org, id, revision } }) => {
         const body = { action, revision, requestId: randomUUID() };
         return world.ask(person, scheduleRequests.act, { org, schedule: id, body });

@@ -1,5 +1,11 @@
-import { REMOVE_WORD, websiteRequests } from '../../../shared/cloud/index.ts';
-import type { Now, Website } from '../now.ts';
+import { randomUUID } from 'node:crypto';
+import {
+  actionRequests,
+  deliverySetupRequests,
+  REMOVE_WORD,
+  websiteRequests,
+} from '../../../shared/cloud/index.ts';
+import type { Now, Setup, Website } from '../now.ts';
 import { once, step } from './step.ts';
 
 const those = (fits: (site: Website, now: Now) => unknown) => (now: Now) =>
@@ -61,6 +67,36 @@ export const WEBSITES = [
     expected: () => 'either',
     does: ({ world, person, thing: { org, id, toHosting } }) =>
       world.move(person, { org, site: id, toHosting }),
+  }),
+  step<Website>({
+    name: 'prepares another route for',
+    who: 'edit',
+    to: those(
+      ({ id, isDisabled }, { setups }) => !isDisabled && !setups.some(({ site }) => site.id === id),
+    ),
+    async does({ world, person, thing: { org, id: site } }) {
+      const query = { siteId: site, only: 'settings' } as const;
+      const known = await world.ask(person, actionRequests.list, { org, query });
+      return world.ask(person, deliverySetupRequests.start, {
+        org,
+        site,
+        body: {
+          operationId: randomUUID(),
+          deviceId: world.computers.find((one) => one.person === person)?.deviceId ?? randomUUID(),
+          revision: known.content?.settings[0]?.revision ?? 0,
+          target: { mode: 'production', stagingSiteId: null, instructions: '' },
+        },
+      });
+    },
+  }),
+  step<Setup>({
+    name: 'gives up the other route for',
+    often: 0.5,
+    to: ({ setups }) => setups,
+    does: ({ world, person, thing: { org, site, id, device: deviceId, revision } }) => {
+      const body = { action: 'cancel' as const, id, deviceId, revision };
+      return world.ask(person, deliverySetupRequests.change, { org, site: site.id, body });
+    },
   }),
   ...[true, false].map((isTried) =>
     step({
