@@ -913,10 +913,7 @@ test('whoever may only view a staging website changes nothing there by way of an
   const of = { workspace_id: org, user_id: helper.user.id, hosting_id: null };
   await cloud.database
     .insertInto('resource_grants')
-    .values([
-      { ...of, site_id: site, access: 'operate' },
-      { ...of, site_id: staging, access: 'view' },
-    ])
+    .values([site, staging].map((site_id) => ({ ...of, site_id, access: 'operate' as const })))
     .execute();
   const approve = { action: 'approve', revision: 1 } as const;
   await helper.ask(actionRequests.decide, { org, task, body: approve });
@@ -924,6 +921,12 @@ test('whoever may only view a staging website changes nothing there by way of an
   const device = { deviceId: laptop, deviceName: '', capabilities: [] };
   const claimed = await helper.ask(attemptRequests.claim, { org, body: device });
   const attempt = claimed.task?.attempt ?? '';
+  await cloud.database
+    .updateTable('resource_grants')
+    .set({ access: 'view' })
+    .where('site_id', '=', staging)
+    .where('user_id', '=', helper.user.id)
+    .execute();
   const file = { path: 'notes.md', executable: false, data: '' };
   const change = { expectedHead: null, operationId: randomUUID(), message: 'Notes', files: [file] };
   const refused = { status: 403, error: 'You can view this, but not change it.' };

@@ -13,6 +13,7 @@ import { type Database, type Row, type Tables, transaction } from '../database/i
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
+import { isStillAllowed } from '../rights/index.ts';
 import { INTERRUPTED, releaseAbandoned, releaseFromConversations, SILENT } from './abandoned.ts';
 import { type Asking, claimable } from './claimable.ts';
 import { noteLimits } from './computers.ts';
@@ -51,11 +52,15 @@ export async function claim(
   return transaction(database, async (open) => {
     const task = await claimable(open, asking).limit(1).forUpdate().skipLocked().executeTakeFirst();
     if (!task) return null;
+    const { site_id } = task;
+    const place = task.delivery?.targetSiteId ?? site_id;
+    const work = { site_id: place, other_site_id: site_id, user_id: userId };
+    if (!(await isStillAllowed(open, asking.workspaceId, work))) return null;
     const attempt = await open
       .insertInto('task_attempts')
       .values({
         task_id: task.id,
-        site_id: task.delivery?.targetSiteId ?? task.site_id,
+        site_id: place,
         phase: task.phase,
         user_id: userId,
         device_id: deviceId,

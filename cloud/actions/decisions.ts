@@ -19,7 +19,7 @@ import { computersOf, hasModel } from './computers.ts';
 import { answerQuestion } from './conversation.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { publishWork } from './source.ts';
-import { changeTask, lockedTask, settingOf, type Task, taskOf } from './tasks.ts';
+import { changeTask, lockedTask, movedOn, settingOf, type Task, taskOf } from './tasks.ts';
 
 interface Decision extends Partial<ActionFields> {
   action: ActionDecision;
@@ -120,8 +120,6 @@ function demandDecidable(task: Task, { action, revision }: Decision) {
   const isAllowed = action === 'decline' ? canDecline(task) : ALLOWED[action].includes(task.status);
   if (!stopped && !isLeft && !isPaused && !isAllowed) throw movedOn();
 }
-
-const movedOn = () => new Refusal(409, 'This Action has moved on. Reload it and decide again.');
 
 /** Whoever takes it up again has it done anew. The staging website shows what was tried there until somebody puts it back. */
 function declined({ delivery, outcome, live }: Task): Partial<Task> {

@@ -4,7 +4,7 @@ import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
 import { demandDecided } from './approval.ts';
 import { queue } from './decisions.ts';
-import { changeTask, lockedTask, recordEvent, type Task } from './tasks.ts';
+import { changeTask, demandStillAllowed, lockedTask, recordEvent, type Task } from './tasks.ts';
 
 /** Whose computer does the work, with whose AI account. */
 export interface Worker {
@@ -230,6 +230,7 @@ async function create(
     })
     .returningAll()
     .executeTakeFirstOrThrow();
+  if (task.waiting) await demandStillAllowed(open, task);
   await recordEvent(open, task, { kind: 'generated', ...(note && { note }) });
   return task;
 }

@@ -8,8 +8,9 @@ import type {
   WorkflowTask,
 } from '../../shared/cloud/index.ts';
 import type { Database, Row } from '../database/index.ts';
-import { notFound } from '../http/refusal.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
+import { isStillAllowed } from '../rights/index.ts';
 
 export type Task = Row<'tasks'>;
 
@@ -169,6 +170,18 @@ const JSON_COLUMNS = [
   'open_changes',
 ] as const;
 
+export const movedOn = () =>
+  new Refusal(409, 'This Action has moved on. Reload it and decide again.');
+
+/** Refuses what somebody begins at the same moment as they lose the access, or the website is disabled. */
+export async function demandStillAllowed(
+  open: Database,
+  { workspace_id, site_id, user_id, delivery }: Task,
+) {
+  const work = { site_id, other_site_id: delivery?.targetSiteId ?? null, user_id };
+  if (!(await isStillAllowed(open, workspace_id, work))) throw movedOn();
+}
+
 /** Changes the Action and tells its history what was before. */
 export async function changeTask(
   open: Database,
@@ -177,6 +190,7 @@ export async function changeTask(
   event: { kind: string; note?: string },
 ): Promise<Task> {
   const changed = { ...task, ...changes };
+  if (changes.waiting) await demandStillAllowed(open, changed);
   const { source: _source, ...columns } = changes;
   const json = JSON_COLUMNS.filter((name) => name in columns);
   await open

@@ -20,10 +20,6 @@ export async function withdrawOrders(open: Database, workspaceId: string) {
     .select('websites.status as site_status')
     .select(sql<string | null>`delivery->>'targetSiteId'`.as('other_site_id'))
     .where('tasks.workspace_id', '=', workspaceId)
-    // An agent's rounds belong to nobody while none of its runners is there.
-    .where(({ or, eb }) =>
-      or([eb('user_id', 'is not', null), eb('websites.status', '=', 'disabled')]),
-    )
     .where('waiting', '=', true)
     .forUpdate('tasks')
     .execute();

@@ -16,6 +16,7 @@ import {
   demandApproved,
   demandDecided,
   demandStagingReached,
+  demandStillAllowed,
   editAsAgent,
   liveAfterConversation,
   lockedTask,
@@ -201,6 +202,7 @@ async function changed(
         409,
         'A worker is carrying out this Action. What it shall know belongs into the Action’s own conversation.',
       );
+    await demandStillAllowed(open, { ...task, user_id: place.user.id, delivery: null });
     await change(open, task);
   });
   return { task: await agentTask(place, await taskOf(place.services.database, id)) };

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { setTimeout as pause } from 'node:timers/promises';
+import { sql } from 'kysely';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   type AccessChange,
   actionRequests,
@@ -10,6 +12,7 @@ import {
   websiteAgentRequests,
   websiteRequests,
 } from '../../shared/cloud/index.ts';
+import { changeTask, lockedTask } from '../actions/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import {
   type Caller,
@@ -141,6 +144,48 @@ test.each(LOSSES)(
     expect(await claim()).toMatchObject({ id: task });
   },
 );
+
+// The embedded database does one thing after another anyway.
+describe.skipIf(!process.env.DATABASE_URL)('at the same moment', () => {
+  /** Ends when somebody waits for what a transaction holds. */
+  const isAwaited = () =>
+    vi.waitFor(async () => {
+      const { rows } = await sql`select 1 from pg_locks where not granted
+        and pid in (select pid from pg_stat_activity where datname = current_database())`.execute(
+        cloud.database,
+      );
+      expect(rows).not.toEqual([]);
+    }, 10_000);
+
+  test.each(LOSSES)('nobody orders work on a website that $name', async ({ lose, regain }) => {
+    const { approved } = await cloud.database.transaction().execute(async (open) => {
+      await lockedTask(open, task);
+      const approved = approve();
+      await isAwaited();
+      await lose();
+      return { approved };
+    });
+    expect((await approved).status).toBe(409);
+    expect(await read()).toMatchObject({ status: 'needs_approval' });
+    await regain();
+  });
+
+  test.each(LOSSES)(
+    'an order that is just being written ends when its website $name',
+    async ({ lose, regain }) => {
+      const { lost } = await cloud.database.transaction().execute(async (open) => {
+        const changes = { status: 'queued', waiting: true, user_id: ben.user.id } as const;
+        await changeTask(open, await lockedTask(open, task), changes, { kind: 'approve' });
+        const lost = lose();
+        await pause(300);
+        return { lost };
+      });
+      await lost;
+      expect(await read()).toMatchObject({ status: 'needs_approval' });
+      await regain();
+    },
+  );
+});
 
 test.each(LOSSES)(
   'work on the staging website ends when the live one $name',

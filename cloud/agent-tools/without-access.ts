@@ -3,7 +3,7 @@ import { transaction } from '../database/index.ts';
 import { cancelLostSetups } from '../delivery/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { workWithoutAccess } from '../rights/index.ts';
+import { pendingOrders, workWithoutAccess } from '../rights/index.ts';
 import { settleChat } from './settle.ts';
 
 const ACCESS_ENDED =
@@ -18,6 +18,7 @@ export async function endLostAccess(
   workspaceId: string,
 ) {
   servers.endLapsed();
+  await pendingOrders(database, workspaceId);
   await transaction(database, async (open) => {
     await withdrawOrders(open, workspaceId);
     await cancelLostSetups(open, workspaceId);

@@ -1,5 +1,7 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { sql } from 'kysely';
 import type { RunnerPolicy } from '../../shared/cloud/index.ts';
-import type { Database } from '../database/index.ts';
+import { type Database, transaction } from '../database/index.ts';
 import { atLeast, readAccess } from './access.ts';
 
 export const PERSON_LEFT =
@@ -23,9 +25,31 @@ const peopleOf = ({ user_id, runner_policy }: Plan) =>
 const sitesOf = ({ site_id, other_site_id }: Plan) =>
   other_site_id ? [site_id, other_site_id] : [site_id];
 
+const ordersIn = (workspaceId: string) => sql`hashtextextended(${`orders in ${workspaceId}`}, 0)`;
+
+/**
+ * Asked by whoever orders or begins work, in the transaction that does so: its person may have lost the access since they
+ * asked for it, or its website was disabled. Once `pendingOrders` has ended, nobody adds any by what they could do before.
+ */
+export async function isStillAllowed(open: Database, workspaceId: string, work: Plan) {
+  await sql`select pg_advisory_xact_lock_shared(${ordersIn(workspaceId)})`.execute(open);
+  return (await workWithoutAccess(open, workspaceId, [work])).size === 0;
+}
+
+/** Ends when all who are about to order something have done so. They don't queue behind it: that could lock them up. */
+export async function pendingOrders(database: Database, workspaceId: string) {
+  const areWritten = () =>
+    transaction(database, async (open) => {
+      const { rows } = await sql<{ all: boolean }>`
+        select pg_try_advisory_xact_lock(${ordersIn(workspaceId)}) as all`.execute(open);
+      return rows[0]?.all;
+    });
+  while (!(await areWritten())) await pause(20);
+}
+
 /**
  * Work that was begun or ordered ends when one of its websites is disabled, and with its person's access to any of them.
- * Answers which has.
+ * An agent's rounds belong to nobody while none of its runners is there. Answers which has.
  */
 export async function workWithoutAccess<Work extends Plan>(
   database: Database,
@@ -40,7 +64,11 @@ export async function workWithoutAccess<Work extends Plan>(
     .where('status', '=', 'disabled')
     .execute();
   const isDisabled = (site: string) => disabled.some(({ id }) => id === site);
-  return new Set(works.filter((work) => withoutPerson.has(work) || sitesOf(work).some(isDisabled)));
+  return new Set(
+    works.filter(
+      (work) => (work.user_id && withoutPerson.has(work)) || sitesOf(work).some(isDisabled),
+    ),
+  );
 }
 
 /**
