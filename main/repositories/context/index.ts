@@ -12,7 +12,14 @@ export {
 } from './local-changes.ts';
 export { localFile, ownPath, walkFiles } from './local-files.ts';
 export { leadsAway, linksOf, plainContextTree } from './plain-tree.ts';
-export { formerVersion, listCommit, newestKnown, readBlob, sameFile } from './repository.ts';
+export {
+  formerVersion,
+  keepLineEnds,
+  listCommit,
+  newestKnown,
+  readBlob,
+  sameFile,
+} from './repository.ts';
 export { canPublishContext, retainContextLocally, saveContextRepository } from './save.ts';
 export {
   editsSince,

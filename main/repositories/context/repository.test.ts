@@ -1,4 +1,5 @@
-import { mkdtempSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -28,4 +29,18 @@ test('while thousands of folders are listed, the rest of the program has its tur
   const { files } = await listCommit(dir, commit);
   expect(files.size).toBe(3000);
   expect(isWaiting).toBe(false);
+});
+
+test('Git for Windows leaves the ends of lines alone, also in a repository from before', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'lines-'));
+  const git = (...order: string[]) =>
+    execFileSync('git', ['-C', dir, ...order], { encoding: 'utf8' });
+  await openRepository(dir);
+  git('config', '--local', '--unset', 'core.autocrlf');
+  await openRepository(dir);
+  const settings = join(dir, 'settings');
+  writeFileSync(settings, '[core]\n\tautocrlf = true\n');
+  const env = { ...process.env, GIT_CONFIG_GLOBAL: settings };
+  const read = ['-C', dir, 'config', 'core.autocrlf'];
+  expect(execFileSync('git', read, { encoding: 'utf8', env })).toBe('false\n');
 });

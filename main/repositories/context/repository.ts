@@ -1,5 +1,5 @@
 import fs, { readFileSync } from 'node:fs';
-import { access, mkdir } from 'node:fs/promises';
+import { access, mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   objectIdOf,
@@ -33,10 +33,19 @@ export async function openRepository(dir: string) {
     () => true,
     () => false,
   );
-  if (exists) return;
-  await (await gitLibrary()).init({ fs, dir, defaultBranch: 'main' });
-  // The Finder leaves this file in every folder that a person opens there.
-  await replaceFile(dir, '.git/info/exclude', '.DS_Store\n');
+  if (!exists) {
+    await (await gitLibrary()).init({ fs, dir, defaultBranch: 'main' });
+    // The Finder leaves this file in every folder that a person opens there.
+    await replaceFile(dir, '.git/info/exclude', '.DS_Store\n');
+  }
+  await keepLineEnds(dir);
+}
+
+/** Git for Windows would end the lines in its own way, and every file of them would count as changed. */
+export async function keepLineEnds(dir: string) {
+  const settings = await readFile(join(dir, '.git/config'), 'utf8').catch(() => undefined);
+  if (settings === undefined || /^\s*autocrlf\s*=\s*false\s*$/im.test(settings)) return;
+  await (await gitLibrary()).setConfig({ fs, dir, path: 'core.autocrlf', value: false });
 }
 
 export const headOf = (dir: string) => resolve(dir, 'HEAD');

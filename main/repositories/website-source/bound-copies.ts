@@ -3,6 +3,7 @@ import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import { objectId } from '../../../shared/cloud/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
+import { keepLineEnds } from '../context/index.ts';
 import { problemOf, readBindings, type WebsiteSourceBinding } from './bindings.ts';
 import { existingCopy, headOf, sourceHistory } from './existing-copy.ts';
 import {
@@ -67,6 +68,7 @@ export function createBoundCopies(
       }
       return { bound: false, repository, branch, ...(problem && { problem }) };
     }
+    if (!bound.adopted) await keepLineEnds(bound.path);
     const head = await headOf(bound.path);
     let isMoved = false;
     let refusal: string | undefined;

@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { HttpClient } from 'isomorphic-git';
 import { SafeToolError } from '../../base/errors/index.ts';
-import { gitLibrary } from '../context/index.ts';
+import { gitLibrary, keepLineEnds } from '../context/index.ts';
 import { incomplete, indexPack } from '../git-formats/index.ts';
 
 const SUM_BYTES = 20;
@@ -29,6 +29,7 @@ export async function cloneBranch({ dir, url, branch, revision, depth, ...rest }
   const git = await gitLibrary();
   await git.init({ fs, dir, defaultBranch: branch });
   await git.addRemote({ fs, dir, remote: 'origin', url });
+  await keepLineEnds(dir);
   const prefix = `refs/heads/${branch}`;
   const heads = await git.listServerRefs({ http: { request }, url, prefix, protocolVersion: 1 });
   const head = heads.find(({ ref }) => ref === prefix);
