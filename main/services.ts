@@ -48,7 +48,7 @@ import { connectorsWith, createHostingConnectors } from './hostings/guided-conne
 import { openLocalRuntimePreviewWindow } from './local/preview-windows/index.ts';
 import type { Opening } from './opening.ts';
 import type { Place } from './place.ts';
-import type { DesktopPlatform } from './platform/index.ts';
+import { type DesktopPlatform, keepsCopies } from './platform/index.ts';
 import { checkoutGitHubSource, createWebsiteSources } from './repositories/website-source/index.ts';
 import { createContextUpgrade } from './setup/context-upgrade/index.ts';
 import { createWorkflowSetups } from './setup/delivery/index.ts';
@@ -150,6 +150,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     checkout: checkoutGitHubSource,
     showInFolder: (path) => shell.showItemInFolder(path),
   });
+  const withoutCopies = !keepsCopies(platform.siteCopyNative);
   const deviceId = () => studyDevice(workingRoot());
   const appStart = createAppStart(place.userData);
   const isAnswering = (orgId: string, chatId: string) =>
@@ -252,6 +253,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
         waitingEdits,
         accesses,
         root: workingRoot(),
+        withoutCopies,
         source: (siteId, signal) => websiteSources.status(orgId, siteId, signal),
       }),
     attachments: createReplyAttachments(workingRoot, {
@@ -422,6 +424,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
       open: (runtime, signal) =>
         openLocalRuntimePreviewWindow(runtime, (settings) => new BrowserWindow(settings), signal),
     },
+    withoutCopies,
     verifyCopy: copies.verifyCopy,
     push: tellWindow,
     showWindow: () => appWindow.show(),

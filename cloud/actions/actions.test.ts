@@ -741,6 +741,30 @@ test('what begins on a local website waits for the computer that has it, unless 
   await database.deleteFrom('workflow_setups').execute();
 });
 
+test('what begins on a copy is left to a computer that can have one, and people know before', async () => {
+  const { database } = cloud;
+  const asked = { deviceName: 'Windows', capabilities: ['agent-source'], keepsCopies: false };
+  const take = async () =>
+    (await owner.ask(attemptRequests.claim, { org, body: { deviceId: desk, ...asked } })).task;
+  await database.deleteFrom('runner_devices').execute();
+  await take();
+  const delivery = { mode: 'local-production', stagingSiteId: null, instructions: '' } as const;
+  const setting = { site_id: site, delivery: JSON.stringify(delivery) };
+  await database.deleteFrom('workflow_settings').execute();
+  await database.insertInto('workflow_settings').values(setting).execute();
+  expect(await owner.ask(actionRequests.beforehand, { org })).toEqual({
+    withoutBackup: ['Windows'],
+    withoutCopy: [site],
+  });
+  await decide('approve');
+  expect(await take()).toBeNull();
+  const { waitsFor } = await owner.ask(actionRequests.read, { org, task });
+  expect(waitsFor).toMatchObject({ isOwn: true, reason: 'copy' });
+  // An app that says nothing of it takes it up as before.
+  expect(await claim(laptop)).toMatchObject({ id: task, phase: 'prepare' });
+  await database.deleteFrom('workflow_settings').execute();
+});
+
 test('whoever only looks at the website may do so for as long as it takes', async () => {
   await decide('approve');
   await report(await claimed(), { summary: 'Done' });

@@ -16,6 +16,9 @@ export interface Asking {
 
 type Waiting = ExpressionBuilder<Tables, 'tasks'>;
 
+/** The work begins on a copy of the website, which not every computer can have. */
+const beginsOnCopy = sql<boolean>`(tasks.phase = 'prepare' and coalesce(tasks.delivery->>'mode', '') like 'local-%')`;
+
 /** Another one than the Action's own where the work is tried first. */
 export const changedWebsite = sql<string>`coalesce((tasks.delivery->>'targetSiteId')::uuid, tasks.site_id)`;
 
@@ -47,6 +50,7 @@ export function claimable(open: Database, asking: Asking) {
     .orderBy(({ eb }) => eb('phase', '=', 'generate'))
     .orderBy('queued_at')
     .orderBy('id');
+  if (claim.keepsCopies === false) waiting = waiting.where((task) => task.not(beginsOnCopy));
   if (!capabilities.includes('agent-source'))
     waiting = waiting.where(({ eb, ref }) => eb(ref('source', '->>').key('kind'), '!=', 'agent'));
   return waiting;

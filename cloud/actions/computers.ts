@@ -12,14 +12,21 @@ export async function noteComputer(
     deviceName,
     models = {},
     limits = {},
+    keepsCopies = true,
   }: {
     deviceId: string;
     deviceName: string;
     models?: KnownModels | undefined;
     limits?: AiLimits | undefined;
+    keepsCopies?: boolean | undefined;
   },
 ) {
-  const seen = { name: deviceName, seen_at: new Date(), models: JSON.stringify(models) };
+  const seen = {
+    name: deviceName,
+    seen_at: new Date(),
+    models: JSON.stringify(models),
+    keeps_copies: keepsCopies,
+  };
   await database
     .insertInto('runner_devices')
     .values({
@@ -64,6 +71,7 @@ export interface Computer {
   seen_at: Date;
   models: KnownModels;
   limits: AiLimits;
+  keeps_copies: boolean;
 }
 
 /**
@@ -73,7 +81,7 @@ export interface Computer {
 export const computersOf = (database: Database, workspaceId: string): Promise<Computer[]> =>
   database
     .selectFrom('runner_devices')
-    .select(['user_id', 'device_id', 'name', 'models', 'limits'])
+    .select(['user_id', 'device_id', 'name', 'models', 'limits', 'keeps_copies'])
     .select(({ fn, selectFrom }) =>
       fn<Date>('greatest', [
         'runner_devices.seen_at',

@@ -8,6 +8,7 @@ export {
   failAttempt,
   liveAttempt,
 } from './attempts.ts';
+export { lacksFor } from './beforehand.ts';
 export { isHeldBy, type OpenChange } from './branches/index.ts';
 export {
   type Computer,

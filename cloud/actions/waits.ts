@@ -1,4 +1,5 @@
 import { sql } from 'kysely';
+import { localRoute } from '../../shared/cloud/index.ts';
 import { type Database, isSamePlace } from '../database/index.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
 import { leftBehind, presentAccesses, restoring, touching } from '../website-server/index.ts';
@@ -19,8 +20,13 @@ export async function waitsFor(database: Database, task: Task, viewerId: string)
   const theirs = (await computersOf(database, workspace_id))
     .filter((one) => one.user_id === user_id && (!device_id || one.device_id === device_id))
     .sort((one, other) => +other.seen_at - +one.seen_at);
+  const beginsOnCopy = task.phase === 'prepare' && localRoute(task.delivery?.mode);
+  if (beginsOnCopy && theirs.length && !theirs.some(({ keeps_copies }) => keeps_copies))
+    return { person: person.name, isOwn: user_id === viewerId, reason: 'copy' as const };
   // Where none has it, one of them takes the Action up and says so. The one that began with it is there last.
-  const able = selection ? theirs.filter((one) => hasModel(one, selection)) : theirs;
+  const able = theirs.filter(
+    (one) => (!selection || hasModel(one, selection)) && (!beginsOnCopy || one.keeps_copies),
+  );
   const computer =
     able.find((one) => !selection || !limitOf(one, selection)) ?? able[0] ?? theirs[0];
   const until = computer && selection && limitOf(computer, selection);
@@ -125,7 +131,7 @@ async function onComputer(
 
 /** What the computer takes up earlier. */
 async function queueBefore(database: Database, { id, workspace_id }: Task, computer: Computer) {
-  const { user_id, device_id, name, models } = computer;
+  const { user_id, device_id, name, models, keeps_copies: keepsCopies } = computer;
   const websites = await database
     .selectFrom('websites')
     .select(['id', 'hosting_id'])
@@ -135,7 +141,13 @@ async function queueBefore(database: Database, { id, workspace_id }: Task, compu
     workspaceId: workspace_id,
     userId: user_id,
     workable: websites.map((website) => website.id),
-    claim: { deviceId: device_id, deviceName: name, capabilities: ['agent-source'], models },
+    claim: {
+      deviceId: device_id,
+      deviceName: name,
+      capabilities: ['agent-source'],
+      models,
+      keepsCopies,
+    },
   })
     .clearSelect()
     .select(['id', 'title', 'site_id'])

@@ -518,6 +518,7 @@ export interface Tables {
     seen_at: Time;
     models: Json<KnownModels>;
     limits: Json<AiLimits>;
+    keeps_copies: Generated<boolean>;
   };
   skills: {
     id: Generated<string>;

@@ -321,6 +321,7 @@ const ofTask = { org, task };
 const attempt = entry;
 const ACTION_CASES: readonly Case[] = [
   refusal(actionRequests.list, { stranger: 404 }, { org, query: {} }),
+  refusal(actionRequests.beforehand, { stranger: 404 }, { org }),
   refusal(actionRequests.closed, { stranger: 404 }, { org, query: {} }),
   refusal(actionRequests.read, ownerOnly, ofTask),
   refusal(actionRequests.decide, ownerOnly, {

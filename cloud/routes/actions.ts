@@ -16,6 +16,7 @@ import {
   failAttempt,
   holdsUpOthers,
   isHeldBy,
+  lacksFor,
   listed,
   listRecord,
   liveAttempt,
@@ -85,6 +86,14 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       settings,
     };
   }),
+
+  beforehand: inWorkspace('see', async ({ database, access, user }) =>
+    lacksFor(database, {
+      workspaceId: access.workspaceId,
+      userId: user.id,
+      siteIds: await visibleSites(database, access, 'operate'),
+    }),
+  ),
 
   closed: inWorkspace('see', async ({ database, access, query: { siteId, ...page } }) => {
     const siteIds = await seenSites(database, access, siteId);

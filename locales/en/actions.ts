@@ -554,6 +554,15 @@ export default {
   waitsLimitOwn: 'Waits until {time}: the AI on your computer {computer} is at its limit.',
   waitsLimitOther:
     'Waits until {time}: the AI on the computer {computer} of {person} is at its limit.',
+  waitsCopyOwn:
+    'Its work begins with a copy of the website on a Mac. None of your computers can have one: let somebody approve it who has, or choose another workflow for the website.',
+  waitsCopyOther:
+    'Its work begins with a copy of the website on a Mac, and no computer of {person} can have one.',
+  // Before somebody approves an Action.
+  beforehandNoBackup:
+    'No backup of the whole website is made before an Action on: {computers}. Its database is copied on its server first, where there is room.',
+  beforehandNoCopy:
+    'Changes begin with a copy on a Mac that you have not set up, on these websites: {websites}. Somebody who has it can approve them.',
   waitsCommand:
     'Waits for a command that still runs on the website. Its computer has left it, and it comes to its end.',
   stopLeftCommand: 'Stop the command',

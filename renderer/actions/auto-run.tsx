@@ -5,6 +5,7 @@ import { Failure, Loading, Switch } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { NoWebsites } from '../websites/index.ts';
 import { useOperation, useWorkspace } from '../window/index.ts';
+import { Beforehand } from './beforehand.tsx';
 
 /** Whether what agents suggest for a website runs by itself. */
 export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
@@ -35,6 +36,7 @@ export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
       <p id={noteId} hidden>
         {t('actions.TaskListAutomaticallyApproveAgentSuggestionsOnThe')}
       </p>
+      <Beforehand siteId={siteId} />
       <ul className="action-rows">
         {sites.map(({ id, name }) => (
           <li key={id}>

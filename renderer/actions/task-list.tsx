@@ -18,6 +18,7 @@ import {
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useAi, useNavigation, useOperation, useWorkspace } from '../window/index.ts';
+import { Beforehand } from './beforehand.tsx';
 import { sendDecision } from './decision.ts';
 import { EarlierActions } from './earlier-actions.tsx';
 import { RowGroups } from './row-groups.tsx';
@@ -65,6 +66,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
     <section className="action-list">
       <Failure text={failure} />
       <Failure text={error} retry={reload} />
+      {counted('needs_approval') > 0 && <Beforehand siteId={siteId} />}
       <Tabs value={filter} onValueChange={(next) => setFilter(next as Filter)}>
         <TabsList variant="line" aria-label={t('actions.TaskListTaskStatus')}>
           {(['all', ...ACTION_STATUSES] as const).map((name) => (

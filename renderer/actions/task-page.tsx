@@ -29,6 +29,7 @@ import { errorText, t, useT } from '../language/index.ts';
 import { SkillPage } from '../skills/index.tsx';
 import { useAi, useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
 import { useAskedDecline } from './asked-decline.tsx';
+import { Beforehand } from './beforehand.tsx';
 import { type Decision, sendDecision } from './decision.ts';
 import { LiveWork } from './live-work.tsx';
 import { assigned, editableTask, isHuman, isYetToBegin, nextAction } from './task.ts';
@@ -196,6 +197,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 {notice?.next === nextAction(task).label && notice.text}
               </p>
             </div>
+            {isYetToBegin(task) && <Beforehand siteId={task.site_id} />}
             <TaskQuestion
               orgId={orgId}
               task={task}

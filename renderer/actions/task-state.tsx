@@ -81,6 +81,8 @@ function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boole
         ? t('actions.waitsLimitOwn', { computer, time })
         : t('actions.waitsLimitOther', { computer, person, time });
     }
+    case 'copy':
+      return t(isOwn ? 'actions.waitsCopyOwn' : 'actions.waitsCopyOther', { person });
     case 'command':
       return t('actions.waitsCommand');
     case 'restore':

@@ -350,6 +350,15 @@ export const actionRequests = {
         .optional(),
     }),
   }),
+  /** What the caller’s own computers lack for the Actions that they approve. */
+  beforehand: request('GET', '/api/workspaces/{org}/workflow/beforehand', {
+    answer: z.object({
+      /** The names of those that make no backup of a website before they change it. */
+      withoutBackup: z.array(z.string()),
+      /** The websites whose changes begin with a copy that none of them has. */
+      withoutCopy: z.array(id),
+    }),
+  }),
   /** A page of those that are closed, the latest first. */
   closed: request('GET', '/api/workspaces/{org}/workflow/closed-tasks', {
     query: z.strictObject({
@@ -371,10 +380,12 @@ export const actionRequests = {
           isOwn: z.boolean(),
           computer: z.string().optional(),
           /**
-           * Why it has not done so: its AI is at its limit, a command still runs on the website, its restore from a backup,
+           * Why it has not done so: it lacks the copy with which the work begins, its AI is at its limit, a command still runs on the website, its restore from a backup,
            * another Action, replies on that computer, or only a moment. Without one it is off.
            */
-          reason: z.enum(['limit', 'command', 'restore', 'action', 'replies', 'moment']).optional(),
+          reason: z
+            .enum(['copy', 'limit', 'command', 'restore', 'action', 'replies', 'moment'])
+            .optional(),
           /** What runs there, for whoever may stop it. */
           commands: z.array(id).optional(),
           /** The end of that limit. */
@@ -480,6 +491,8 @@ export const attemptRequests = {
       deviceName: z.string().max(200),
       models: knownModels.optional(),
       limits: aiLimits.optional(),
+      /** Whether copies of websites can be on this computer, as older apps don’t say. */
+      keepsCopies: z.boolean().optional(),
       /** Exactly this assessment, or nothing. */
       assessmentId: id.optional(),
       siteId: id.optional(),

@@ -11,7 +11,7 @@ export interface WebsiteBackup extends AttemptBackup {
   gaps: readonly string[];
 }
 
-interface BackedUp {
+export interface BackedUp {
   backup?: AttemptBackup;
   /** Why the website can't be brought back as a whole; the agent then decides with that in mind. */
   warning?: string;

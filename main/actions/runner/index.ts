@@ -38,6 +38,7 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
       deviceName: hostname().slice(0, 200) || 'Desktop',
       models: aiTools.knownModels(),
       limits: aiTools.limits(),
+      ...(options.withoutCopies && { keepsCopies: false }),
       ...(assessmentId && { assessmentId }),
       ...(siteId && { siteId }),
     },

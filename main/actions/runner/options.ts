@@ -36,6 +36,8 @@ export interface TaskRunnerParts {
     prepare(siteId: string, signal: AbortSignal): Promise<LocalActionRuntime>;
     open(runtime: LocalActionRuntime, signal: AbortSignal): Promise<unknown>;
   };
+  /** Of websites, nothing can be kept on this computer. */
+  withoutCopies?: boolean;
   /** Makes a fresh copy of the website, proven to restore, before anything changes it. */
   verifyCopy?: (
     siteId: string,

@@ -11,6 +11,7 @@ import { phaseInstructions, pinProcedures } from './procedures.ts';
 import { readTools } from './read-tools.ts';
 import { handOverRefused, orderOf } from './refused-work.ts';
 import { isUnfinished } from './report.ts';
+import { copyOnServer } from './server-copy.ts';
 import { layOutReviewed, layOutSource, readReviewed } from './source.ts';
 import { workWithAgent } from './turns.ts';
 
@@ -23,9 +24,10 @@ export async function carryOut(attempt: Attempt) {
   await stage(`Preparing to work on ${task.title}.`);
   if (await handOverRefused(attempt)) return;
   const selection = await usableTool(attempt);
-  const { backup, warning, note } =
-    executes || phase === 'prepare' ? await backUp(attempt) : NO_BACKUP;
-  attempt.backupNote = note;
+  const isKept = !options.withoutCopies && (executes || phase === 'prepare');
+  let backedUp = isKept ? await backUp(attempt) : NO_BACKUP;
+  const { backup } = backedUp;
+  attempt.backupNote = backedUp.note;
 
   await stage('Opening the task workspace.');
   const access = await lease.during(() =>
@@ -61,6 +63,12 @@ export async function carryOut(attempt: Attempt) {
   const websiteName = String(Object(session.context.website).name ?? '');
   const pinnedProcedures = await pinProcedures(folder, task.source, websiteName);
   await startSsh?.();
+  if (executes && options.withoutCopies) {
+    await stage('Copying the website’s database on its server.');
+    const address = String(Object(session.context.website).url ?? '');
+    backedUp = await copyOnServer(folder, { address, signal });
+    attempt.backupNote = backedUp.note;
+  }
   await view.step({ ...setUp, state: 'complete' });
   signal.throwIfAborted();
 
@@ -76,14 +84,14 @@ export async function carryOut(attempt: Attempt) {
     },
     chatId: session.chatId,
     asker: { website: websiteName, title: task.title },
-    note,
+    note: backedUp.note,
     facts: {
       task,
       website: session.context,
       pinnedProcedures,
       localRuntime: source?.local?.runtime,
       unfinished: source?.unfinished,
-      backupWarning: warning,
+      backupWarning: backedUp.warning,
     },
   });
   const takenBack = isUnfinished(report) && (await attempt.shown?.takeBack());

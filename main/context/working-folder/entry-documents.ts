@@ -132,5 +132,14 @@ ${health}`,
   };
 }
 
+/** Of the backup policy: what makes today's copy of a website's database on its server. */
+export function backupCommands(values: Readonly<Record<string, string>>): string {
+  const [, commands] = /^```bash\n(.*?)^```$/ms.exec(templateText('backup.md') ?? '') ?? [];
+  if (!commands) throw new Error('The commands of the backup policy are missing.');
+  return commands.replace(/^(\w+)=\S+(?= +#)/gm, (line, name) =>
+    Object.hasOwn(values, name) ? `${name}=${values[name]}` : line,
+  );
+}
+
 const templateText = (name: string) =>
   bundle.template.files.find(({ path }) => path === `.trellane/${name}`)?.text;

@@ -1,0 +1,49 @@
+import { execFile } from 'node:child_process';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { backupCommands } from '../../context/working-folder/index.ts';
+import { COMMAND_FILE, SSH_HOST, workplaceEnvironment } from '../../website-access/relay/index.ts';
+import type { BackedUp } from './backup.ts';
+
+const run = promisify(execFile);
+const FILE = '.trellane/commands/backup.sh';
+const LONGEST = 30 * 60_000;
+const REST =
+  'This computer can keep no copy of the website’s files. Before you change or remove any, copy their folder on the server by .trellane/backup.md.';
+
+/** Copies a website's database on its own server, for a computer that can keep no copies of websites. */
+export async function copyOnServer(
+  folder: string,
+  { address, signal }: { address: string; signal: AbortSignal },
+): Promise<BackedUp> {
+  const name =
+    URL.parse(address)
+      ?.hostname.toLowerCase()
+      .replace(/[^a-z0-9]/g, '-') ?? 'website';
+  await mkdir(join(folder, '.trellane/commands'), { recursive: true });
+  await writeFile(join(folder, FILE), backupCommands({ website: name, wordpress: '.' }));
+  const ssh = ['-F', '.trellane/ssh-config', SSH_HOST, '--', COMMAND_FILE, FILE];
+  try {
+    const { stdout } = await run('ssh', ssh, {
+      cwd: folder,
+      env: { ...process.env, ...workplaceEnvironment(folder) },
+      signal,
+      timeout: LONGEST,
+      windowsHide: true,
+    });
+    const copy = stdout.trim().split('\n').at(-1) ?? '';
+    return {
+      warning: `${copy}. ${REST}`,
+      note: `The website’s database was copied on its server before this work. ${copy}`,
+    };
+  } catch (error) {
+    signal.throwIfAborted();
+    const { stderr = '' } = error as { stderr?: string };
+    const reason = stderr.trim() || 'The database could not be copied on its server.';
+    return {
+      warning: `${reason} ${REST}`,
+      note: `No backup of the website was made before this work. ${reason}`,
+    };
+  }
+}
