@@ -2,6 +2,7 @@ import enActions from './en/actions.ts';
 import enChat from './en/chat.ts';
 import enCommon from './en/common.ts';
 import enConnections from './en/connections.ts';
+import enElsewhere from './en/elsewhere.ts';
 import enNative from './en/native.ts';
 import enOnboarding from './en/onboarding.ts';
 import enProblems from './en/problems.ts';
@@ -23,6 +24,7 @@ export type Locale = (typeof locales)[number]['code'];
 
 /** Complete: the names of all messages and of their placeholders come from here. */
 export const english = {
+  elsewhere: enElsewhere,
   native: enNative,
   actions: enActions,
   chat: enChat,

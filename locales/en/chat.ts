@@ -165,6 +165,8 @@ export default {
   ProviderPermissionPress: '{provider} wants to press “{name}” in your hosting account.',
   connectTool: 'Connect {name}',
   PermissionSubject: 'What you allow',
+  NoAiOnThisSystem:
+    'AI tools don’t run in Trellane for Linux yet. Here you can manage websites, hostings and your team, and read conversations. Use Trellane on a Mac or on Windows to work with your AI.',
   PermissionOnServer: 'On the website’s server',
   PermissionCommand: 'Command',
   PermissionFolder: 'Folder',

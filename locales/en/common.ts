@@ -102,7 +102,6 @@ export default {
   RegistrationSetupAlreadyInstalledCheckExtension: 'Already installed? Check extension',
   RegistrationSetupContinue: 'Continue',
   RegistrationSetupDownloadForMac: 'Download for Mac',
-  RegistrationSetupDownloadForWindowsComingSoon: 'Download for Windows · Coming soon',
   RegistrationSetupAlreadyInstalledOpenTrellane: 'Already installed? Open Trellane',
   RegistrationSetupOpenTrellaneAgain: 'Open Trellane again',
   ResourceSharingShare: 'Share',

@@ -170,6 +170,8 @@ export default {
   ProviderPermissionPress: '{provider} хоче натиснути «{name}» у вашому акаунті хостингу.',
   connectTool: 'Підключити {name}',
   PermissionSubject: 'Що ви дозволяєте',
+  NoAiOnThisSystem:
+    'Інструменти ШІ ще не працюють у Trellane для Linux. Тут можна керувати сайтами, хостингами й командою та читати розмови. Щоб працювати з ШІ, використовуйте Trellane на Mac або Windows.',
   PermissionOnServer: 'На сервері сайту',
   PermissionCommand: 'Команда',
   PermissionFolder: 'Папка',

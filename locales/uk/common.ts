@@ -107,7 +107,6 @@ export default {
   RegistrationSetupAlreadyInstalledCheckExtension: 'Уже встановлено? Перевірити розширення',
   RegistrationSetupContinue: 'Продовжити',
   RegistrationSetupDownloadForMac: 'Завантажити для Mac',
-  RegistrationSetupDownloadForWindowsComingSoon: 'Завантажити для Windows · Незабаром',
   RegistrationSetupAlreadyInstalledOpenTrellane: 'Уже встановлено? Відкрити Trellane',
   RegistrationSetupOpenTrellaneAgain: 'Відкрити Trellane ще раз',
   ResourceSharingShare: 'Поділитися',

@@ -3,6 +3,7 @@ import actions from './actions.ts';
 import chat from './chat.ts';
 import common from './common.ts';
 import connections from './connections.ts';
+import elsewhere from './elsewhere.ts';
 import native from './native.ts';
 import onboarding from './onboarding.ts';
 import problems from './problems.ts';
@@ -12,6 +13,7 @@ import support from './support.ts';
 import websites from './websites.ts';
 
 export const ukrainian: Catalog = {
+  elsewhere,
   native,
   actions,
   chat,

@@ -3,6 +3,7 @@ import { beginningOf } from '../../shared/excerpt.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { ask, transientApiError } from '../cloud/index.ts';
 import { errorText, ownedCopy, t } from '../language/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import { keptName } from '../window/index.ts';
 import { Composer, joined } from './composer/composer.ts';
 import { savedThread } from './saved-thread.ts';
@@ -152,7 +153,9 @@ export class Conversation {
     if (!bridge || !reply)
       return {
         kind: 'failed',
-        error: ownedCopy('Connect your AI and choose a model in the Mac app to send a message.'),
+        error: thisComputer().runsAi
+          ? ownedCopy('Connect your AI and choose a model in the Mac app to send a message.')
+          : t('chat.NoAiOnThisSystem'),
       };
     return yield* streamResponse({
       bridge,

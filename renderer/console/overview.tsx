@@ -3,6 +3,7 @@ import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { RepositoryRequests } from '../github/index.tsx';
 import { Button, Empty, Loading, PageTop, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { appDownload } from '../this-computer/index.ts';
 import { AwaitsAccess } from '../websites/index.ts';
 import { usePerson, useStore, useWindowStore } from '../window/index.ts';
 import { sectionAddress } from './address.ts';
@@ -77,7 +78,7 @@ export function Overview() {
       )}
       <Section title={t('settings.AccountHomeWorkInTheMacApp')} className="items-start">
         <p className="text-muted">{t('settings.AccountHomeUseTheSameAccountInTrellane')}</p>
-        <a href="/download/mac" className="text-accent hover:underline">
+        <a href={appDownload()} className="text-accent hover:underline">
           {t('settings.AccountHomeDownloadTrellaneForMac')}
         </a>
       </Section>

@@ -15,6 +15,7 @@ import type { LabelKey } from '../../shared/texts/index.ts';
 import { Button, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import logo from '../logo.svg';
+import { appDownload } from '../this-computer/index.ts';
 import { usePerson, useStore, useWindowStore } from '../window/index.ts';
 import { type Section, sectionAddress } from './address.ts';
 
@@ -90,7 +91,7 @@ export function Sidebar({ active, onWorkspace, onSignOut }: SidebarProps) {
           icon={Mail}
           isActive={active === 'contact'}
         />
-        <a href="/download/mac" className="console-link">
+        <a href={appDownload()} className="console-link">
           <Download />
           {t('settings.AccountHomeDownloadForMac')}
         </a>

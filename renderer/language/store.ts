@@ -1,3 +1,4 @@
+import { english } from '../../locales/index.ts';
 import {
   defaultLocale,
   type Locale,
@@ -7,6 +8,7 @@ import {
   resolveLocale,
   translate,
 } from '../../shared/texts/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 
 let locale: Locale = defaultLocale;
 let user: string | null = null;
@@ -21,7 +23,14 @@ export const getLocale = () => locale;
  * stays English, so it holds keys and reads each label when it is shown.
  */
 export const t = <Key extends MessageKey>(key: Key, ...values: MessageValues<Key>) =>
-  translate(locale, key, ...values);
+  translate(locale, keyHere(key), ...values);
+
+/** What speaks of a Mac has other words for people without one. */
+function keyHere<Key extends MessageKey>(key: Key): Key {
+  const name = key.slice(key.indexOf('.') + 1);
+  const isOther = thisComputer().system !== 'macos' && Object.hasOwn(english.elsewhere, name);
+  return isOther ? (`elsewhere.${name}` as Key) : key;
+}
 
 /** The listener is told of every change until the returned function is called. */
 export function subscribeLanguage(listener: () => void) {

@@ -6,10 +6,16 @@ import { Failure, Label, Switch } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useLoad, useOperation } from '../window/index.ts';
 
-type DeviceSwitchProps = { setting: keyof DeviceSettings; title: LabelKey; note: LabelKey };
+type DeviceSwitchProps = {
+  setting: keyof DeviceSettings;
+  title: LabelKey;
+  note: LabelKey;
+  /** Where it can't work it is only there to be switched off. */
+  isOffered?: boolean;
+};
 
 /** One setting of this computer, whoever is signed in. */
-export function DeviceSwitch({ setting, title, note }: DeviceSwitchProps) {
+export function DeviceSwitch({ setting, title, note, isOffered = true }: DeviceSwitchProps) {
   const t = useT();
   const id = useId();
   const bridge = window.trellane;
@@ -25,7 +31,7 @@ export function DeviceSwitch({ setting, title, note }: DeviceSwitchProps) {
     }
   }, setting);
 
-  if (!bridge) return null;
+  if (!bridge || !(isOffered || value)) return null;
   const save = (next: boolean) =>
     operate(async () => {
       const settings = await bridge.deviceSettings({ [setting]: next }).catch((reason) => {

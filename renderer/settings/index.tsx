@@ -1,6 +1,7 @@
 import { AiConnections } from '../chat/index.tsx';
 import { PageTop, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import { UpdatesPanel } from '../updates/index.ts';
 import { useAi, useWorkspace } from '../window/index.ts';
 import { DeviceSwitch } from './device-switch.tsx';
@@ -40,6 +41,7 @@ export function AccountSettings() {
             setting="brightfenOnly"
             title="settings.BrightfenOnlyBrightfenOnlyOnThisMac"
             note="settings.BrightfenOnlyChatsOnThisMacLeaveOut"
+            isOffered={thisComputer().isolatesAi}
           />
           <GitHubConnectionPanel />
         </TabsContent>

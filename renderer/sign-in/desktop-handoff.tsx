@@ -1,17 +1,18 @@
 import { useEffect, useState } from 'react';
 import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { appDownload, thisComputer } from '../this-computer/index.ts';
 import { useOperation } from '../window/index.ts';
 import { useHandoff } from './use-handoff.ts';
 
-const platform = () => (/windows/i.test(navigator.userAgent) ? 'Windows' : 'Mac');
+const platform = () => (thisComputer().system === 'windows' ? 'Windows' : 'Mac');
 
 /** Takes a person who has joined a workspace on into the desktop app. */
 export function DesktopHandoff({ workspaceId, siteId }: { workspaceId: string; siteId?: string }) {
   const t = useT();
   const { handoff, openApp } = useHandoff();
   const { isBusy, failure, operate } = useOperation();
-  const download = `/download/${platform().toLowerCase()}`;
+  const download = appDownload();
   const isThere = useAvailable(download);
   return (
     <>

@@ -5,11 +5,15 @@ import { detectRegistrationExtension } from '../browser-extension/index.ts';
 import { accountApi, ask } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { appDownload, thisComputer } from '../this-computer/index.ts';
 import { useLoad, useOperation } from '../window/index.ts';
 import { pageQuery } from './address.ts';
 import { AuthFrame } from './auth-frame.tsx';
 import { desktopLink, sendVerificationMail } from './sign-in-client.ts';
 import { useHandoff } from './use-handoff.ts';
+
+/** The app for Windows works without it. */
+const needsExtension = () => thisComputer().system === 'macos';
 
 const LONGEST_WAIT = 60_000;
 
@@ -84,7 +88,7 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
 
   const launch = (workspaceId: string) =>
     operate(async () => {
-      if (!(await detectRegistrationExtension())) {
+      if (needsExtension() && !(await detectRegistrationExtension())) {
         setExtension(false);
         setStep('extension');
         throw new Error(t('common.RegistrationSetupEnableTheRequiredExtensionBeforeContinuing'));
@@ -111,6 +115,7 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
         <Button
           disabled={isBusy || !account?.emailVerified}
           onClick={() => {
+            if (!needsExtension()) return setStep('download');
             setStep('extension');
             checkExtension();
           }}
@@ -186,10 +191,7 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
       content: (
         <>
           <p>{t('common.RegistrationSetupContinueSetupInTheDesktopApp')}</p>
-          <DownloadForMac />
-          <Button variant="outline" disabled>
-            {t('common.RegistrationSetupDownloadForWindowsComingSoon')}
-          </Button>
+          <DownloadApp />
           <Button variant="outline" disabled={isBusy} onClick={openAgain}>
             {t('common.RegistrationSetupAlreadyInstalledOpenTrellane')}
           </Button>
@@ -210,7 +212,7 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
               <Button disabled={isBusy} onClick={openAgain}>
                 {t('common.RegistrationSetupOpenTrellaneAgain')}
               </Button>
-              <DownloadForMac />
+              <DownloadApp />
             </>
           )}
         </>
@@ -239,11 +241,11 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
   );
 }
 
-function DownloadForMac() {
+function DownloadApp() {
   const t = useT();
   return (
     <Button asChild variant="outline">
-      <a href="/download/mac">{t('common.RegistrationSetupDownloadForMac')}</a>
+      <a href={appDownload()}>{t('common.RegistrationSetupDownloadForMac')}</a>
     </Button>
   );
 }

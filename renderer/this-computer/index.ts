@@ -1,4 +1,4 @@
-export { learnThisComputer, thisComputer } from './this-computer.ts';
+export { appDownload, learnThisComputer, thisComputer } from './this-computer.ts';
 export {
   connectableProviders,
   isLedByAi,

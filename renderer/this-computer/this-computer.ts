@@ -16,3 +16,7 @@ export async function learnThisComputer() {
 }
 
 export const thisComputer = () => known;
+
+/** Where a web page leads to the app for the computer that shows it. */
+export const appDownload = () =>
+  known.system === 'windows' ? '/download/windows' : '/download/mac';

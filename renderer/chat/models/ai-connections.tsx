@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { ProviderId, ProviderStatus } from '../../../shared/bridge/index.ts';
 import { Badge, Button, Failure } from '../../kit/index.ts';
 import { errorText, hasPendingSignIn, ownedCopy, useT } from '../../language/index.ts';
+import { thisComputer } from '../../this-computer/index.ts';
 import { useLoad, useOperation } from '../../window/index.ts';
 
 type AiConnectionsProps = {
@@ -53,6 +54,7 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
     }
   }
 
+  if (!thisComputer().runsAi) return <p role="status">{t('chat.NoAiOnThisSystem')}</p>;
   return (
     <section
       aria-label={embedded ? undefined : t('chat.AiConnectionsAISubscriptions')}
