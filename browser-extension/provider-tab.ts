@@ -29,6 +29,11 @@ export class ProviderTab {
     this.id = tab?.id;
   }
 
+  /** For a page that shows what nobody else may read. */
+  async close() {
+    if (this.id !== undefined) await chrome.tabs.remove(this.id).catch(() => {});
+  }
+
   /** Lets the tab's page do something, if it is one that the provider names. */
   async act<Name extends keyof PageActions>(
     name: Name,

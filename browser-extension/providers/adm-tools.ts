@@ -57,6 +57,10 @@ export const admTools: Provider = {
       if (!control) throw new Refusal();
       await tab.act('press', control, [[marks.consent, 0]]);
     },
-    'adm-tools-token': async (tab) => ({ token: await tab.act('read', marks.token) }),
+    async 'adm-tools-token'(tab) {
+      const token = await tab.act('read', marks.token);
+      await tab.close();
+      return { token };
+    },
   },
 };

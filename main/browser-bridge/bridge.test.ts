@@ -91,31 +91,29 @@ test('a session announces its run, and finishes it once', async () => {
   expect(peer.seen.slice(2)).toMatchObject([{ op: 'finish' }]);
 });
 
-test('a run that is stopped drops the connection, and sends nothing more', async () => {
+test('a run that is stopped ends alone: another one goes on over the same connection', async () => {
   await bridge.start();
+  const peer = connect();
+  const opened = open(new AbortController().signal);
+  await peer.answer(1, { ok: true });
+  const other = await opened;
+
   const run = new AbortController();
-  let peer = connect();
-  const refused = expect(open(run.signal)).rejects.toMatchObject({
+  const stopped = expect(open(run.signal)).rejects.toMatchObject({
     failure: 'closed',
     op: 'begin',
   });
-  await expect.poll(() => peer.seen.length).toBe(2);
+  await expect.poll(() => peer.seen.length).toBe(3);
   run.abort();
-  await refused;
-  await peer.closed;
+  await stopped;
+  // The browser has begun it all the same.
+  await peer.answer(2, { ok: true });
+  await peer.answer(3, { ok: true });
+  expect(peer.seen[3]).toMatchObject({ op: 'finish' });
 
-  const next = new AbortController();
-  const returned = bridge.start();
-  peer = connect();
-  expect((await returned).ready).toBe(true);
-  const opened = open(next.signal);
-  await peer.answer(1, { ok: true });
-  const session = await opened;
-  next.abort();
-  await expect(session.request('inspect')).rejects.toThrow();
-  await session.close();
-  await peer.closed;
-  expect(peer.seen.length).toBe(2);
+  const answer = other.request('inspect');
+  await peer.answer(4, { ok: true, result: 'seen' });
+  expect(await answer).toBe('seen');
 });
 
 test.each([
@@ -139,6 +137,5 @@ test.each([
     await opened;
   } else {
     await expect(opened).rejects.toThrow('requires Brightfen Browser Bridge 0.1.11 or newer');
-    await peer.closed;
   }
 });
