@@ -16,6 +16,10 @@ export class Refusal extends Error {
   }
 }
 
+/** A refusal that holds until something changes. Whoever is only busy or silent for a moment has answered nothing. */
+export const isAnswer = (error: unknown): error is Refusal =>
+  error instanceof Refusal && error.status !== 503;
+
 /** The person has to be asked before the same request may pass. */
 export class AskFirst extends Refusal {
   readonly questions: readonly PermissionQuestion[];

@@ -1,7 +1,7 @@
 import { isPending, type ProblemDetails } from '../../shared/cloud/index.ts';
 import { setupOfChat } from '../delivery/index.ts';
 import { type Store, websiteSource } from '../github/index.ts';
-import { Refusal } from '../http/refusal.ts';
+import { isAnswer, Refusal } from '../http/refusal.ts';
 
 /** By these words the person asks for a report themselves. */
 const ASKS_FOR_REPORT = /^\s*\/report\b/;
@@ -35,7 +35,7 @@ export async function assertNotRepairable(
     .executeTakeFirstOrThrow();
   if (!asked.site_id || ASKS_FOR_REPORT.test(asked.content)) return;
   await websiteSource(store, asked.site_id, userId).catch((error) => {
-    if (!(error instanceof Refusal)) throw error;
+    if (!isAnswer(error)) throw error;
     throw new Refusal(409, error.message, 'publishing_repository_recovery');
   });
 }

@@ -1,7 +1,7 @@
 import { nextRun } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
-import { Refusal } from '../http/refusal.ts';
+import { isAnswer, Refusal } from '../http/refusal.ts';
 import { assignAgentRuns } from '../website-agents/index.ts';
 import { pathsFor, run } from './runs.ts';
 
@@ -26,7 +26,7 @@ async function startRun(store: Store, read: Row<'schedules'>, now: Date) {
   const { id } = read;
   const paths = await pathsFor(store, read).catch((error) => {
     // What passes is asked again in a minute.
-    if (error instanceof Refusal && error.status !== 503) return error;
+    if (isAnswer(error)) return error;
     throw error;
   });
   await transaction(store.database, async (open) => {

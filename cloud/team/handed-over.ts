@@ -7,7 +7,7 @@ import {
   type Store,
   websiteSource,
 } from '../github/index.ts';
-import { notFound, Refusal } from '../http/refusal.ts';
+import { isAnswer, notFound, Refusal } from '../http/refusal.ts';
 
 /** The window says more about it. */
 const UNVERIFIED =
@@ -73,7 +73,7 @@ export async function verifyRepositoryAccess(store: Store, siteId: string, userI
   try {
     await websiteSource(store, siteId, userId, 'write');
   } catch (reason) {
-    if (reason instanceof Refusal)
+    if (isAnswer(reason))
       await database
         .deleteFrom('repository_access')
         .where('site_id', '=', siteId)

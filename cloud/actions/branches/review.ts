@@ -1,5 +1,5 @@
 import type { Change, Move, Store } from '../../github/index.ts';
-import { Refusal } from '../../http/refusal.ts';
+import { isAnswer, Refusal } from '../../http/refusal.ts';
 import { artifactAt, pathsOf } from '../artifact.ts';
 import type { Attempt } from '../attempts.ts';
 import type { Task } from '../tasks.ts';
@@ -75,7 +75,7 @@ export const commitPrepared = (store: Store, { task, attempt, source, files, rol
     const artifact = await artifactAt(branches, commit, paths);
     const forget = await noteChange(store.database, task.id, { artifact, made });
     await repository.move(author, [move]).catch(async (error) => {
-      if (error instanceof Refusal && error.status !== 503) await forget();
+      if (isAnswer(error)) await forget();
       throw error;
     });
     return commit;

@@ -54,7 +54,7 @@ class NavigationClock {
 
 interface Found {
   websites: string[];
-  /** A list had websites, so the page is understood. One that shows none at all may be built in another way by now. */
+  /** Each page was understood: one that should have websites and shows none may be built in another way by now. */
   isWhole: boolean;
 }
 
@@ -74,6 +74,8 @@ export async function discoverWebsites(options: Discovery): Promise<Found> {
   let isAwaited = false;
   let stable = { text: '', since: Date.now() };
   let left = '';
+  let isFurther = false;
+  let isUnderstood = true;
 
   const unsettled = () => {
     stable = { text: '', since: Date.now() };
@@ -104,6 +106,8 @@ export async function discoverWebsites(options: Discovery): Promise<Found> {
       );
     counted.add(key);
     for (const domain of domains) websites.add(domain);
+    const isOneOfSeveral = isFurther || actions.includes('next-page');
+    if (isOneOfSeveral && !domains.length) isUnderstood = false;
     if (websites.size > MOST_WEBSITES)
       throw new Error('This account exceeds the current discovery limit. Nothing was saved.');
     if (actions.includes('next-page')) return 'next-page';
@@ -175,8 +179,10 @@ export async function discoverWebsites(options: Discovery): Promise<Found> {
       continue;
     }
     await checkpoint();
-    if (isEnd) return { websites: [...websites].sort(), isWhole: websites.size > 0 };
+    if (isEnd)
+      return { websites: [...websites].sort(), isWhole: isUnderstood && websites.size > 0 };
     left = keyOf(page);
+    isFurther = action === 'next-page';
     if (action === 'collaborations') {
       expected = 'collaborations';
       tell({ status: 'running', step: 2, message });
