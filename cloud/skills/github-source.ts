@@ -46,7 +46,10 @@ export interface Connection {
   mode: 'publish' | 'import';
 }
 
-/** Ties a website's own skill to a folder, which receives it or says what it is from now on. */
+/**
+ * Ties a website's own skill to a folder, which receives it or says what it is from now on. It takes the place of a
+ * former one, which may have moved or gone.
+ */
 export async function connectSource(
   store: Stores,
   visit: SourceVisit,
@@ -55,7 +58,8 @@ export async function connectSource(
   const skill = await skillOf(store.database, visit.workspaceId, visit.skillId);
   if (!skill.site_id || skill.catalog_key)
     throw new Refusal(400, 'Only a website’s own skill can be edited in a GitHub folder.');
-  if (revision || (await sourceOf(store.database, skill.id))) throw changedElsewhere('skill');
+  const former = await sourceOf(store.database, skill.id);
+  if (revision !== (former?.revision ?? 0)) throw changedElsewhere('skill');
   if (!path.split('/').every(isFolderName))
     throw new Refusal(
       400,
@@ -75,7 +79,7 @@ export async function connectSource(
     github_id: found.github_id,
     branch,
     path,
-    revision: 0,
+    revision,
     error: null,
     synced_version: null,
     checked_at: null,
@@ -178,7 +182,12 @@ async function compare(
   const changed = differs && isNewer ? await changedSide(place, skill, earlier) : undefined;
   switch (changed === 'both' ? keep : (changed ?? (isNewer ? 'trellane' : 'github'))) {
     case 'trellane':
-      await publishFolder(store, visit, place, skill);
+      await publishFolder(
+        store,
+        visit,
+        place,
+        changed === 'both' ? await withTheirsEarlier(store, visit, place, skill) : skill,
+      );
       return null;
     case 'github':
       await importFolder(store, visit, place, skill);
@@ -293,6 +302,37 @@ async function importFolder(
       await saveSource(open, synced);
     },
   });
+}
+
+/** Keeps the folder's text among the versions, behind the one that goes on. */
+async function withTheirsEarlier(
+  store: Stores,
+  visit: SourceVisit,
+  { source, repository, head, entries }: Folder,
+  skill: CurrentSkill,
+): Promise<CurrentSkill> {
+  const commit = `GitHub commit ${head?.slice(0, 12)}`;
+  const theirs = newVersion({
+    skill,
+    content: { ...skill, ...(await readFolder(repository, source.path, entries)) },
+    changeNote: commit,
+    userId: null,
+  });
+  const next = { ...skill, version: skill.version + 1 };
+  const ours = newVersion({
+    skill: next,
+    content: skill,
+    changeNote: `Kept in place of ${commit}`,
+    userId: visit.user.id,
+  });
+  await changeSkills(store, authorOf(authorIn(visit), `Keep ${skill.name} as in Trellane`), {
+    packages: [...theirs.packages, ...ours.packages],
+    async write(open) {
+      await theirs.write(open);
+      await ours.write(open);
+    },
+  });
+  return { ...next, version: next.version + 1 };
 }
 
 /** The website uses what was last synced. */

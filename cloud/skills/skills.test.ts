@@ -408,7 +408,7 @@ test('a schedule runs nothing from GitHub that its person has not read', async (
 });
 
 test('a skill that was changed here and on GitHub comes together again', async () => {
-  const { skill, path, git, write, push, sync, skillText } = await skillOnGitHub('holidays');
+  const { copy, skill, path, git, write, push, sync, skillText } = await skillOnGitHub('holidays');
   let version = 1;
   const publish = (changes: object) => {
     const description = 'Compares hours.';
@@ -445,6 +445,14 @@ test('a skill that was changed here and on GitHub comes together again', async (
   });
   expect(await Promise.all(runs)).toEqual([2, 1]);
   expect(await keep('trellane')).toContain('# Here');
+  const versions = await cloud.database
+    .selectFrom('skill_versions')
+    .select('instructions')
+    .where('skill_id', '=', skill)
+    .orderBy('version')
+    .execute();
+  expect(versions.at(-2)?.instructions).toContain('# There');
+  version += 2;
 
   expect(await changeBoth('# Here again\n', '# There again\n')).toMatchObject({
     in_conflict: true,
@@ -460,4 +468,16 @@ test('a skill that was changed here and on GitHub comes together again', async (
   await publish({ instructions: skillText('# Same\n'), description: 'Finds hours.' });
   expect(await sync()).toMatchObject({ error: null, synced_version: version });
   expect(onGitHub()).toContain('description: Finds hours.');
+
+  // Somebody moves the folder.
+  const moved = 'skills/holidays';
+  mkdirSync(join(copy, 'skills'));
+  git('mv', path, moved);
+  push();
+  const lost = await sync();
+  expect(lost?.error).toContain('is gone from the repository');
+  const { revision = 0, repository = '', branch = '' } = lost ?? {};
+  const place = { revision, repository, branch, path: moved, mode: 'import' } as const;
+  await owner.ask(skillRequests.connectSource, { org, skill, body: place });
+  expect(await sync()).toMatchObject({ error: null, path: moved });
 });

@@ -448,6 +448,7 @@ export default {
   skillRunsSynced:
     'Schedules run version {version}, the last one synced with GitHub. What was edited there runs once the schedule is saved again.',
   skillRunsPinned: 'Schedules run version {version}, which is pinned here.',
+  skillOtherFolder: 'Choose another folder',
   skillKeepOurs: "Keep Trellane's",
   skillKeepGitHubs: "Keep GitHub's",
   scheduleSkillDisabled: 'No run while this skill is disabled for the website',

@@ -469,6 +469,7 @@ export default {
   skillRunsSynced:
     'За розкладом запускається версія {version}, остання синхронізована з GitHub. Зміни звідти запускаються, щойно розклад збережено знову.',
   skillRunsPinned: 'За розкладом запускається версія {version}, закріплена тут.',
+  skillOtherFolder: 'Вибрати іншу папку',
   skillKeepOurs: 'Залишити текст із Trellane',
   skillKeepGitHubs: 'Залишити текст із GitHub',
   scheduleSkillDisabled: 'Запусків немає, доки навичку вимкнено для цього сайту',

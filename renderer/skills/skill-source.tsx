@@ -44,7 +44,8 @@ export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
     });
   const connect = (connection: Connection, onConnected: () => void) =>
     run(async () => {
-      await ask(skillRequests.connectSource, { ...place, body: { revision: 0, ...connection } });
+      const revision = value?.source?.revision ?? 0;
+      await ask(skillRequests.connectSource, { ...place, body: { revision, ...connection } });
       onConnected();
       setRepositories(undefined);
       await refresh();
@@ -64,14 +65,7 @@ export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
     >
       <Failure text={failure} />
       <Failure text={error} retry={reload} />
-      {value?.source ? (
-        <Connected
-          source={value.source}
-          version={skill.version}
-          disabled={isLocked}
-          onSync={(wish) => value.source && sync(value.source, wish)}
-        />
-      ) : repositories ? (
+      {repositories ? (
         <ConnectForm
           skillId={skill.id}
           repositories={repositories}
@@ -79,6 +73,14 @@ export function SkillSource({ orgId, skill, onChanged }: SkillSourceProps) {
           isBusy={isBusy}
           onConnect={connect}
           onCancel={() => setRepositories(undefined)}
+        />
+      ) : value?.source ? (
+        <Connected
+          source={value.source}
+          version={skill.version}
+          disabled={isLocked}
+          onSync={(wish) => value.source && sync(value.source, wish)}
+          onMove={openForm}
         />
       ) : (
         <>
@@ -110,9 +112,11 @@ type ConnectedProps = {
   version: number;
   disabled: boolean;
   onSync: (wish?: SyncWish) => void;
+  /** For a folder that has moved or gone. */
+  onMove: () => void;
 };
 
-function Connected({ source, version, disabled, onSync }: ConnectedProps) {
+function Connected({ source, version, disabled, onSync, onMove }: ConnectedProps) {
   const { repository, branch, path, error, synced_version, checked_at, head, auto_sync } = source;
   const t = useT();
   const switchId = useId();
@@ -154,6 +158,11 @@ function Connected({ source, version, disabled, onSync }: ConnectedProps) {
             {t('actions.skillKeepGitHubs')}
           </Button>
         </div>
+      )}
+      {error && !source.in_conflict && (
+        <Button variant="outline" className="self-start" disabled={disabled} onClick={onMove}>
+          {t('actions.skillOtherFolder')}
+        </Button>
       )}
       {head && (
         <p className="text-muted">
