@@ -172,7 +172,7 @@ test.skipIf(!hasSshServer)(
     await database.deleteFrom('websites').where('url', 'like', '%oldharbor%').execute();
     async function connection() {
       const { place, context } = await add('adm-tools');
-      await person.ask(admToolsRequests.saveToken, { ...place, body: { token } });
+      await person.ask(admToolsRequests.saveToken, { ...place, body: { token, isMeant: true } });
       const websites = (await context()).connection.api?.websites ?? [];
       const { id = '' } = websites.find(({ hostname }) => hostname === 'oldharbor.example') ?? {};
       const listed = { hostingId: place.hosting, discoveredWebsiteId: id };
@@ -184,6 +184,11 @@ test.skipIf(!hasSshServer)(
       };
       return { hosting: place.hosting, connect, isLetIn };
     }
+    // Whoever is still signed in there to an account of before is asked whether they mean it.
+    const { place: unsure } = await add('adm-tools');
+    expect(
+      await person.ask(admToolsRequests.saveToken, { ...unsure, body: { token } }),
+    ).toMatchObject({ connected: false, question: expect.stringMatching(/studio.*adm-tools has/) });
     const [one, other] = [await connection(), await connection()];
     const answers = await Promise.all([one.connect(), other.connect()]);
     const added = answers.find(({ ok }) => ok);
@@ -214,7 +219,7 @@ test.skipIf(!hasSshServer)(
   async () => {
     const { person } = world;
     const { place, context } = await add('adm-tools');
-    const body = { token: providers.admTools.giveToken() };
+    const body = { token: providers.admTools.giveToken(), isMeant: true };
     await person.ask(admToolsRequests.saveToken, { ...place, body });
     // A folder is one website of the workspace, whichever hosting leads there.
     await cloud.database.deleteFrom('websites').where('url', 'like', '%tidemill%').execute();
@@ -289,7 +294,7 @@ test.skipIf(!hasSshServer)(
     await expect(ask('add_dns_record', mail)).rejects.toThrow('no connected ADM Tools account');
     await person.ask(admToolsRequests.saveToken, {
       ...place,
-      body: { token: admTools.giveToken() },
+      body: { token: admTools.giveToken(), isMeant: true },
     });
 
     const requests = async () =>

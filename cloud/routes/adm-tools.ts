@@ -7,8 +7,9 @@ import { demandProvider } from './of-provider.ts';
 export const admToolsRoutes: Routes<typeof admToolsRequests> = {
   saveToken: inWorkspace('edit', async (request) => {
     await demandProvider(request, 'adm-tools');
-    await connectAccount(request as Services, request.parts.hosting, request.body.token);
-    return { connected: true as const };
+    const { parts, body } = request;
+    const question = await connectAccount(request as Services, parts.hosting, body);
+    return question ? { connected: false, question } : { connected: true };
   }),
   recheck: inWorkspace('edit', async (request) => {
     await demandProvider(request, 'adm-tools');

@@ -219,6 +219,12 @@ export default {
   serverNoPath: 'The server has no folder {folder}.',
   serverNoWordPress: 'No working WordPress was found in {folder}.',
   admToolsOneStaging: 'This website has a staging website already.',
+  accountConnect: 'Connect this account',
+  accountKeep: 'Stop here',
+  accountOfOther: 'Chrome is signed in to the account {account}, which {hosting} has already.',
+  accountOther: 'Chrome is signed in to another account than before: {account}.',
+  accountNotMeant:
+    'Nothing was changed. Sign in to the account that you mean at ADM Tools in Chrome, and start again.',
   admToolsNewPassword:
     'Another workspace works on this server by the account’s SSH password. Allow a new password to go on: that workspace then has to connect anew.',
   admToolsInWorkspace:

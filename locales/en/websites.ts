@@ -638,6 +638,7 @@ export default {
   newPasswordQuestion: 'Set a new SSH password?',
   newPasswordKeep: 'Keep the password',
   newPasswordSet: 'Set a new password',
+  admToolsAccount: 'Account: {account}',
   openWebsite: 'Open {name}',
   websiteAvailable: '{hostname} is connected and available in Websites.',
   documentCoverage: '{percent}% documentation coverage',

@@ -222,6 +222,12 @@ export default {
   serverNoPath: 'На сервері немає папки {folder}.',
   serverNoWordPress: 'У {folder} не знайдено працездатного WordPress.',
   admToolsOneStaging: 'Цей сайт уже має тестовий сайт.',
+  accountConnect: 'Підключити цей обліковий запис',
+  accountKeep: 'Зупинитися',
+  accountOfOther: 'У Chrome виконано вхід до облікового запису {account}, який уже має {hosting}.',
+  accountOther: 'У Chrome виконано вхід до іншого облікового запису, ніж раніше: {account}.',
+  accountNotMeant:
+    'Нічого не змінено. Увійдіть у Chrome до потрібного облікового запису ADM Tools і почніть знову.',
   admToolsNewPassword:
     'Інший робочий простір працює на цьому сервері за паролем SSH цього облікового запису. Щоб продовжити, дозвольте новий пароль: тоді тому простору доведеться підключитися знову.',
   admToolsInWorkspace:

@@ -656,6 +656,7 @@ export default {
   newPasswordQuestion: 'Установити новий пароль SSH?',
   newPasswordKeep: 'Залишити пароль',
   newPasswordSet: 'Установити новий пароль',
+  admToolsAccount: 'Обліковий запис: {account}',
   openWebsite: 'Відкрити {name}',
   websiteAvailable: '{hostname} підключено. Сайт доступний у розділі «Сайти».',
   documentCoverage: 'Документацію заповнено на {percent}%',

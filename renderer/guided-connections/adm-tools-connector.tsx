@@ -19,7 +19,7 @@ export function AdmToolsConnector(props: AdmToolsConnectorProps) {
   const { hostingId, connected, busy, onConnected } = props;
   const t = useT();
   const bridge = window.trellane;
-  const { state, start } = useHostingRun(hostingId);
+  const { state, start, hasChosen, choose } = useHostingRun(hostingId);
   const [error, setError] = useState('');
   const isActive = connectionActive(state);
   const complete = state?.status === 'complete' ? state.runId : undefined;
@@ -79,6 +79,18 @@ export function AdmToolsConnector(props: AdmToolsConnectorProps) {
       )}
       {isActive && (
         <div className="flex flex-wrap gap-2">
+          {state?.choices?.map((choice) => (
+            <Button
+              key={choice}
+              variant="outline"
+              disabled={hasChosen}
+              onClick={() =>
+                choose(choice).catch(() => setError(t('websites.AdmToolsBrowserError')))
+              }
+            >
+              {ownedCopy(state.choiceLabels?.[choice] ?? choice)}
+            </Button>
+          ))}
           {state?.browserWaiting && (
             <>
               <Button onClick={() => ask('browser-connection')}>

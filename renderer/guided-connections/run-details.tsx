@@ -73,11 +73,13 @@ function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'websites'>
   return (
     <Alert aria-label={t('websites.HostingConnectorConnectionWaitingForYourChoice')}>
       <AlertTitle>
-        {t(
-          providerOf(provider).listsWebsites === 'browser'
-            ? 'websites.HostingConnectorChooseAServerToContinue'
-            : 'websites.HostingConnectorChooseAWebsiteToContinue',
-        )}
+        {choices.includes('connect')
+          ? ownedCopy(state.message)
+          : t(
+              providerOf(provider).listsWebsites === 'browser'
+                ? 'websites.HostingConnectorChooseAServerToContinue'
+                : 'websites.HostingConnectorChooseAWebsiteToContinue',
+            )}
       </AlertTitle>
       <AlertDescription className="flex flex-col items-start gap-2">
         {t('websites.HostingConnectorSetupIsPausedUntilYouChoose')}
@@ -92,7 +94,7 @@ function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'websites'>
               )
             }
           >
-            {choiceLabels?.[choice] ?? choice}
+            {ownedCopy(choiceLabels?.[choice] ?? choice)}
           </Button>
         ))}
       </AlertDescription>

@@ -18,6 +18,13 @@ export function AdmToolsSetup({ hosting, context, place, busy, run, reload }: St
         busy={busy !== ''}
         onConnected={reload}
       />
+      {api && api.services.length > 0 && (
+        <p className="text-muted">
+          {t('websites.admToolsAccount', {
+            account: api.services.map(({ id, name }) => name || id).join(', '),
+          })}
+        </p>
+      )}
       {api && (
         <Button
           variant="outline"

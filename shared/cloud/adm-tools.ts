@@ -13,8 +13,16 @@ const token = accessToken.regex(/^(?=.*[^*])[!-~]+$/, 'Paste the whole access to
 export const admToolsRequests = {
   /** Only a token that ADM Tools accepts is saved; nobody reads it again. */
   saveToken: request('POST', `${hosting}/adm-token`, {
-    body: z.strictObject({ token }),
-    answer: z.object({ connected: z.literal(true) }),
+    body: z.strictObject({
+      token,
+      /** The person means this account, though it is another one than before or another hosting has it. */
+      isMeant: z.boolean().optional(),
+    }),
+    answer: z.discriminatedUnion('connected', [
+      z.object({ connected: z.literal(true) }),
+      /** Nothing was saved: a person has to say first whether they mean this account. */
+      z.object({ connected: z.literal(false), question: z.string() }),
+    ]),
   }),
   /** Takes the token away when ADM Tools refuses it. */
   recheck: request('POST', `${hosting}/adm-recheck`, { answer: stepOutcome }),

@@ -1,4 +1,9 @@
-import type { HostingConnection, StepOutcome } from '../../../shared/cloud/index.ts';
+import type {
+  admToolsRequests,
+  HostingConnection,
+  InputOf,
+  StepOutcome,
+} from '../../../shared/cloud/index.ts';
 import { type Database, transaction } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
@@ -9,13 +14,22 @@ import { type AdmToolsApi, AdmToolsProblem, admToolsApi } from './api.ts';
 type Account = NonNullable<HostingConnection['api']>;
 type Inventory = Pick<Account, 'services' | 'websites'>;
 
-/** Reads an account with the token, which proves it, and keeps both. */
-export async function connectAccount(services: Services, hostingId: string, token: string) {
+/**
+ * Reads an account with the token, which proves it, and keeps both. For another account than one would expect it keeps
+ * nothing, and answers what a person has to be asked first.
+ */
+export async function connectAccount(
+  services: Services,
+  hostingId: string,
+  { token, isMeant = false }: InputOf<typeof admToolsRequests.saveToken>['body'],
+): Promise<string | undefined> {
   const { database } = services;
   const inventory = await inventoryOf(admToolsApi(token)).catch((error) => {
     if (error instanceof AdmToolsProblem) throw new Refusal(409, error.message);
     throw error;
   });
+  const question = isMeant ? undefined : await questionAbout(database, hostingId, inventory);
+  if (question) return question;
   await transaction(database, async (open) => {
     await changeAccount(open, hostingId, () => ({
       connectedAt: new Date().toISOString(),
@@ -24,6 +38,35 @@ export async function connectAccount(services: Services, hostingId: string, toke
     }));
     await saveProviderToken({ ...services, database: open }, hostingId, token);
   });
+  return;
+}
+
+/** An account is known by its hosting accounts, which are nobody else's. */
+async function questionAbout(
+  database: Database,
+  hostingId: string,
+  { services }: Inventory,
+): Promise<string | undefined> {
+  const hostings = await database
+    .selectFrom('hostings')
+    .select(['id', 'name', 'connection'])
+    .where('provider', '=', 'adm-tools')
+    .where('workspace_id', '=', (hosting) =>
+      hosting.selectFrom('hostings').select('workspace_id').where('id', '=', hostingId),
+    )
+    .execute();
+  const ids = new Set(services.map(({ id }) => id));
+  const has = ({ connection }: (typeof hostings)[number]) =>
+    connection.api?.services?.some(({ id }) => ids.has(id)) ?? false;
+  const own = hostings.find(({ id }) => id === hostingId);
+  if (own && has(own)) return;
+  const account = services.map(({ id, name }) => name || id).join(', ');
+  const other = hostings.find(has);
+  if (other)
+    return `Chrome is signed in to the account ${account}, which ${other.name} has already.`;
+  if (own?.connection.api?.services?.length)
+    return `Chrome is signed in to another account than before: ${account}.`;
+  return;
 }
 
 /** Reads the account anew. What was found before stays when that fails. */

@@ -111,3 +111,33 @@ test('what became of a token is told as far as it is known', async () => {
   await stopped.ended;
   expect(stopped.told.at(-1)).toMatchObject({ status: 'stopped', message: 'Connection stopped.' });
 });
+
+test.each([
+  ['connect', 'complete', [undefined, true]],
+  ['keep', 'failed', [undefined]],
+])(
+  'another account than expected is saved only for whoever means it: %s',
+  async (answer, status, sent) => {
+    const saved: unknown[] = [];
+    const run = runConnector(connectAdmTools, {
+      provider: 'adm-tools',
+      browser: (op) => (op === 'inspect' ? ready : { token: TOKEN }),
+      cloud(_, body) {
+        const { isMeant } = body as { isMeant?: boolean };
+        saved.push(isMeant);
+        if (!isMeant) return { connected: false, question: 'Another account.' };
+        const connectedAt = new Date().toISOString();
+        const api = { connectedAt, websiteDiscoverySupported: true, services: [], websites: [] };
+        Object.assign(run.connection, { api });
+        return { connected: true };
+      },
+      choose: () => answer,
+    });
+    await run.ended;
+    expect(saved).toEqual(sent);
+    expect(run.told).toContainEqual(
+      expect.objectContaining({ status: 'waiting', message: 'Another account.' }),
+    );
+    expect(run.told.at(-1)).toMatchObject({ status });
+  },
+);

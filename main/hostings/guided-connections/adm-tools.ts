@@ -3,6 +3,7 @@ import { admToolsRequests, hostingRequests } from '../../../shared/cloud/index.t
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { type BrowserBridgeSession, isRetryable, wasDone } from '../../browser-bridge/index.ts';
 import { ask } from '../../cloud/call/index.ts';
+import { isMeant } from './account-question.ts';
 import type { ConnectorRun } from './connector.ts';
 import { pause, withRunLimits } from './limits.ts';
 import { progressOf } from './progress.ts';
@@ -31,6 +32,9 @@ const FAILURES = {
   token: 'ADM Tools did not provide a usable token. Retry authorization.',
   saving: 'Authorization could not be confirmed. Check the connection before retrying.',
 } as const;
+
+const OTHER =
+  'Nothing was changed. Sign in to the account that you mean at ADM Tools in Chrome, and start again.';
 
 /** A failure with a sentence of its own. */
 class AdmToolsFailure extends Error {}
@@ -71,8 +75,16 @@ export async function connectAdmTools(run: ConnectorRun): Promise<void> {
     const body = admToolsRequests.saveToken.body.parse(await browser.request('adm-tools-token'));
     await context(signal);
     phase = 'saving';
+    const save = (more = {}) =>
+      ask(api, admToolsRequests.saveToken, { ...place, body: { ...body, ...more } }, { signal });
     try {
-      await ask(api, admToolsRequests.saveToken, { ...place, body }, { signal });
+      const answer = await save();
+      if (!answer.connected) {
+        phase = 'token';
+        if (!(await isMeant(run, tell, signal, answer.question))) throw new AdmToolsFailure(OTHER);
+        phase = 'saving';
+        await save({ isMeant: true });
+      }
     } finally {
       body.token = '';
     }
