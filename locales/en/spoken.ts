@@ -206,6 +206,8 @@ export default {
   bridgeClosed: 'Browser connection closed. Start again in Trellane.',
   bridgeUnfinished:
     'The browser did not finish the hosting step. Prepared access may already be installed; retry with the same grant.',
+  bridgeOld:
+    'Chrome has an older Brightfen Browser Bridge than this app comes with. Add the extension again.',
   bridgeNotConnected: 'Open the Brightfen extension and connect to Trellane.',
   bridgeChanged:
     'The extension files changed. Remove it from Chrome before preparing a fresh copy.',

@@ -91,6 +91,16 @@ test('a session announces its run, and finishes it once', async () => {
   expect(peer.seen.slice(2)).toMatchObject([{ op: 'finish' }]);
 });
 
+test.each([
+  ['0.1.1', true],
+  [version, false],
+])('a hand-loaded extension of version %s is named as old: %s', async (loaded, isOld) => {
+  const broker = await bridge.start();
+  connect(loaded);
+  await expect.poll(() => broker.ready).toBe(true);
+  expect(broker.problem !== undefined).toBe(isOld);
+});
+
 test('a run that is stopped ends alone: another one goes on over the same connection', async () => {
   await bridge.start();
   const peer = connect();

@@ -37,6 +37,9 @@ interface HandshakeFailure {
   message: string;
 }
 
+const OLD =
+  'Chrome has an older Brightfen Browser Bridge than this app comes with. Add the extension again.';
+
 /**
  * The app's end of the connection to the browser extension: a socket on this computer that admits one
  * extension at a time, hands it the requests of hosting runs and matches its replies to them.
@@ -47,6 +50,8 @@ export class BrowserBroker {
   readonly extensionId: string;
   readonly waitMs: number;
   readonly compatibleExtensionIds: readonly string[];
+  /** Of the extension that the app carries. */
+  readonly carriedVersion: string;
   private server: Server | undefined;
   private peer: Socket | undefined;
   private readonly sockets = new Set<Socket>();
@@ -63,6 +68,7 @@ export class BrowserBroker {
     extensionId: string,
     waitMs: number,
     compatibleExtensionIds: readonly string[],
+    carriedVersion = '',
   ) {
     if (![extensionId, ...compatibleExtensionIds].every(isExtensionId))
       throw new Error('Invalid extension identity');
@@ -70,6 +76,7 @@ export class BrowserBroker {
     this.extensionId = extensionId;
     this.waitMs = waitMs;
     this.compatibleExtensionIds = compatibleExtensionIds;
+    this.carriedVersion = carriedVersion;
     // One listener for each open session.
     this.events.setMaxListeners(0);
   }
@@ -94,9 +101,12 @@ export class BrowserBroker {
     return this.ready ? 'ready' : (this.failure?.code ?? 'awaiting-extension');
   }
 
-  /** Why no extension is connected, where one has tried. */
+  /** Why no extension is connected, where one has tried; or that the connected one is old: a hand-loaded one stays so. */
   get problem(): string | undefined {
-    return this.ready ? undefined : this.failure?.message;
+    if (!this.ready) return this.failure?.message;
+    const { admittedVersion, carriedVersion } = this;
+    const isOld = admittedVersion.localeCompare(carriedVersion, 'en', { numeric: true }) < 0;
+    return isOld ? OLD : undefined;
   }
 
   get connectedExtensionVersion(): string {

@@ -40,6 +40,7 @@ export async function initialize(options: ListenerOptions): Promise<BrowserBroke
     identity.storeExtensionId,
     WAIT_FOR_BROWSER,
     extensionIds,
+    release.version,
   );
   await broker.start();
   try {

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { AddExtension, Loading } from '../kit/index.ts';
+import { AddExtension, Failure, Loading } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useExtension } from './use-extension.ts';
 
@@ -9,7 +9,15 @@ type BrowserRequirementProps = { children: ReactNode; required?: boolean };
 export function BrowserRequirement({ children, required = true }: BrowserRequirementProps) {
   const t = useT();
   const { isKnown, ready, failed, problem } = useExtension(required);
-  if (!required || ready) return children;
+  if (!required || ready)
+    return (
+      <>
+        <Failure text={required && problem}>
+          <AddExtension variant="outline" size="sm" />
+        </Failure>
+        {children}
+      </>
+    );
   if (!isKnown) return <Loading>{t('websites.AdmToolsChecking')}</Loading>;
   return (
     <section className="m-auto flex max-w-90 flex-col items-start gap-3 p-6">

@@ -67,6 +67,7 @@ export function FailureNotice({ runs, hostings, onOpen, otherwise }: FailureNoti
         {isWebsite ? targetDomain : hostings.find(({ id }) => id === hostingId)?.name}
       </p>
       <p>{errorText(message)}</p>
+      {problem && problem !== message && <p>{errorText(problem)}</p>}
       <div className="flex flex-wrap gap-2">
         {(problem || asksForExtension(message)) && <AddExtension size="sm" />}
         <Button variant="outline" size="sm" onClick={open}>
