@@ -21,18 +21,46 @@ const OF_OTHERS = '--allow-unrelated-histories';
 /** Joins states of a repository's files in its folder alone: no branch moves. */
 export async function join(folder: string, { ours, theirs, base }: Merge): Promise<Joined> {
   // Git finds the beginning by the history alone, so the states are given one.
-  const begun = base && (await bare(folder, base));
+  const begun = base === undefined ? undefined : await bare(folder, base);
   const sides = begun
     ? await Promise.all([ours, theirs].map((side) => bare(folder, side, begun)))
     : [ours, theirs];
-  const order = ['merge-tree', '--write-tree', '--name-only', '--no-messages', '-z', OF_OTHERS];
+  const order = ['merge-tree', '--write-tree', '--no-messages', '-z', OF_OTHERS];
   const output = await git(folder, ...order, ...sides).catch((error) => {
     // It ends with 1 when there are conflicts.
     if (error.code !== 1 || !error.stdout) throw error;
     return error.stdout as string;
   });
-  const [tree = '', ...conflicts] = output.split('\0').filter(Boolean);
-  return { tree, conflicts: [...new Set(conflicts)] };
+  const [tree = '', ...entries] = output.split('\0').filter(Boolean);
+  const stages = new Map<string, string>();
+  for (const entry of entries) {
+    const [, stage = '', path = ''] = /^\d+ \w+ (\d)\t(.*)$/s.exec(entry) ?? [];
+    stages.set(path, (stages.get(path) ?? '') + stage);
+  }
+  const conflicts: string[] = [];
+  for (const [path, held] of stages) {
+    const side = held === '12' ? ours : held === '13' && theirs;
+    if (!side || !(await isAdded(folder, path, { side, sides, begun }))) conflicts.push(path);
+  }
+  return { tree, conflicts };
+}
+
+interface Sides {
+  /** The one that has the file. */
+  side: string;
+  sides: readonly string[];
+  begun: string | undefined;
+}
+
+/**
+ * Whether only one side has this file, and has made it. Git takes it for a renamed one where both have removed another file
+ * that was like it, and tells of a conflict.
+ */
+async function isAdded(folder: string, path: string, { side, sides, begun }: Sides) {
+  const base = begun ?? (await git(folder, 'merge-base', ...sides)).trim();
+  const standsIn = async (state: string) =>
+    (await git(folder, 'ls-tree', '--full-tree', '--name-only', '-z', state, '--', path)) !== '';
+  return (await standsIn(side)) && !(await standsIn(base));
 }
 
 const bare = (folder: string, state: string, parent?: string) =>

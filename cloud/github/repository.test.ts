@@ -5,11 +5,16 @@ import { expect, test } from 'vitest';
 import { git, prepareFolder } from './git.ts';
 import { repositoryIn } from './repository.ts';
 
-test('a branch is found where Git has packed it away, and never by a name that leads elsewhere', async () => {
+/** An empty repository. */
+async function newRepository() {
   const folder = mkdtempSync(join(tmpdir(), 'repository-'));
   await prepareFolder(folder);
-  const repository = repositoryIn(folder);
-  const author = { id: '1', name: 'Robin', email: 'robin@studio.example' };
+  return { folder, repository: repositoryIn(folder) };
+}
+const author = { id: '1', name: 'Robin', email: 'robin@studio.example' };
+
+test('a branch is found where Git has packed it away, and never by a name that leads elsewhere', async () => {
+  const { folder, repository } = await newRepository();
   const files = [{ path: 'notes.md', content: 'One' }];
   const first = { branch: 'main', parent: undefined, message: 'Notes', author, files };
   const head = await repository.commit(first);
@@ -18,4 +23,30 @@ test('a branch is found where Git has packed it away, and never by a name that l
     expect(await repository.headOf('../heads/main')).toBeUndefined();
     await git(folder, 'pack-refs', '--all');
   }
+});
+
+test('a new file is in nobody’s way where both sides have removed one that was like it', async () => {
+  const { repository } = await newRepository();
+  const content = 'a: 0\nb: 0\nc: 0\n';
+  const commit = (parent: string | undefined, path: string, text: string, removed: string[] = []) =>
+    repository.prepare({
+      parent,
+      message: path,
+      author,
+      files: [{ path, content: text }],
+      removed,
+    });
+  const base = await commit(undefined, 'old.css', content);
+  const ours = await commit(base, 'new.css', content, ['old.css']);
+  const theirs = await commit(base, 'notes.md', 'Gone', ['old.css']);
+  const changed = await commit(base, 'old.css', 'a: 1\n');
+  for (const sides of [
+    { ours, theirs },
+    { ours: theirs, theirs: ours, base },
+  ]) {
+    const { tree, conflicts } = await repository.join(sides);
+    expect(conflicts).toEqual([]);
+    expect(await repository.changedBetween(ours, tree)).toEqual(['notes.md']);
+  }
+  expect((await repository.join({ ours: changed, theirs })).conflicts).toEqual(['old.css']);
 });
