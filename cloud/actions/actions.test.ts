@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   type ActionDecision,
@@ -12,11 +13,13 @@ import {
   type KnownModels,
   REMOVE_WORD,
   runningWorkRequests,
+  teamRequests,
   UNCHANGED_SOURCE,
   websiteAccessRequests,
   websiteRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
+import { inTurn } from '../base/one-at-a-time.ts';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../seed/index.ts';
 import {
   PASSWORD,
@@ -673,6 +676,25 @@ test('an Action says for whose computer it waits, and what keeps that from it', 
   expect(await waitsFor(viewer)).toMatchObject({ ...robin, isOwn: false });
   await claim();
   expect(await waitsFor(owner)).toBeUndefined();
+});
+
+test('nothing waits for the computers of somebody who has lost the website while they ordered it', async () => {
+  const leaver = await cloud.person('leaver@example.com');
+  const member = { workspace_id: org, user_id: leaver.user.id, role: 'admin' as const };
+  await cloud.database.insertInto('members').values(member).execute();
+  let goOn = () => {};
+  const held = inTurn(cloud.database, `decision about Action ${task}`, () => {
+    return new Promise<void>((resolve) => {
+      goOn = resolve;
+    });
+  });
+  const body = { action: 'approve', revision: 1 } as const;
+  const ordered = leaver.ask(actionRequests.decide, { org, task, body });
+  await pause(300);
+  await owner.ask(teamRequests.removeMember, { org, user: leaver.user.id });
+  goOn();
+  await Promise.all([held, ordered]);
+  expect(await read()).toMatchObject({ status: 'needs_approval' });
 });
 
 test('what waits for a certain computer is done by another one when its person says so', async () => {

@@ -20,6 +20,7 @@ import { answerQuestion } from './conversation.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { publishWork } from './source.ts';
 import { changeTask, lockedTask, movedOn, settingOf, type Task, taskOf } from './tasks.ts';
+import { withdrawIfLost } from './withdrawn.ts';
 
 interface Decision extends Partial<ActionFields> {
   action: ActionDecision;
@@ -105,6 +106,7 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
     }
   });
   if (action === 'decline') await takeBackQuietly(store, decided, userId);
+  await withdrawIfLost(store.database, decided);
   return decided;
 }
 

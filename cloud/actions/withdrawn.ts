@@ -1,11 +1,22 @@
 import { sql } from 'kysely';
-import type { Database } from '../database/index.ts';
+import { type Database, transaction } from '../database/index.ts';
 import { plansWithoutPerson, workWithoutAccess } from '../rights/index.ts';
 import { withdrawScheduled } from './ordered.ts';
-import { changeTask } from './tasks.ts';
+import { changeTask, type Task } from './tasks.ts';
 
 const LEFT = 'Whoever ordered this no longer works on the website.';
 const DISABLED = 'The website was disabled before this began.';
+
+/**
+ * Takes an order back that was on its way while its person or its website lost the other. Whatever is lost after it was
+ * saved finds it there.
+ */
+export async function withdrawIfLost(database: Database, order: Task) {
+  const { workspace_id, delivery, waiting } = order;
+  const work = { ...order, other_site_id: delivery?.targetSiteId ?? null };
+  if (waiting && (await workWithoutAccess(database, workspace_id, [work])).size)
+    await transaction(database, (open) => withdrawOrders(open, workspace_id));
+}
 
 /**
  * What somebody has ordered or planned ends with their access, and orders end when their website is disabled. They would
