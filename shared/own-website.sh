@@ -25,11 +25,11 @@ other_websites_by_address() {
     esac
   done
 }
-# PHP’s messages may come first.
+# PHP’s messages may come first, and an empty line last.
 own_prefix() { wp config get table_prefix 2>/dev/null | tail -n 1; }
 home_address() {
   wp db query "SELECT SUBSTRING_INDEX(option_value, \"//\", -1) FROM $(own_prefix)options WHERE option_name = \"home\"" \
-    --skip-column-names 2>/dev/null | tail -n 1
+    --skip-column-names 2>/dev/null | sed -n "/./p" | tail -n 1
 }
 
 # Reads the names of a database’s tables, and says before each whose it is: "own", "other", "free" where no website’s prefix

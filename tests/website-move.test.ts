@@ -53,7 +53,7 @@ interface Server {
 
 const SECOND = 'gb12.hosting.example';
 
-/** An ordinary account of a MySQL server that others copy may not export what is noted for them. */
+/** An ordinary account of a MySQL 8 that others copy may not export what is noted for them. Its collations are newer. */
 const COPIED_SERVER = {
   '.bashrc': 'case $PATH in "$HOME/tools:"*) ;; *) export PATH="$HOME/tools:$PATH" ;; esac\n',
   'tools/mysqldump': '#!/bin/sh\necho "  --set-gtid-purged[=name]"\n',
@@ -63,7 +63,10 @@ case "$*" in
   "db export "*) echo "Error: You need the RELOAD privilege." >&2; exit 1 ;;
 esac
 real=$(PATH=\${PATH#*:}; command -v wp)
-exec "$real" "$@"
+case "$*" in
+  "db export "*) "$real" "$@" | sed 's/COLLATE=utf8mb4_[a-z0-9_]*/COLLATE=utf8mb4_0900_ai_ci/' ;;
+  *) exec "$real" "$@" ;;
+esac
 `,
 };
 
@@ -205,7 +208,9 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
       mkdirSync(dirname(file), { recursive: true });
       writeFileSync(file, text, { mode: 0o755 });
     }
-    expect(await done(second.run(there))).toContain(`https://${REAL_WEBSITE} is on this server`);
+    const moved = await done(second.run(there));
+    expect(moved).toContain(`https://${REAL_WEBSITE} is on this server`);
+    expect(moved).toContain('stay on the former server: store.');
 
     // Only the blog is reached under the website's own address.
     const along = await second.run(

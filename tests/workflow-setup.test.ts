@@ -13,6 +13,7 @@ import {
   type Delivery,
   documentRequests,
   studyRequests,
+  websiteAccessRequests,
   workspaceRequests,
 } from '../shared/cloud/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
@@ -126,6 +127,17 @@ test.skipIf(!hasSshServer)(
       expect.stringContaining('This route is in force now.'),
     ]);
     expect((await setting())?.delivery).toEqual({ ...target, stagingSiteId });
+    const access = await person.ask(websiteAccessRequests.open, {
+      org: place.orgId,
+      chat: chat.id,
+      body: {},
+    });
+    expect(access.context.website.delivery).toMatchObject({
+      stagingSiteId,
+      stagingUrl: 'https://staging.pinewooddental.example',
+      stagingFolder: expect.stringContaining('staging.pinewooddental.example'),
+    });
+    await person.ask(websiteAccessRequests.end, { org: place.orgId, run: access.id });
     await page.getByText('Active workflow: Staging, then production.').waitFor();
     await page.getByText('Current staging: Pinewood Dental staging').waitFor();
 

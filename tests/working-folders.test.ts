@@ -133,7 +133,8 @@ test('a reply gets a verified folder, and what the agent writes there is in the 
   const folder = await prepare(known);
   expect(folder).toContain('/conversations/');
   expect(await status()).toEqual({ pending: false, deferred: false });
-  expect(await read(folder, 'trellane.md')).toContain(`(${central})`);
+  // Nobody has written there yet, so it leads nowhere.
+  expect(await read(folder, 'trellane.md')).not.toContain(central);
   const context = await read(folder, 'website-context.md');
   expect(context).toContain('"name": "Harbor Bakery"');
   expect(context.match(/\(cloud path /g)).toHaveLength(31);
@@ -152,6 +153,7 @@ test('a reply gets a verified folder, and what the agent writes there is in the 
   expect(after.find(({ path }) => path === 'trellane.md')?.content).toContain('Opens at seven.');
   expect(after.find(({ path }) => path === 'suppliers.md')?.title).toBe('suppliers');
   expect(await prepare(after)).toBe(folder);
+  expect(await read(folder, 'trellane.md')).toContain(`(${central})`);
   expect(await status()).toEqual({ pending: false, deferred: false });
   expect(await readdir(folder)).not.toContain('context-recovery.md');
   const git = (...args: string[]) => execFileSync('git', args, { cwd: copy, encoding: 'utf8' });
