@@ -64,6 +64,9 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
 
   test('show what a break-in has left, and sign everybody out', async () => {
     const { run } = website;
+    const pack = `require_once ABSPATH . 'wp-admin/includes/class-pclzip.php';
+      ( new PclZip( getenv( 'HOME' ) . '/published.zip' ) )->create( 'wp-content/themes/harbor', PCLZIP_OPT_REMOVE_PATH, 'wp-content/themes' );`;
+    await done(run('wp eval-file -', `<?php ${pack}`));
     await done(
       run(`mkdir -p wp-content/uploads; echo '// evil' | tee -a wp-includes/post.php > wp-content/uploads/x.PHP
         echo '// evil' >>wp-content/plugins/simple-forms/simple-forms.php
@@ -72,11 +75,14 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
         echo 'auto_prepend_file = bread.jpg' >.user.ini
         touch -d '2 years ago' wp-content/themes/harbor/old.php wp-content/*/*.php`),
     );
-    const { output, errors } = await run(lookForBreakIn);
+    expect((await run(lookForBreakIn)).output).toMatch(/^Not compared: the theme harbor \d/m);
+    const publishing =
+      'curl() { while [ "$1" != -o ]; do shift; done; cp ~/published.zip "$2"; }; export -f curl;';
+    const { output, errors } = await run(`${publishing} ${lookForBreakIn}`);
     expect(errors).toContain('wp-includes/post.php');
     for (const sign of [
       /^simple-forms\tsimple-forms.php\tChecksum does not match$/m,
-      /^Not compared: the theme harbor \d/m,
+      /^Only in wp-content\/themes\/harbor: old\.php$/m,
       / wp-content\/db\.php\n[\s\S]*cache\.php$/m,
       /^\.\/\.user\.ini:auto_prepend_file/m,
       /uploads\/x\.PHP\n[\s\S]*uploads\/bread\.jpg\n[\s\S]* \.\/wp-content\/themes\/harbor$/m,
