@@ -20,7 +20,7 @@ describe('the instructions of a mode', () => {
     ],
     [
       'project',
-      'git health-check add-website website-ci-cd native-chat project skill-selection task-prepare website-access discovery migrate-website domain-access',
+      'git health-check add-website website-ci-cd project skill-selection task-prepare website-access migrate-website domain-access',
     ],
     ['task-discussion', 'task-discussion native-chat task-prepare'],
     ['clone-website', 'git clone-website-to-local native-chat project'],
