@@ -1,5 +1,5 @@
-import type { StepOutcome } from '../../shared/cloud/index.ts';
-import { transaction } from '../database/index.ts';
+import type { InputOf, StepOutcome, siteGroundRequests } from '../../shared/cloud/index.ts';
+import { type Database, transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import {
@@ -17,18 +17,56 @@ import { hostOf, installed, look } from './wordpress.ts';
 /** The app waits for 20 seconds. */
 const IN_TIME = 17_000;
 
-/** What a person's browser has seen in their account. It is an observation, and opens nothing. */
-export const saveInventory = (
+/**
+ * What a person's browser has seen in their account. It is an observation, and opens nothing. For another account than
+ * one would expect it keeps nothing, and answers what a person has to be asked first.
+ */
+export async function saveInventory(
   { database }: Pick<Services, 'database'>,
   hostingId: string,
-  websites: string[],
-) =>
-  transaction(database, (open) =>
+  { websites, isMeant }: InputOf<typeof siteGroundRequests.saveInventory>['body'],
+): Promise<string | undefined> {
+  const question = isMeant ? undefined : await questionAbout(database, hostingId, websites);
+  if (question) return question;
+  await transaction(database, (open) =>
     changeConnection(open, hostingId, (connection) => ({
       ...connection,
       sitegroundInventory: { websites, observedAt: new Date().toISOString() },
     })),
   );
+  return;
+}
+
+/** An account is known by its websites alone, of which others may share some. */
+async function questionAbout(database: Database, hostingId: string, websites: readonly string[]) {
+  const hostings = await database
+    .selectFrom('hostings')
+    .select(['id', 'name', 'connection'])
+    .where('provider', '=', 'siteground')
+    .where('workspace_id', '=', (hosting) =>
+      hosting.selectFrom('hostings').select('workspace_id').where('id', '=', hostingId),
+    )
+    .execute();
+  const listed = ({ connection }: (typeof hostings)[number]) =>
+    connection.sitegroundInventory?.websites ?? [];
+  const own = hostings.find(({ id }) => id === hostingId);
+  const known = own ? listed(own) : [];
+  if (!websites.length || known.some((website) => websites.includes(website))) return;
+  const account = websites.slice(0, MOST_NAMED).join(', ');
+  const all = new Set(websites);
+  const other = hostings.find(
+    (hosting) =>
+      listed(hosting).length === all.size && listed(hosting).every((one) => all.has(one)),
+  );
+  if (other)
+    return `Chrome is signed in to the account ${account}, which ${other.name} has already.`;
+  return known.length
+    ? `Chrome is signed in to another account than before: ${account}.`
+    : undefined;
+}
+
+/** So many of its websites say which account it is. */
+const MOST_NAMED = 3;
 
 /**
  * Proves a website's WordPress over the server account that SiteGround has made for it, or else by the access and in the

@@ -16,8 +16,8 @@ const KIND = 'sitegroundAccess';
 export const siteGroundRoutes: Routes<typeof siteGroundRequests> = {
   saveInventory: inWorkspace('edit', async (request) => {
     await demandProvider(request, 'siteground');
-    await saveInventory(request, request.parts.hosting, request.body.websites);
-    return {};
+    const question = await saveInventory(request, request.parts.hosting, request.body);
+    return question ? { question } : {};
   }),
   saveServer: inWorkspace('edit', async (request) => {
     await demandProvider(request, 'siteground');

@@ -226,7 +226,7 @@ export default {
   accountOfOther: 'Chrome is signed in to the account {account}, which {hosting} has already.',
   accountOther: 'Chrome is signed in to another account than before: {account}.',
   accountNotMeant:
-    'Nothing was changed. Sign in to the account that you mean at ADM Tools in Chrome, and start again.',
+    'Nothing was changed. Sign in to the account that you mean in Chrome, and start again.',
   admToolsNewPassword:
     'Another workspace works on this server by the account’s SSH password. Allow a new password to go on: that workspace then has to connect anew.',
   admToolsInWorkspace:

@@ -29,7 +29,13 @@ export type SiteGroundGrant = z.infer<typeof siteGroundGrant>;
 export const siteGroundRequests = {
   /** What was seen there. It adds no website, and gives access to none. */
   saveInventory: request('POST', `${hosting}/siteground-inventory`, {
-    body: z.strictObject({ websites: z.array(domain).max(1000) }),
+    body: z.strictObject({
+      websites: z.array(domain).max(1000),
+      /** The person means this account, though it is another one than before or another hosting has it. */
+      isMeant: z.boolean().optional(),
+    }),
+    /** With a question nothing was saved: a person has to say first whether they mean this account. */
+    answer: z.object({ question: z.string().optional() }),
   }),
   saveServer: request('POST', `${hosting}/siteground-browser-server`, {
     body: siteGroundServer,

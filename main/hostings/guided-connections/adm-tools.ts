@@ -3,7 +3,7 @@ import { admToolsRequests, hostingRequests } from '../../../shared/cloud/index.t
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { type BrowserBridgeSession, isRetryable, wasDone } from '../../browser-bridge/index.ts';
 import { ask } from '../../cloud/call/index.ts';
-import { isMeant } from './account-question.ts';
+import { isMeant, NOT_MEANT } from './account-question.ts';
 import type { ConnectorRun } from './connector.ts';
 import { pause, withRunLimits } from './limits.ts';
 import { progressOf } from './progress.ts';
@@ -32,9 +32,6 @@ const FAILURES = {
   token: 'ADM Tools did not provide a usable token. Retry authorization.',
   saving: 'Authorization could not be confirmed. Check the connection before retrying.',
 } as const;
-
-const OTHER =
-  'Nothing was changed. Sign in to the account that you mean at ADM Tools in Chrome, and start again.';
 
 /** A failure with a sentence of its own. */
 class AdmToolsFailure extends Error {}
@@ -81,7 +78,8 @@ export async function connectAdmTools(run: ConnectorRun): Promise<void> {
       const answer = await save();
       if (!answer.connected) {
         phase = 'token';
-        if (!(await isMeant(run, tell, signal, answer.question))) throw new AdmToolsFailure(OTHER);
+        if (!(await isMeant(run, tell, signal, answer.question)))
+          throw new AdmToolsFailure(NOT_MEANT);
         phase = 'saving';
         await save({ isMeant: true });
       }

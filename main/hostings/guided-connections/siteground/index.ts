@@ -3,6 +3,7 @@ import { cloudErrorMessage } from '../../../../shared/errors/index.ts';
 import type { AiTools } from '../../../ai/providers/index.ts';
 import type { BrowserBridgeSession } from '../../../browser-bridge/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
+import { isMeant, NOT_MEANT } from '../account-question.ts';
 import type { Connector, ConnectorRun } from '../connector.ts';
 import { withRunLimits } from '../limits.ts';
 import { progressOf } from '../progress.ts';
@@ -210,11 +211,18 @@ async function discovered(parts: Limited, browser: BrowserBridgeSession): Promis
         actions: [action, 'stop'],
       }),
   });
-  const websites = found.isWhole
-    ? found.websites
-    : [...new Set([...found.websites, ...known])].sort();
+  // Where a page was not understood, what was known stays, unless it is another account's.
+  const isOther = found.websites.length > 0 && !found.websites.some((one) => known.includes(one));
+  const websites =
+    found.isWhole || isOther ? found.websites : [...new Set([...found.websites, ...known])].sort();
+  const save = (body: { websites: string[]; isMeant?: boolean }) =>
+    ask(run.api, siteGroundRequests.saveInventory, { ...place, body });
   reach('inventory');
-  await ask(run.api, siteGroundRequests.saveInventory, { ...place, body: { websites } });
+  const { question } = await save({ websites });
+  if (question) {
+    if (!(await isMeant(run, tell, signal, question))) throw new Error(NOT_MEANT);
+    await save({ websites, isMeant: true });
+  }
   const saved = await checkpoint(parts);
   if (JSON.stringify(saved) !== JSON.stringify(websites))
     throw new Error('The saved hosting inventory could not be confirmed. Refresh before retrying.');
