@@ -13,6 +13,7 @@ import {
   hostingRequests,
   hostingToolRequests,
   type PermissionQuestion,
+  preparedWorkspaceRequests,
   type SealedToken,
   websiteRequests,
 } from '../shared/cloud/index.ts';
@@ -43,6 +44,20 @@ async function add(provider: HostingProvider) {
   return { place, context };
 }
 
+/** What the workspace's owner would read, had somebody else prepared it. */
+async function leadingBeyond() {
+  const { database } = cloud;
+  const org = world.site.workspace_id;
+  const prepared = { workspace_id: org, operation_id: randomUUID(), owner_email: '' };
+  await database
+    .insertInto('prepared_workspaces')
+    .values({ ...prepared, claimed_at: new Date() })
+    .execute();
+  const answer = await world.person.ask(preparedWorkspaceRequests.savedAccess, { org });
+  await database.deleteFrom('prepared_workspaces').execute();
+  return answer.leadingBeyond;
+}
+
 test.skipIf(!hasSshServer)(
   'the websites of an ADM Tools account are connected with a key, and with a password only where none is taken',
   async () => {
@@ -57,6 +72,7 @@ test.skipIf(!hasSshServer)(
     });
     const token = admTools.giveToken();
     expect(await save(token)).toMatchObject({ status: 200 });
+    expect(await leadingBeyond()).toContain(place.hosting);
     const found = (await context()).connection.api?.websites ?? [];
     const connect = async (host: string) => {
       const { id = '' } = found.find(({ hostname }) => hostname === host) ?? {};
@@ -403,6 +419,7 @@ test.skipIf(!hasSshServer)(
     expect(await save()).toMatchObject({ status: 409 });
     const { applications } = await person.ask(cloudwaysRequests.applications, ofRun);
     expect(applications.map(({ id }) => id)).toEqual(['4005', '512']);
+    expect(await leadingBeyond()).toContain(place.hosting);
     const select = (applicationId: string) =>
       person.send(cloudwaysRequests.select, { ...place, body: { ...body, applicationId } });
     const readiness = async () => (await person.ask(cloudwaysRequests.sshReadiness, ofRun)).result;

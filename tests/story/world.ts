@@ -440,10 +440,14 @@ async function passing({ database }: TestCloud) {
     where table_schema = 'public' and table_type = 'BASE TABLE'
       and data_type = 'timestamp with time zone'
     group by table_name order by table_name`.execute(database);
-  const updates = rows.map(
-    ({ table_name, columns }) =>
-      `update ${table_name} set ${columns.map((name) => `"${name}" = "${name}" - by`).join(', ')};`,
-  );
+  const updates = rows.flatMap(({ table_name, columns }) => {
+    const moved = (by: string) =>
+      `update ${table_name} set ${columns.map((name) => `"${name}" = "${name}" ${by}`).join(', ')};`;
+    // The runs of a schedule may lie just as far apart, and none may meet another one's time on its way.
+    return table_name === 'schedule_runs'
+      ? [moved("- by - interval '36500 days'"), moved("+ interval '36500 days'")]
+      : [moved('- by')];
+  });
   return `create function pass(by interval) returns void language plpgsql
     set session_replication_role = replica as $$ begin
       ${updates.join('\n')}

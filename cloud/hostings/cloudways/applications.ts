@@ -100,7 +100,7 @@ async function folderOf({ servers }: Services, signIn: ServerSignIn, login: stri
   return exitCode === 0 ? stdout.trim() : undefined;
 }
 
-/** The host names of what the saved token opens. One that Cloudways refuses opens nothing. */
+/** The host names of what the saved token opens. One that Cloudways refuses is forgotten, and opens nothing the next time. */
 export async function websitesOfToken(services: Services, hostingId: string): Promise<string[]> {
   const saved = await providerToken(services, hostingId);
   const applications = saved
