@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
@@ -100,6 +100,10 @@ test.skipIf(!hasSshServer)(
     await expect.poll(status, { timeout: 240_000, interval: 1000 }).toBe('ready_for_review');
     const folder = join(example.home, 'harborbakery.example/public_html', THEME);
     expect(readFileSync(join(folder, 'style.css'), 'utf8')).toContain('/* Warmer */');
+    // Its database was copied there before.
+    expect(readdirSync(join(example.home, 'db-backups'))).toEqual([
+      expect.stringMatching(/^harborbakery-example-db-\d{8}\.sql\.gz$/),
+    ]);
   },
   600_000,
 );

@@ -21,6 +21,7 @@ const OPTIONS = [
   ...['path', 'force', 'fields', 'field', 'format', 'porcelain', 'post_title', 'post_status'],
   // There is no code of plugins and themes here that these could leave out.
   ...['single-transaction', 'quick', 'all-tables', 'default-character-set'],
+  ...['size_format', 'skip-column-names', 'routines', 'events', 'set-gtid-purged'],
   ...['skip-plugins', 'skip-themes', 'skip-packages', 'no-color', 'version', 'info'],
 ];
 for (const name of ['version', 'info'])
@@ -32,7 +33,9 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
   'core version': () => print(/\$wp_version = '(.+?)'/.exec(read('wp-includes/version.php'))?.[1]),
   'core is-installed': () => void site(),
   'config get': (name = '') => {
-    const found = new RegExp(`define\\( '${name}', '(.+?)' \\)`).exec(read('wp-config.php'))?.[1];
+    const found = new RegExp(`(?:define\\( '${name}', |\\$${name} = )'(.+?)'`).exec(
+      read('wp-config.php'),
+    )?.[1];
     if (!found)
       fail(`The constant or variable '${name}' is not defined in the 'wp-config.php' file.`);
     print(found);
@@ -101,6 +104,11 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
   'eval-file -': () => {
     if (!readFileSync(0, 'utf8').includes('wp_upload_dir')) fail('This stand-in has no PHP.');
     print(`website\t\t${realpathSync(site())}`);
+  },
+  'db size': () => print(Buffer.byteLength(databaseExport())),
+  'db query': (query = '') => {
+    if (query !== 'SHOW TABLES') fail('This stand-in has no database to ask.');
+    print(Object.keys(tables()).join('\n'));
   },
   'db tables': () => print(Object.keys(tables()).join('\n')),
   'db export': (file = 'example.sql') => {
