@@ -308,6 +308,7 @@ export default {
   claudeVersionUnread: 'Trellane could not check the Claude Code CLI version. Try again.',
   codexVersionUnread: 'Trellane could not check the Codex CLI version. Try again.',
   noAiHere: 'Provider execution is not available on {system} yet.',
+  switchIsolationOff: 'If “Brightfen only on this computer” is on in Settings, switch it off.',
   noIsolationHere: 'Restricted provider execution is not available on {system} yet.',
   aiNotSignedOut: 'Could not sign out. Refresh the connection and try again.',
   drawnTooMany: 'Some generated images exceeded the chat image limit.',

@@ -313,6 +313,8 @@ export default {
   claudeVersionUnread: 'Trellane не вдалося перевірити версію Claude Code. Спробуйте ще раз.',
   codexVersionUnread: 'Trellane не вдалося перевірити версію Codex. Спробуйте ще раз.',
   noAiHere: 'Робота ШІ на {system} ще недоступна.',
+  switchIsolationOff:
+    'Якщо в налаштуваннях увімкнено «Лише Brightfen на цьому комп’ютері», вимкніть цей параметр.',
   noIsolationHere: 'Робота ШІ без ваших власних налаштувань на {system} ще недоступна.',
   aiNotSignedOut: 'Не вдалося вийти. Оновіть підключення та спробуйте ще раз.',
   drawnTooMany: 'Деякі створені зображення перевищили ліміт зображень чату.',

@@ -77,7 +77,9 @@ export function unavailableExecutionIsolation(
 ): DesktopPlatform['executionIsolation'] {
   return {
     available: false,
-    restrictedCodexSandbox: fails(`Restricted provider execution is not available on ${os} yet.`),
+    restrictedCodexSandbox: fails(
+      `Restricted provider execution is not available on ${os} yet. If “Brightfen only on this computer” is on in Settings, switch it off.`,
+    ),
   };
 }
 

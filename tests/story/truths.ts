@@ -1,4 +1,4 @@
-import { IN_REVIEW } from '../../shared/cloud/index.ts';
+import { IN_REVIEW, localRoute } from '../../shared/cloud/index.ts';
 import type { LeftOut } from './left-out.ts';
 import type { Now } from './now.ts';
 import type { World } from './world.ts';
@@ -127,6 +127,16 @@ export const TRUTHS: readonly Truth[] = [
     against: (_, { computers }) =>
       computers
         .filter(({ isLimited, work }) => isLimited && work)
+        .map(({ name, work }) => `${work?.task.title} on ${name}`),
+  },
+  {
+    sentence: 'What begins on a copy is left to computers that can have one.',
+    against: (_, { computers }) =>
+      computers
+        .filter(
+          ({ lacksCopies, work }) =>
+            lacksCopies && work?.task.phase === 'prepare' && localRoute(work.task.delivery?.mode),
+        )
         .map(({ name, work }) => `${work?.task.title} on ${name}`),
   },
   {

@@ -25,6 +25,7 @@ import {
   actionRequests,
   type attemptRequests,
   type CloudRequest,
+  type DeliveryMode,
   type InputOf,
   type WorkspaceRole,
   websiteRequests,
@@ -44,7 +45,7 @@ const PEOPLE: readonly {
   /** Their second computer was copied from the first, so that the service knows both by one id. */
   isCopied?: boolean;
 }[] = [
-  { name: 'Robin', computers: ['Robin’s Mac', 'Robin’s old Mac'] },
+  { name: 'Robin', computers: ['Robin’s Mac', 'Robin’s PC'] },
   { name: 'Ann', role: 'admin', computers: ['Ann’s Mac'] },
   { name: 'Ben', role: 'editor', computers: ['Ben’s Mac', 'Ben’s new Mac'], isCopied: true },
   { name: 'Cleo', role: 'reviewer', computers: ['Cleo’s Mac'] },
@@ -80,6 +81,8 @@ export interface Computer {
   formerStartId?: string;
   /** Asleep, it knows afterwards what it was doing; off, it has forgotten. */
   state: 'on' | 'asleep' | 'off';
+  /** It can have no copies of websites. */
+  lacksCopies: boolean;
   /** Its AI has used up what it may. */
   isLimited?: boolean;
   work?: Work | undefined;
@@ -144,6 +147,7 @@ export async function createWorld(places: Places, isAtGitHub = false) {
         deviceId: idOf((isCopied && computers[0]) || computer),
         startId: randomUUID(),
         state: 'on',
+        lacksCopies: computer.endsWith('PC'),
       }),
     ),
   );
@@ -306,8 +310,8 @@ export async function createWorld(places: Places, isAtGitHub = false) {
       return answer;
     },
 
-    /** Has the changes of live websites tried on their staging websites first, or not. */
-    async setRoutes(isTried: boolean) {
+    /** By which way the changes of live websites go. */
+    async setRoutes(mode: DeliveryMode) {
       const { database } = cloud;
       const staging = await database
         .selectFrom('websites')
@@ -316,7 +320,6 @@ export async function createWorld(places: Places, isAtGitHub = false) {
         .where('status', '!=', 'disabled')
         .execute();
       for (const { id, production_site_id } of staging) {
-        const mode = isTried ? 'staging' : 'production';
         const delivery = JSON.stringify({ mode, stagingSiteId: id, instructions: '' });
         await database
           .insertInto('workflow_settings')
@@ -332,7 +335,7 @@ export async function createWorld(places: Places, isAtGitHub = false) {
       await drop();
     },
   };
-  await world.setRoutes(true);
+  await world.setRoutes('staging');
   return world;
 }
 

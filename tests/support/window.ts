@@ -117,6 +117,14 @@ function installBridge() {
       const user = await session();
       return { userId: user?.id ?? null, locale: localStorage.getItem('test-language') ?? 'en' };
     },
+    thisComputer: () => ({
+      system: 'macos',
+      hasExtension: true,
+      keepsCopies: true,
+      hasTerminals: true,
+      runsAi: true,
+      isolatesAi: true,
+    }),
     // Nobody has made a backup here.
     websiteBackups: () => [],
     backupFolder: () => null,

@@ -40,7 +40,10 @@ function browser(refusals: number) {
     },
     close: async () => {},
   }));
-  const hosting = createHostingBrowser({ open } as Partial<BrowserBridge> as BrowserBridge);
+  const hosting = createHostingBrowser({
+    available: true,
+    open,
+  } as Partial<BrowserBridge> as BrowserBridge);
   const context = {
     host: { provider: 'godaddy', status: 'pending' },
     connection: {},

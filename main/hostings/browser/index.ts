@@ -3,7 +3,7 @@ import { domainName, type HostingChatProgress } from '../../../shared/bridge/ind
 import { hostingRequests } from '../../../shared/cloud/index.ts';
 import { providerOf } from '../../../shared/hosting-providers.ts';
 import { type AgentToolOptions, demandPermission } from '../../ai/agent-tools/index.ts';
-import type { ToolGroup } from '../../ai/tool-group/index.ts';
+import { combineTools, type ToolGroup } from '../../ai/tool-group/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
 import type { BrowserBridge } from '../../browser-bridge/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
@@ -149,6 +149,7 @@ export function createHostingBrowser(bridge: BrowserBridge) {
   return {
     /** For one reply. When that is stopped, so is what it does in the browser; otherwise the next reply goes on. */
     tools(reply: Reply): ToolGroup {
+      if (!bridge.available) return combineTools();
       reply.signal.addEventListener(
         'abort',
         () => {

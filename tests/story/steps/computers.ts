@@ -15,7 +15,7 @@ const CHECKS = [{ name: 'It is there', passed: true, evidence: 'Seen' }];
 
 /** Asks in each workspace of the computer's person, until there is some. */
 export async function claim(world: World, computer: Computer) {
-  const { person, deviceId, startId, formerStartId, name, isLimited } = computer;
+  const { person, deviceId, startId, formerStartId, name, lacksCopies, isLimited } = computer;
   for (const org of await world.workspacesOf(person)) {
     const body = {
       deviceId,
@@ -25,6 +25,7 @@ export async function claim(world: World, computer: Computer) {
       capabilities: ['agent-source'],
       models: { [SELECTION.provider]: [SELECTION.model] },
       limits: { [SELECTION.provider]: isLimited ? FAR : null },
+      ...(lacksCopies && { keepsCopies: false }),
     };
     const answer = await world.ask(person, attemptRequests.claim, { org, body });
     const task = answer.content?.task;

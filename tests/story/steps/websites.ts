@@ -16,6 +16,12 @@ const unlessTriedOn = ({ id }: Website, { websites }: Now) =>
   websites.some(({ triedOn }) => triedOn === id) ? 'refused' : 'done';
 
 /** What becomes of websites. */
+const ROUTES = [
+  { mode: 'staging', name: 'All changes are tried on staging first', often: 1 },
+  { mode: 'production', name: 'All changes go live directly', often: 0.3 },
+  { mode: 'local-production', name: 'All changes begin on a copy', often: 0.3 },
+] as const;
+
 export const WEBSITES = [
   step<Website>({
     name: 'disables',
@@ -98,13 +104,13 @@ export const WEBSITES = [
       return world.ask(person, deliverySetupRequests.change, { org, site: site.id, body });
     },
   }),
-  ...[true, false].map((isTried) =>
+  ...ROUTES.map(({ mode, name, often }) =>
     step({
-      name: isTried ? 'All changes are tried on staging first' : 'All changes go live directly',
-      often: isTried ? 1 : 0.3,
+      name,
+      often,
       to: once,
       async does({ world }) {
-        await world.setRoutes(isTried);
+        await world.setRoutes(mode);
         return undefined;
       },
     }),
