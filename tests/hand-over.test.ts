@@ -78,9 +78,12 @@ describe.skipIf(!hasSshServer)('a workspace that was prepared on a shared server
 
   test('goes to its client only with accesses that open no other website', async () => {
     const shared = await connect('Harbor Bakery');
+    // One of its neighbours is the client's, too, by another hosting.
+    const beside = await connect('Bakery staging');
     const { status, error } = await invited();
     expect([status, error]).toEqual([409, expect.stringContaining('/northtrail.example/')]);
-    expect(error).not.toContain('/harborbakery.example/');
+    expect(error).not.toMatch(/harborbakery/);
+    await served.cloud.database.deleteFrom('hostings').where('id', '=', beside).execute();
 
     await served.cloud.database.deleteFrom('websites').where('hosting_id', '=', shared).execute();
     expect((await invited()).error).toContain('server1.studio.example');

@@ -83,7 +83,7 @@ compare() (
 )`;
 
 /** The websites of a workspace on the server with this identity, whichever hosting leads there. */
-async function websitesOn(database: Database, workspaceId: string, identity: string) {
+export async function websitesOn(database: Database, workspaceId: string, identity: string) {
   const sites = await database
     .selectFrom('websites')
     .innerJoin('hostings', 'hostings.id', 'hosting_id')

@@ -11,6 +11,7 @@ import { websitesOfAccount } from './adm-tools/index.ts';
 import { websitesOfToken } from './cloudways/index.ts';
 import { websitesBy } from './saved-access.ts';
 import { changeConnection } from './saved-connection.ts';
+import { websitesOn } from './taken-folder.ts';
 import { lookAround, placeOf } from './website-key/index.ts';
 import { hostOf } from './wordpress.ts';
 
@@ -87,20 +88,22 @@ async function websitesBeyond(
 /** The folders of others that a login can read; its whole server where it serves no website of the workspace. */
 async function readBeyond(
   services: Services,
-  { id, serverId, hostname }: Hosting & { serverId: string | null; hostname: string },
+  { id, workspace_id, serverId, hostname }: Hosting & { serverId: string | null; hostname: string },
   limit?: number,
 ): Promise<string[]> {
   const { database, servers } = services;
-  const own = await database
+  const site = await database
     .selectFrom('websites')
-    .select(['id', 'verification'])
+    .select('id')
     .where('status', '=', 'verified')
     .where('id', 'in', websitesBy(database, { hostingId: id, serverId }))
-    .execute();
-  const [site] = own;
+    .limit(1)
+    .executeTakeFirst();
   if (!site) return [hostname];
   const place = await placeOf(services, site.id);
-  const folders = own.map(({ verification }) => quoted(verification.sitePath ?? ''));
+  // Another hosting of the workspace may lead to the same server.
+  const own = await websitesOn(database, workspace_id, place.signIn.fingerprint);
+  const folders = own.flatMap(({ folder }) => (folder ? quoted(folder) : []));
   const command = `for folder in ${folders.join(' ')}; do (cd "$folder" 2>/dev/null && pwd -P); done; true`;
   try {
     const { stdout } = await servers.run(place, { command, limit: IN_TIME });
