@@ -33,7 +33,7 @@ as_visitors() {
     host=${address#*//}
     host=${host%%[/?]*}
     for behind in "${ways[@]}"; do
-      page=$(curl ${behind:+-q --insecure --connect-to "::$behind"} -sL --max-time 60 -A "Mozilla/5.0 (X11; Linux x86_64; rv:140.0) Gecko/20100101 Firefox/140.0" \
+      page=$(curl ${behind:+-q --insecure --connect-to "::$behind"} -sL --connect-timeout 5 --max-time 30 -A "Mozilla/5.0 (X11; Linux x86_64; rv:140.0) Gecko/20100101 Firefox/140.0" \
         -w "\n%{http_code}" "$address$([[ $address == *\?* ]] && echo "&" || echo "?")look=$(date +%s)" </dev/null | tr -d "\0")
       if [[ $page == *"//$host"*"</html>"*2?? && $page == *"/wp-"* && $page != *"id=\"error-page\""* ]]; then
         answer=works

@@ -261,6 +261,12 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       says(1, `Somebody has written in draft ${draft}.`),
     );
     await wp(`post update ${draft} --post_content=`);
+    await run(
+      'mkdir -p wp-content/mu-plugins; cat >wp-content/mu-plugins/wall.php',
+      `<?php PHP_SAPI === 'cli' || add_action( 'init', function () { status_header( 403 ); die; } );`,
+    );
+    expect(await run(saveDraft)).toMatchObject(says(1, 'turns programs away'));
+    await run('rm wp-content/mu-plugins/wall.php');
     expect(await run(removeDraft)).toMatchObject(says(0, 'No draft of this check is left.'));
 
     const files = await run('ls -A wp-content');

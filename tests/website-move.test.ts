@@ -320,6 +320,7 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
       wp eval 'set_site_transient("update_themes", (object) array("response" => array("harbor" => array("package" => "uploads/evil.zip"))));'
       wp user create 'eva hart' eva@evil.example --role=editor --user_pass=known
       wp eval 'get_role("editor")->add_cap("manage_options");
+        get_password_reset_key(get_user_by("login", "robin"));
         update_user_meta(get_user_by("login", "robin")->ID, "locale", "uk");
         update_user_meta(get_user_by("login", "robin")->ID, "_application_passwords", array("known"));'
       echo 'define( "WP_DEBUG", false );' >>../../wp-config.php
@@ -414,6 +415,8 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     expect(await done(within(login))).toBe('WP_Error');
     const known = `wp db query 'SELECT COUNT(*) FROM wp_usermeta WHERE meta_key = "_application_passwords"' --skip-column-names`;
     expect(await done(within(known))).toBe('0');
+    const links = `wp db query 'SELECT COUNT(*) FROM wp_users WHERE user_activation_key > ""' --skip-column-names`;
+    expect(await done(within(links))).toBe('0');
     await done(within(installPlugins));
     expect(await done(within('wp plugin list --status=active --format=count'))).toBe('2');
     expect((await within(makeAnew)).output).toBe('uk could not be fetched.');

