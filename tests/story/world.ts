@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
 import {
   connectExampleGitHub,
@@ -26,6 +27,7 @@ import {
   type attemptRequests,
   type CloudRequest,
   type DeliveryMode,
+  hostingRequests,
   type InputOf,
   type WorkspaceRole,
   websiteRequests,
@@ -271,6 +273,53 @@ export async function createWorld(places: Places, isAtGitHub = false) {
       for (const owner of people.filter(({ name }) => OWNERS.includes(name)))
         for (const org of await workspacesOf(owner))
           await ask(owner, actionRequests.list, { org, query: {} });
+    },
+
+    /** A server shows another identity, which the workspace's owner trusts: its websites have to be found there anew. */
+    async rebuild({ org, hosting }: { org: string; hosting: string }) {
+      const { database } = cloud;
+      const found = () =>
+        database
+          .selectFrom('websites')
+          .select('name')
+          .where('hosting_id', '=', hosting)
+          .where('status', '=', 'verified')
+          .orderBy('name')
+          .execute();
+      const before = await found();
+      await sql`update hostings set connection =
+        jsonb_set(connection, '{ssh,fingerprint}', '"SHA256:former"') where id = ${hosting}`.execute(
+        database,
+      );
+      const [owner] = await database
+        .selectFrom('members')
+        .select('user_id')
+        .where('workspace_id', '=', org)
+        .where('role', '=', 'owner')
+        .execute();
+      const person = people.find(({ id }) => id === owner?.user_id);
+      if (!person) throw new Error('The workspace has no owner.');
+      const verify = (fingerprint: string, trustServer: boolean) =>
+        ask(person, hostingRequests.verifyServer, {
+          org,
+          hosting,
+          body: { fingerprint, trustServer },
+        });
+      await verify('SHA256:former', false);
+      const { connection } = await database
+        .selectFrom('hostings')
+        .select('connection')
+        .where('id', '=', hosting)
+        .executeTakeFirstOrThrow();
+      const lost = await found();
+      if (lost.length) return { error: `${lost[0]?.name} is connected to a server that is gone.` };
+      const answer = await verify(connection.ssh?.pendingFingerprint ?? '', true);
+      for (let look = 0; look < 100 && (await found()).length < before.length; look++)
+        await pause(100);
+      const missing = before.length - (await found()).length;
+      return missing
+        ? { error: `${missing} websites were not found on their server again.` }
+        : answer;
     },
 
     /** Puts a website on another hosting, where its next check finds it again. */

@@ -46,6 +46,13 @@ export const TIME = [
       return undefined;
     },
   }),
+  step<{ name: string; org: string; hosting: string }>({
+    name: 'A server is built anew',
+    often: 0.5,
+    to: ({ servers }, { away }) =>
+      away.size ? [] : servers.map(({ org, hosting }) => ({ name: '', org, hosting })),
+    does: ({ world, thing }) => world.rebuild(thing),
+  }),
   step({
     name: 'The service restarts',
     often: 0.3,
