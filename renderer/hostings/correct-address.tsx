@@ -68,7 +68,7 @@ function AddressForm({ site, reload, onEnd }: AddressFormProps) {
       const answer = await ask(websiteRequests.setAddress, { ...place, body: { name, url } });
       if (!answer.ok) throw new Error(answer.error);
       // The WordPress that was found already is asked whether this is its address.
-      const { sitePath } = site.connection;
+      const sitePath = site.verification.sitePath ?? site.connection.sitePath;
       if (sitePath)
         await ask(websiteRequests.setFolder, { ...place, body: { sitePath } }).catch(() => {});
       await (reload ? reload() : store.refresh());
