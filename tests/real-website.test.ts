@@ -6,6 +6,7 @@ import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { bundle } from '../content/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
+import { visitorAt } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
 import { environmentOf, ssh } from './support/website-server.ts';
@@ -130,7 +131,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     const updating = withValues(update, { name: 'simple-forms' });
     const wall = (answers: string) =>
       run(
-        'cat >wp-content/mu-plugins/wall.php',
+        'mkdir -p wp-content/mu-plugins; cat >wp-content/mu-plugins/wall.php',
         `<?php PHP_SAPI === 'cli' || add_action( 'template_redirect', function () { ${answers} } );`,
       );
     await run(`sed -i 's/^Version: .*/Version: 2.3.0/' ${main}`);
@@ -145,6 +146,9 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       $file = WP_PLUGIN_DIR . '/simple-forms/simple-forms.php';
       if ( str_contains( $_SERVER['HTTP_USER_AGENT'], 'curl' ) ) { status_header( 403 ); die; }
       if ( is_single() && str_contains( file_get_contents( $file ), '2.4.1' ) ) { die( '<p>Our' ); }`);
+    const front = `https://${REAL_WEBSITE}/`;
+    expect(await status()).toBe('403');
+    expect(await run(visitorAt(front))).toMatchObject({ code: 0, output: `works ${front}` });
     await run(`sed -i 's/^Version: .*/Version: 2.3.0/' ${main}`);
     expect(await run(updating)).toMatchObject({
       code: 1,
