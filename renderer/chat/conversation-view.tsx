@@ -4,6 +4,7 @@ import { RestoreNote } from '../backups/index.ts';
 import { Button, classes, IconButton, keyboardScroller } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
+import { thisComputer } from '../this-computer/index.ts';
 import { websiteChatNote } from '../websites/index.ts';
 import { useStore, useWindowState } from '../window/index.ts';
 import { ActionNotices } from './action-notices/index.tsx';
@@ -205,7 +206,9 @@ function NotEnabled({ hasTaskChanges }: { hasTaskChanges: boolean | undefined })
   const reason = hasTaskChanges
     ? 'chat.ChatPanelSaveOrDiscardYourTaskChanges'
     : window.trellane
-      ? 'chat.ChatPanelConnectYourAIInSettingsThen'
+      ? thisComputer().runsAi
+        ? 'chat.ChatPanelConnectYourAIInSettingsThen'
+        : 'chat.NoAiOnThisSystem'
       : 'chat.ChatPanelOpenTheMacAppToChat';
   return (
     <p className="flex items-center justify-center gap-2 text-muted text-small">

@@ -8,7 +8,7 @@ import {
   openHostingSetupChat,
   savedHostingSetupChat,
 } from '../setup-chats/index.ts';
-import { startsInConversation } from '../this-computer/index.ts';
+import { startsInConversation, thisComputer } from '../this-computer/index.ts';
 import {
   useNavigation,
   useOperation,
@@ -24,7 +24,8 @@ const starting = new Set<string>();
 export function useHostingStart(): (hostingId: string) => void {
   const { navigate } = useNavigation();
   return (hostingId) => {
-    if (!window.trellane) return navigate('hosting-connection', hostingId);
+    if (!window.trellane || !thisComputer().runsAi)
+      return navigate('hosting-connection', hostingId);
     starting.add(hostingId);
     navigate('hosting-connection', hostingId, 'connection');
   };

@@ -23,7 +23,7 @@ import {
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { ResourceSharing } from '../sharing/index.tsx';
-import { isLedByAi } from '../this-computer/index.ts';
+import { isLedByAi, thisComputer } from '../this-computer/index.ts';
 import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { AdmToolsSetup } from './adm-tools-setup.tsx';
 import { ConnectionChat, useHostingStart } from './connection-chat.tsx';
@@ -72,6 +72,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
     return section || isRunFirst ? connectionTab : 'websites';
   });
   const start = useHostingStart();
+  const hasChat = window.trellane !== undefined && thisComputer().runsAi;
   const connection = useConnection(hosting.id, tab, () => {
     // The setup of a website shows them in its next step.
     if (!isEmbedded) setTab('websites');
@@ -156,7 +157,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
           <HostingInventory
             hosting={hosting}
             onConnection={() =>
-              isUntouched && window.trellane ? start(hosting.id) : setTab(connectionTab)
+              isUntouched && hasChat ? start(hosting.id) : setTab(connectionTab)
             }
           />
           {mayShare && <ResourceSharing kind="hosting" id={hosting.id} name={hosting.name} />}
@@ -198,7 +199,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
                 {isSiteGround(hosting) && (
                   <SiteGroundSetup hosting={hosting} {...connection} context={context} />
                 )}
-                {!isLed && window.trellane && !isEmbedded && (
+                {!isLed && hasChat && !isEmbedded && (
                   <ConnectionChat
                     hosting={hosting}
                     isWanted={section === 'connection'}

@@ -36,6 +36,7 @@ export function AccountSettings() {
             setting="autoPermissions"
             title="settings.AutoPermissionsTitle"
             note="settings.AutoPermissionsNote"
+            isOffered={thisComputer().runsAi}
           />
           <DeviceSwitch
             setting="brightfenOnly"

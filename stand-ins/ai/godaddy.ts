@@ -16,7 +16,9 @@ const DOMAIN = /\b(?:[a-z0-9-]+\.)+[a-z]{2,}\b/;
 const MOST_LOOKS = 600;
 
 /** The hosting that a conversation was opened to connect. */
-export const goDaddyHosting = (message: string) => ORDER.exec(message)?.[1];
+export const goDaddyHosting = (message: string) =>
+  // Without our extension there is no way through the account.
+  message.includes('extension can’t run') ? undefined : ORDER.exec(message)?.[1];
 
 /** Leads through the account as the guide says: own and delegated websites first, and the person chooses. */
 export async function connectGoDaddy(turn: Turn, hostingId: string) {

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useAccountConnections } from '../../github/index.tsx';
 import { Button, classes, Empty } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
+import { thisComputer } from '../../this-computer/index.ts';
 
 type ChatSetupGateProps = {
   /** This computer has told of its AI tools. */
@@ -23,7 +24,9 @@ export function ChatSetupGate(props: ChatSetupGateProps) {
   const [wasOpen, setWasOpen] = useState(false);
   if (aiReady && hasGitHub && !wasOpen) setWasOpen(true);
   // Who loses their AI on the way reads why where their message stands.
-  const isAllowed = setup || ((aiReady || wasOpen) && hasGitHub);
+  const isReady = (aiReady || wasOpen) && hasGitHub;
+  // Where no AI tool runs, conversations are there to be read.
+  const isAllowed = setup || isReady || !thisComputer().runsAi;
   return (
     <>
       {!isAllowed && (
