@@ -72,6 +72,28 @@ test('a ready-made skill is added, set up for a website and run once', async () 
   ]);
 });
 
+test('what a skill does by itself is taken over from a computer that is gone', async () => {
+  const { database } = example.cloud;
+  const settings = button('Configure / Run once');
+  await settings.click();
+  await choose('Schedule', 'Weekly');
+  await button('Save settings').click();
+  await page.getByText('v1 · Active · Weekly').waitFor();
+  const gone = randomUUID();
+  await database.updateTable('schedules').set({ device_id: gone }).execute();
+  await openLibrary();
+  await tab('Active skills').click();
+  await button('SEO basics review').click();
+  await page.getByText(/^Planned run .* · waits for assigned desktop$/).waitFor();
+  await page.getByText('To have it run on this computer, open its settings').waitFor();
+  await settings.click();
+  await button('Save settings').click();
+  await settings.waitFor();
+  const schedule = database.selectFrom('schedules').select('device_id');
+  await expect.poll(() => schedule.execute()).not.toEqual([{ device_id: gone }]);
+  await database.deleteFrom('schedules').execute();
+});
+
 test('a skill that an agent has written is saved, and gets a next version', async () => {
   await openLibrary();
   await tab('My skills').click();
