@@ -155,6 +155,19 @@ test('neighbours on the own server are asked about as far as it would change the
   const key = neighbour['site.websiteKey.verify'];
   const first = await operate(chat, 'site.websiteKey.verify', key);
   expect(asked(first)).toEqual(['login https://northtrail.example']);
+  for (const operation of ['skill.create', 'skill.run-once', 'skill.binding'] as const) {
+    const wanted = await operate(chat, operation, neighbour[operation]);
+    expect(asked(wanted)).toEqual(['website https://northtrail.example']);
+    const yes = wanted.questions?.map(({ id }) => id);
+    // Nor does leave to work there change its login.
+    expect(asked(await operate(chat, 'site.websiteKey.verify', key, yes))).toHaveLength(1);
+  }
+  const yes = [`work on ${siteOf('North Trail Outfitters').id}`];
+  const made = await operate(chat, 'skill.create', neighbour['skill.create'], yes);
+  expect(made.result).toBeDefined();
+  // A skill of the workspace stays as it is on the websites that use it.
+  const shared = await operate(chat, 'skill.source.sync', neighbour['skill.source.sync']);
+  expect(asked(shared)).toBeUndefined();
   expect(
     asked(
       await operate(

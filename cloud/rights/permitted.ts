@@ -6,6 +6,8 @@ import { type Access, atLeast } from './access.ts';
 /** What somebody's agent reaches or changes. Reading what is saved touches nothing. */
 export interface Touched {
   sites?: readonly string[];
+  /** Websites with something that changes, and that stays as it is on them until a person takes the new one. */
+  users?: readonly string[];
   hostings?: readonly string[];
   /** Websites whose own way to sign in changes. */
   logins?: readonly string[];
@@ -32,9 +34,10 @@ export interface AgentsPlace {
 }
 
 /**
- * A conversation works on its own website and that website's hosting. What its agent reads there, or anywhere, may tell
- * it to go on to every other website of the person, so they are asked before it does. General belongs to no hosting:
- * they are asked about each. What the person doesn't see is left to the operation, which refuses it.
+ * A conversation works on its own website and that website's server. What its agent reads there, or anywhere, may tell
+ * it to go on to every other website of the person, so they are asked before it does: about each server, and on its own
+ * one about each website. General belongs to no hosting: they are asked about each. What the person doesn't see is left
+ * to the operation, which refuses it.
  */
 export async function demandPermitted(
   database: Database,
@@ -73,14 +76,15 @@ const addressOf = (site: Website | undefined) => site?.verification.address ?? s
 
 async function aboutServers(
   { database, access, own, seen }: Place,
-  { sites = [], hostings = [], logins = [] }: Touched,
+  { sites = [], users = [], hostings = [], logins = [] }: Touched,
 ): Promise<PermissionQuestion[]> {
   const ownStaging = own ? await agreedStaging(database, own.id) : [];
   const others = seen.filter((site) => site !== own && !ownStaging.includes(site.id));
+  const reached = [...sites, ...users, ...logins];
   const elsewhere = others.filter(
-    ({ id, hosting_id }) =>
-      hosting_id !== own?.hosting_id && (sites.includes(id) || logins.includes(id)),
+    ({ id, hosting_id }) => hosting_id !== own?.hosting_id && reached.includes(id),
   );
+  const neighbours = others.filter(({ hosting_id }) => hosting_id === own?.hosting_id);
   const servers = [...hostings, ...elsewhere.map(({ hosting_id }) => hosting_id)];
   return [
     ...(await serversInUse(database, access, servers))
@@ -93,8 +97,15 @@ async function aboutServers(
           ? name
           : addressOf(elsewhere.find(({ hosting_id }) => hosting_id === id)),
       })),
-    ...others
-      .filter(({ id, hosting_id }) => hosting_id === own?.hosting_id && logins.includes(id))
+    ...neighbours
+      .filter(({ id }) => sites.includes(id))
+      .map((site) => ({
+        id: `work on ${site.id}`,
+        kind: 'website' as const,
+        name: addressOf(site),
+      })),
+    ...neighbours
+      .filter(({ id }) => logins.includes(id))
       .map((site) => ({ id: site.id, kind: 'login' as const, name: addressOf(site) })),
   ];
 }

@@ -52,11 +52,11 @@ const createForWebsite: Route<
   return { id: await createSkill(request, author, details, contentIn(body, [])) };
 });
 
-/** A skill that belongs to no website works on all that use it. */
+/** The website that a skill belongs to, and all that use it. */
 async function sitesOfSkill(
   { services: { database } }: AgentRequest,
   { resourceId }: { resourceId: string },
-): Promise<{ sites: string[] }> {
+): Promise<{ sites: string[]; users: string[] }> {
   const own = await database
     .selectFrom('skills')
     .select('site_id')
@@ -67,7 +67,10 @@ async function sitesOfSkill(
     .select('site_id')
     .where('skill_id', '=', resourceId)
     .execute();
-  return { sites: [own, ...uses].flatMap((skill) => skill?.site_id ?? []) };
+  return {
+    sites: own?.site_id ? [own.site_id] : [],
+    users: uses.map(({ site_id }) => site_id),
+  };
 }
 
 const SKILL_OPERATIONS = {
@@ -116,12 +119,16 @@ const SKILL_OPERATIONS = {
       'Keeps a skill in a folder of a GitHub repository. resourceId is the skill. Mode "import" makes a version of the package that is there; "publish" writes the skill into an empty folder.',
     input: z.strictObject({ resourceId: id, data: skillRequests.connectSource.body }),
     async touches(asked, input) {
-      const { sites } = await sitesOfSkill(asked, input);
-      const [siteId] = sites;
+      const { sites, users } = await sitesOfSkill(asked, input);
+      const [siteId] = [...sites, ...users];
       const { services, user } = asked;
       const { repository } = input.data;
       const choice = siteId && { siteId, userId: user.id, repository };
-      return { sites, repository: choice ? await othersRepository(services, choice) : undefined };
+      return {
+        sites,
+        users,
+        repository: choice ? await othersRepository(services, choice) : undefined,
+      };
     },
     prepare: (asked, { resourceId: skill, data: body }) =>
       asRequest(skillRoutes.connectSource, asked, { skill, body }),

@@ -155,6 +155,8 @@ export default {
   ProviderPermissionPermissions: '{provider} asks for more permissions.',
   ProviderPermissionServer:
     '{provider} wants to work on another server in this conversation: {name}.',
+  ProviderPermissionWebsite:
+    '{provider} wants to work on another website in this conversation: {name}.',
   ProviderPermissionLogin: '{provider} wants to change how {name} is signed in to on its server.',
   ProviderPermissionStaging:
     '{provider} wants to make {name} the staging website of {live}. Changes are then tried there: it sends no mail, and search engines no longer find it.',

@@ -160,6 +160,7 @@ export default {
   ProviderPermissionFiles: '{provider} хоче змінити файли.',
   ProviderPermissionPermissions: '{provider} просить додаткові дозволи.',
   ProviderPermissionServer: '{provider} хоче працювати в цій розмові ще на одному сервері: {name}.',
+  ProviderPermissionWebsite: '{provider} хоче працювати в цій розмові ще над одним сайтом: {name}.',
   ProviderPermissionLogin: '{provider} хоче змінити вхід на сервер для сайту {name}.',
   ProviderPermissionStaging:
     '{provider} хоче зробити {name} тестовим сайтом для {live}. Тоді зміни перевірятимуть на ньому: він не надсилатиме листів, а пошукові системи його не знаходитимуть.',

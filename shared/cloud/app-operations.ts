@@ -9,10 +9,10 @@ import { repositoryName } from './website-source.ts';
 export const permissionQuestion = z.object({
   id: z.string().max(10_000),
   /**
-   * Work on a server, another way to sign in to a website, a website that becomes the staging website of `live`, or a
-   * repository that `live` would use.
+   * Work on another server, or on another website of the same one; another way to sign in to a website; a website that
+   * becomes the staging website of `live`; or a repository that `live` would use.
    */
-  kind: z.enum(['server', 'login', 'staging', 'repository']),
+  kind: z.enum(['server', 'website', 'login', 'staging', 'repository']),
   name: z.string(),
   live: z.string().optional(),
   /** The websites whose code the repository holds already. One that the person doesn't see has no name. */

@@ -12,6 +12,8 @@ import type { AgentToolOptions } from './options.ts';
 const DECLINED: Record<PermissionQuestion['kind'], string> = {
   server:
     'The person declined work on this server in this conversation. Ask them before you try anything else there.',
+  website:
+    'The person declined work on this website in this conversation. Ask them before you try anything else there.',
   login:
     'The person declined a change of how this website is signed in to. Leave its logins as they are.',
   staging:

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { AskedPermission } from '../../../shared/runs/index.ts';
-import { t, useT } from '../../language/index.ts';
+import { getLocale, t, useT } from '../../language/index.ts';
 import { Subject } from './permission-subject.tsx';
 
 type PermissionToReadProps = {
@@ -42,12 +42,16 @@ export function permissionSentence(permission: Omit<AskedPermission, 'subject'>)
       return t('chat.ProviderPermissionPermissions', { provider });
     case 'server':
       return t('chat.ProviderPermissionServer', { provider, name });
+    case 'website':
+      return t('chat.ProviderPermissionWebsite', { provider, name });
     case 'login':
       return t('chat.ProviderPermissionLogin', { provider, name });
     case 'staging':
       return t('chat.ProviderPermissionStaging', { provider, name, live });
     case 'repository': {
-      const owners = holds.map((owner) => owner || t('chat.PermissionHiddenWebsite')).join(', ');
+      const named = holds.filter(Boolean);
+      const hidden = holds.length > named.length ? [t('chat.PermissionHiddenWebsite')] : [];
+      const owners = new Intl.ListFormat(getLocale()).format([...named, ...hidden]);
       return owners
         ? t('chat.ProviderPermissionOthersRepository', { provider, name, live, owners })
         : t('chat.ProviderPermissionRepository', { provider, name, live });
