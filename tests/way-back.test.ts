@@ -329,7 +329,11 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
       'db query',
       "CREATE TABLE sale (id INT); DROP FUNCTION twice; UPDATE wp_options SET option_value = 'x' WHERE option_name = 'blogname'",
     );
-    await done(website.run('mkdir locked; chmod 555 locked; rm bread; echo x >recipes/rye.txt'));
+    await done(
+      website.run(
+        'mkdir locked; touch locked/in; chmod 555 locked; rm bread; echo x >recipes/rye.txt',
+      ),
+    );
     expect(await run(bring)).toMatchObject({
       code: 0,
       output: expect.stringMatching(
@@ -401,14 +405,14 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
 
     const slow = backupWith('SELECT SLEEP(60);');
     const place = { org: website.site.workspace_id, site: website.site.id };
+    const state = async () =>
+      (await website.person.ask(copyRequests.lastRestore, place)).last?.state;
     for (const name of ['HUP', 'KILL']) {
       const cut = run(bring, { backup: slow });
       await expect.poll(isClosed, { timeout: 60_000 }).toBe(true);
       signal(name);
       expect((await cut).code).not.toBe(0);
       expect(isClosed()).toBe(name === 'KILL');
-      const state = async () =>
-        (await website.person.ask(copyRequests.lastRestore, place)).last?.state;
       expect(await state()).toBe(name === 'KILL' ? 'closed' : 'before');
       if (name === 'KILL') await website.person.ask(copyRequests.putBack, place);
       expect(await state()).toBe('before');
@@ -441,6 +445,20 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     const kept = (await done(website.run('ls ~/trellane-restore | grep replaced'))).split('\n');
     for (const forget of kept) await run(bring, { forget });
     expect(await wp('db query', "SHOW TABLES LIKE 'replaced%'")).toBe('');
+    const work = resolve(home, '../trellane-restore');
+    const isBack = () => readdirSync(work).some((name) => existsSync(join(work, name, 'done')));
+    expect(readdirSync(work).filter((name) => name.startsWith('replaced'))).toEqual([]);
+
+    // It comes where there is room for it once, and is there whatever ends the commands after that.
+    const df = join(website.server.programs, 'df');
+    const free = `$([ -f ${work}/room ] && echo 1 || echo 99999999)`;
+    writeFileSync(df, `#!/bin/sh\necho "disk 0 0 ${free}"\n`, { mode: 0o755 });
+    const cut = run(bring);
+    await expect.poll(isBack, { interval: 20, timeout: 60_000 }).toBe(true);
+    signal('KILL');
+    expect((await cut).code).not.toBe(0);
+    rmSync(df);
+    expect(await state()).toBe('back');
     await change('DROP TABLE wp_loaves; DROP FUNCTION newer');
   }, 600_000);
 
@@ -454,18 +472,31 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     const lsattr = join(website.server.programs, 'lsattr');
     writeFileSync(
       lsattr,
-      '#!/bin/sh\ncase $3 in */index.php) echo "----i---- $3" ;; *) echo "--------- $3" ;; esac\n',
+      '#!/bin/sh\ncase "$1 $3" in "-aR "*) echo "----i---- $2/fixed.php" ;; *index.php) echo "----i---- $3" ;; *) echo "--------- $3" ;; esac\n',
       { mode: 0o755 },
     );
+    // From one disk to another each file has to move by itself.
+    const stat = join(website.server.programs, 'stat');
+    writeFileSync(stat, '#!/bin/sh\ncase $3 in */trellane-restore) echo 1 ;; *) echo 2 ;; esac\n', {
+      mode: 0o755,
+    });
     const { runId, close } = await website.openRelay();
     const { code, output } = await run(bring, { backup: small });
-    rmSync(lsattr);
+    for (const program of [lsattr, stat]) rmSync(program);
     close();
     await website.cloud.database.deleteFrom('project_runs').where('id', '=', runId).execute();
     expect(code).toBe(1);
     expect(output).toMatch(
-      /not enough room.*At work on this website: .+ in a terminal\..*may not replace .*\/index\.php\.\nNothing was changed\.$/s,
+      /At work on this website: .+ in a terminal\..*not enough room.*may not replace .*\/index\.php\..*\/fixed\.php\.\nNothing was changed\.$/s,
     );
+  });
+
+  test('sends the server nothing to run where this computer has no room for its commands', async () => {
+    // Older shells write them to a file first.
+    const full = 'trap "" XFSZ; ulimit -f 4; export BASH_COMPAT=5.0';
+    const { code, output } = await run(`${full}\n${bring}`, { guide });
+    expect(code).toBe(1);
+    expect(output).toMatch(/^[^\n]*cannot create temp file[^\n]*$/);
   });
 
   test('leaves the other websites below it and in its database as they are', async () => {

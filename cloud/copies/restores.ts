@@ -1,3 +1,4 @@
+import { sql } from 'kysely';
 import type { Restore } from '../../shared/cloud/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -5,9 +6,10 @@ import type { ServerPlace } from '../website-server/index.ts';
 
 type Parts = Pick<Services, 'database' | 'servers'>;
 
-/** Names a restore of this website that was cut off halfway. */
-const LOOK = `kept=$(cat ~/trellane-restore/under-way 2>/dev/null) &&
-[ "$(cat ~/trellane-restore/"$kept"/website)" = "$(pwd -P)" ] && echo closed`;
+/** Names a restore of this website that was cut off halfway, or says that this command had brought back all of it. */
+const lookFor = (command: string) => `kept=$(cat ~/trellane-restore/under-way 2>/dev/null) &&
+[ "$(cat ~/trellane-restore/"$kept"/website)" = "$(pwd -P)" ] && echo closed
+grep -qsxF ${command} ~/trellane-restore/replaced-*/done && echo back`;
 
 /** How the website's last restore stands, as long as that is news; nothing where there was none. */
 export async function lastRestore(
@@ -17,9 +19,11 @@ export async function lastRestore(
 ): Promise<Restore | null> {
   const last = await database
     .selectFrom('server_commands')
-    .select(['chat_id', 'begun_at', 'ended_at', 'exit_code', 'putting_back'])
+    .select(['id', 'chat_id', 'begun_at', 'ended_at', 'exit_code', 'putting_back'])
     .where('site_id', '=', siteId)
     .where('brings_back', '=', true)
+    // While one is under way, another is refused.
+    .orderBy(sql`ended_at is null`, 'desc')
     .orderBy('begun_at', 'desc')
     .limit(1)
     .executeTakeFirst();
@@ -31,9 +35,13 @@ export async function lastRestore(
   if (last.exit_code === 0) return told('back');
   const server = await place();
   if (typeof server === 'string') throw new Refusal(409, server);
-  const { exitCode, stdout } = await servers.run(server, { command: LOOK, limit: 15_000 });
+  const { exitCode, stdout } = await servers.run(server, {
+    command: lookFor(last.id),
+    limit: 15_000,
+  });
   if (exitCode === null) throw new Refusal(409, 'The website’s server does not answer.');
-  return stdout.includes('closed') ? { ...known, state: 'closed' } : told('before');
+  if (stdout.includes('closed')) return { ...known, state: 'closed' };
+  return told(stdout.includes('back') ? 'back' : 'before');
 }
 
 /** The person has written in its conversation since. */

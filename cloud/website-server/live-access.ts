@@ -1,4 +1,6 @@
-import type { Database } from '../database/index.ts';
+import { sql } from 'kysely';
+import { type Database, isSamePlace } from '../database/index.ts';
+import { runningCommands, touching } from './record.ts';
 
 export const ACCESS_ENDED =
   'This access to the website has ended. Start the work again to renew it.';
@@ -20,20 +22,23 @@ const RENEWED = 2 * 60_000;
 export const presentAccesses = (database: Database) =>
   liveAccesses(database).where('renewed_at', '>', new Date(Date.now() - RENEWED));
 
-/** Who else is at work on a website, in words for the agent that asks. */
-export async function othersAtWork(database: Database, run: string) {
+/**
+ * Who else is at work on a website, in words for the agent that asks: with an access, or by a command that runs on without
+ * its computer or by the login of the hosting. Nobody reads the names of another workspace.
+ */
+export async function othersAtWork(database: Database, run: string): Promise<string[]> {
   const own = await database
     .selectFrom('project_runs')
-    .select(['site_id', 'chat_id'])
-    .where('id', '=', run)
+    .select(['site_id', 'chat_id', 'workspace_id'])
+    .where('project_runs.id', '=', run)
     .executeTakeFirstOrThrow();
-  const others = await presentAccesses(database)
+  const holders = await presentAccesses(database)
     .innerJoin('users', 'users.id', 'project_runs.user_id')
     .leftJoin('task_attempts', 'run_id', 'project_runs.id')
     .leftJoin('tasks', 'tasks.id', 'task_id')
     .clearSelect()
-    .select(['users.name', 'tasks.title', 'project_runs.chat_id'])
-    .where('project_runs.site_id', '=', own.site_id)
+    .select(['users.name', 'tasks.title', 'project_runs.chat_id', 'project_runs.workspace_id'])
+    .where(isSamePlace(sql.ref('project_runs.site_id'), own.site_id))
     .where('project_runs.id', '!=', run)
     .where(({ or, eb }) =>
       or([
@@ -42,9 +47,33 @@ export async function othersAtWork(database: Database, run: string) {
       ]),
     )
     .execute();
-  return others.map(({ name, title, chat_id }) =>
-    title ? `the Action “${title}”` : `${name} in ${chat_id ? 'a conversation' : 'a terminal'}`,
+  const commands = await runningCommands(database)
+    .innerJoin('users', 'users.id', 'server_commands.user_id')
+    .select(['users.name', 'server_commands.workspace_id'])
+    .where(touching(own.site_id))
+    .where(({ or, and, eb }) =>
+      or([
+        eb('left_at', 'is not', null),
+        and([eb('run_id', 'is', null), eb('chat_id', 'is distinct from', own.chat_id)]),
+      ]),
+    )
+    .where('run_id', 'is distinct from', run)
+    .execute();
+  const names = [
+    ...holders.map(({ name, title, chat_id, workspace_id }) => ({
+      workspace_id,
+      text: title
+        ? `the Action “${title}”`
+        : `${name} in ${chat_id ? 'a conversation' : 'a terminal'}`,
+    })),
+    ...commands.map(({ name, workspace_id }) => ({
+      workspace_id,
+      text: `a command of ${name} that still runs`,
+    })),
+  ].map(({ workspace_id, text }) =>
+    workspace_id === own.workspace_id ? text : 'somebody of another workspace',
   );
+  return [...new Set(names)];
 }
 
 /** The person's own access to a website. */

@@ -23,20 +23,24 @@ interface RestoreNoteProps {
   isCutOff: boolean;
 }
 
-/** How a website stands that this conversation was bringing back from its backup when its reply ended early. */
+/**
+ * How a website stands that this conversation was bringing back from its backup when its reply ended early. One that is
+ * closed since then is so in all of its conversations.
+ */
 export function RestoreNote({ orgId, site, chatId, isCutOff }: RestoreNoteProps) {
   const t = useT();
   const place = { org: orgId, site: site.id };
   const { value, reload } = useRemote(copyRequests.lastRestore, place);
   const { isBusy, failure, operate } = useOperation();
-  const last = value?.last?.chatId === chatId ? value.last : undefined;
+  const isClosed = value?.last?.state === 'closed';
+  const last = isClosed || value?.last?.chatId === chatId ? value?.last : undefined;
   const isUnderWay = last?.state === 'running' || last?.state === 'puttingBack';
   useEffect(() => {
     if (!isUnderWay) return;
     const looking = setInterval(reload, LOOK_EVERY);
     return () => clearInterval(looking);
   }, [isUnderWay, reload]);
-  if (!last || (last.state !== 'closed' && !isCutOff)) return null;
+  if (!last || (!isClosed && !isCutOff)) return null;
 
   const putBack = () =>
     operate(async () => {
@@ -46,10 +50,10 @@ export function RestoreNote({ orgId, site, chatId, isCutOff }: RestoreNoteProps)
   return (
     <Alert role="status">
       <AlertDescription className="flex flex-col items-start gap-2">
-        <p className={last.state === 'closed' ? 'text-warn' : undefined}>
+        <p className={isClosed ? 'text-warn' : undefined}>
           {t(SENTENCES[last.state], { website: site.name })}
         </p>
-        {last.state === 'closed' && (
+        {isClosed && (
           <Button size="sm" disabled={isBusy} onClick={putBack}>
             {t('websites.restorePutBack')}
           </Button>

@@ -1,0 +1,74 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  EXAMPLE_ACCOUNT,
+  EXAMPLE_CLIENT,
+  placeHandedOverWebsite,
+  seedExample,
+} from '../seed/index.ts';
+import { PASSWORD, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { othersAtWork } from './live-access.ts';
+import { commandRecord } from './record.ts';
+
+let cloud: TestCloud;
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  await seedExample(cloud.database, cloud.signIn, PASSWORD);
+  await placeHandedOverWebsite(cloud, PASSWORD);
+  const connection = JSON.stringify({ ssh: { fingerprint: 'SHA256:studio' } });
+  await cloud.database.updateTable('hostings').set({ connection }).execute();
+});
+afterAll(() => cloud.close());
+
+test('whoever brings a website back learns of all that may change it, and no names of another workspace', async () => {
+  const { database } = cloud;
+  const idOf = async (email: string) =>
+    (
+      await database
+        .selectFrom('users')
+        .select('id')
+        .where('email', '=', email)
+        .executeTakeFirstOrThrow()
+    ).id;
+  const access = async (email: string, website: string) => {
+    const site = await database
+      .selectFrom('websites')
+      .select(['id', 'hosting_id', 'workspace_id'])
+      .where('name', '=', website)
+      .executeTakeFirstOrThrow();
+    const { id } = await database
+      .insertInto('project_runs')
+      .values({ site_id: site.id, workspace_id: site.workspace_id, user_id: await idOf(email) })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    return { id, hostingId: site.hosting_id ?? '' };
+  };
+  const { id: own, hostingId } = await access(EXAMPLE_ACCOUNT, 'Harbor Bakery');
+  const record = commandRecord(cloud, () => null);
+  await record.begin(randomUUID(), { runId: own }, 'its own command');
+  expect(await othersAtWork(database, own)).toEqual([]);
+
+  const { id: left } = await access(EXAMPLE_ACCOUNT, 'Harbor Bakery');
+  expect(await othersAtWork(database, own)).toEqual([expect.stringMatching(/ in a terminal$/)]);
+  const running = randomUUID();
+  await record.begin(running, { runId: left }, 'wp core update');
+  await record.left(running, true);
+  await database.deleteFrom('project_runs').where('id', '=', left).execute();
+  const stillRuns = [expect.stringMatching(/^a command of .+ that still runs$/)];
+  expect(await othersAtWork(database, own)).toEqual(stillRuns);
+  await record.end(running, 0);
+
+  const byHosting = randomUUID();
+  const { id: chatId } = await database
+    .selectFrom('chats')
+    .select('id')
+    .limit(1)
+    .executeTakeFirstOrThrow();
+  const work = { hostingId, serverId: null, userId: await idOf(EXAMPLE_ACCOUNT), chatId };
+  await record.begin(byHosting, work, 'apt-get upgrade');
+  expect(await othersAtWork(database, own)).toEqual(stillRuns);
+  await record.end(byHosting, 0);
+
+  await access(EXAMPLE_CLIENT, 'Harbor Bakery shop');
+  expect(await othersAtWork(database, own)).toEqual(['somebody of another workspace']);
+});
