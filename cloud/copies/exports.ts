@@ -208,11 +208,7 @@ export class WebsiteExports {
     }, PROGRESS_EVERY).unref();
     try {
       const contents = await exportWebsite(
-        ({ limit, ...command }) =>
-          servers.runLong(place, {
-            ...command,
-            signal: limit ? AbortSignal.any([signal, AbortSignal.timeout(limit)]) : signal,
-          }),
+        (command) => servers.runLong(place, { ...command, signal }),
         { folder, php: place.php, progress },
       );
       signal.throwIfAborted();

@@ -9,10 +9,7 @@ import { type WebsiteLinks, without } from './links.ts';
 import { Names } from './names.ts';
 import type { StoredContent } from './stored-export.ts';
 
-/** With a `limit` the command is ended after so many milliseconds. */
-export type Run = (
-  command: Omit<LongCommand, 'signal'> & { limit?: number },
-) => Promise<RunningCommand>;
+export type Run = (command: Omit<LongCommand, 'signal'>) => Promise<RunningCommand>;
 
 /** Most files are small, and sooner taken over whole. */
 export type Content = Buffer | AsyncIterable<Buffer>;

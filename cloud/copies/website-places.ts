@@ -27,20 +27,23 @@ interface Taking {
 }
 
 const PATIENCE = 60_000;
+/** For what needs none of the website's code. */
+const SHORT_PATIENCE = 10_000;
 const SILENT =
   'WordPress did not answer on the website’s server within a minute. Look there for what holds it up, then try again.';
 
 /** Where WordPress has what belongs to it; nothing where it can't say. */
 export async function readPlaces(run: Run, php: string) {
-  const ask = async (question: string) => {
+  const ask = async (question: string, limit: number) => {
     const command = `${wpCli(php)}\n${question}`;
-    const { output, ended } = await run({ command, limit: PATIENCE });
+    const { output, ended } = await run({ command, limit });
     const answer = await text(output).catch(() => '');
     return { answer, isLate: (await ended).exitCode === null };
   };
-  const { answer, isLate } = await ask(PLACE_COMMANDS);
+  const { answer, isLate } = await ask(PLACE_COMMANDS, PATIENCE);
   // Its code may hang where its settings can still be read, which is all that a backup needs.
-  if (isLate && (await ask('wp config get table_prefix')).isLate) throw new ExportFault(SILENT);
+  if (isLate && (await ask('wp config get table_prefix', SHORT_PATIENCE)).isLate)
+    throw new ExportFault(SILENT);
   return placesIn(answer);
 }
 

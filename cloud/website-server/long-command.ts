@@ -11,6 +11,8 @@ export interface LongCommand {
   input?: string;
   /** Ends the command, which may still tidy up after itself. */
   signal: AbortSignal;
+  /** So do so many milliseconds. */
+  limit?: number;
 }
 
 export interface RunningCommand {
@@ -24,17 +26,20 @@ export interface RunningCommand {
 export async function runLong(
   connections: ServerConnections,
   { signIn, folder }: ServerPlace,
-  { command, input, signal }: LongCommand,
+  { command, input, signal, limit }: LongCommand,
 ): Promise<RunningCommand> {
   signal.throwIfAborted();
   const id = randomUUID();
   const channel = await connections.run(signIn, commandOf({ kind: 'exec', command }, id, folder));
+  let isStopped = false;
   const stop = () => {
+    isStopped = true;
     void connections.run(signIn, signalCommand(id, 'TERM')).catch(() => {});
     channel.close();
   };
   signal.addEventListener('abort', stop, { once: true });
   if (signal.aborted) stop();
+  const timer = limit && setTimeout(stop, limit);
   const exit = new Promise<number | null>((done) => {
     channel.on('close', (code?: number | null) => done(code ?? null));
   });
@@ -44,7 +49,8 @@ export async function runLong(
     output: (channel as Readable).iterator({ destroyOnReturn: false }),
     ended: Promise.all([exit, messages]).then(([exitCode, stderr]) => {
       signal.removeEventListener('abort', stop);
-      return { exitCode: signal.aborted ? null : exitCode, stderr };
+      clearTimeout(timer);
+      return { exitCode: isStopped ? null : exitCode, stderr };
     }),
   };
 }
