@@ -1,5 +1,9 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { ProviderAnswer, ProviderRequest } from '../../../shared/runs/index.ts';
+import { commandsBehind } from '../../website-access/relay/index.ts';
 import { createProviderQuestions } from './interactions.ts';
 import { UnsupportedProviderRequest } from './questions/index.ts';
 
@@ -220,3 +224,20 @@ test('an unknown request is refused by its name', async () => {
     new UnsupportedProviderRequest('claude/hook_callback'),
   );
 });
+
+test.each([
+  ['claude/can_use_tool', bash(rules('localSettings', 'ssh:*')), ['allow', 'deny']],
+  ['item/commandExecution/requestApproval', {}, ['allow', 'deny', 'stop']],
+  ['execCommandApproval', {}, ['allow', 'deny', 'stop']],
+])(
+  '%s shows a server command out of a file, and allows it once',
+  async (method, params, choices) => {
+    const folder = mkdtempSync(join(tmpdir(), 'site-'));
+    writeFileSync(join(folder, 'reset.sh'), SCRIPT);
+    const line = 'ssh -F .trellane/ssh-config trellane-site -- trellane-command reset.sh';
+    const { asks, shown } = person(undefined, true);
+    await asks(method, { ...params, serverCommand: commandsBehind(line, folder) });
+    expect(shown[0]?.permission?.subject).toContainEqual({ name: 'server', text: SCRIPT });
+    expect(choicesOf(shown[0])).toEqual(choices);
+  },
+);
