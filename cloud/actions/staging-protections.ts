@@ -18,20 +18,21 @@ const protections = () => {
 
 /**
  * Sees to it that a staging website sends no mail, takes no payment, runs no jobs of the live one and stays out of search
- * engines. A host that copies the live website there removes what does that. Refused where it can't be put back.
+ * engines. A host that copies the live website there removes what does that. Refused where it can't be put back: an Action
+ * then says so to all who see it, also where they know nothing of its staging website.
  */
 export async function demandHarmless(services: Services, stagingId: string): Promise<void> {
-  const { kind, name, environment } = await services.database
+  const { kind, environment } = await services.database
     .selectFrom('websites')
     .leftJoin('site_environments', 'site_id', 'websites.id')
-    .select(['kind', 'name', 'environment'])
+    .select(['kind', 'environment'])
     .where('websites.id', '=', stagingId)
     .executeTakeFirstOrThrow();
   // A live website would stop writing to its customers.
   if (environment !== 'staging')
     throw new Refusal(
       409,
-      `${name} is not marked as a staging website. Choose the staging website of this workflow again.`,
+      'The chosen website is not marked as a staging website. Choose the staging website of this workflow again.',
       NOT_STAGING,
     );
   const server = await serverOf(services, stagingId);
@@ -49,6 +50,6 @@ if cmp -s "$own.new" "$own"; then rm "$own.new"; else mv -f "$own.new" "$own"; f
   if (answer?.exitCode !== 0)
     throw new Refusal(
       409,
-      `The staging website ${name} could write to customers or take payments: what prevents that could not be put there. Check its server connection and that wp-content can be written to, then try again.`,
+      'The staging website could write to customers or take payments: what prevents that could not be put there. Check its server connection and that wp-content can be written to, then try again.',
     );
 }

@@ -181,9 +181,9 @@ export default {
   workerFull:
     'The worker takes no more messages for this attempt. Your words are still in the field.',
   stagingHarms:
-    'The staging website {name} could write to customers or take payments: what prevents that could not be put there. Check its server connection and that wp-content can be written to, then try again.',
+    'The staging website could write to customers or take payments: what prevents that could not be put there. Check its server connection and that wp-content can be written to, then try again.',
   notStaging:
-    '{name} is not marked as a staging website. Choose the staging website of this workflow again.',
+    'The chosen website is not marked as a staging website. Choose the staging website of this workflow again.',
   studiedNow: '{name} is studying this website now. You can go on once that Study has ended.',
   foreignEdits:
     'Somebody, or a deployment, has changed {files} on the website itself. That stays as it is. Bring it to the repository, or let this Action replace it.',
