@@ -2,6 +2,7 @@ import { inTurn } from '../../base/one-at-a-time.ts';
 import type { Secrets } from '../../base/secrets.ts';
 import { type Database, transaction } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
+import { NOT_CONNECTED } from '../sentences.ts';
 import {
   type GitHubClient,
   isStatus,
@@ -135,7 +136,9 @@ async function renew(store: GitHubStore, userId: string, ended: string): Promise
 }
 
 async function openTokens({ database, secrets }: GitHubStore, userId: string) {
-  const sealed = (await connectionOf({ database }, userId))?.tokens;
+  const connection = await connectionOf({ database }, userId);
+  if (!connection) throw new Refusal(403, NOT_CONNECTED, 'github_authorization_required');
+  const sealed = connection.tokens;
   const text = sealed && secrets.open(sealed);
   if (!text) throw signInAgain();
   return { ...(JSON.parse(text) as Tokens), sealed };
