@@ -1,6 +1,9 @@
 // `npm run story`: a random year of a team at the real service. What must always be true is looked at after each step.
 // `npm run story -- 4711` repeats the one of that seed, `--steps 500` makes it longer, `--stories 100` tells as many
-// new ones, and `--busy` lets several steps happen at once, which may go another way each time.
+// new ones, in three programs beside each other with `--programs 3`, and `--busy` lets several steps happen at once, which
+// may go another way each time.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { parseArgs } from 'node:util';
 import { withSources } from './sources.mjs';
 
@@ -9,6 +12,7 @@ const { values, positionals } = parseArgs({
   options: {
     steps: { type: 'string', default: '300' },
     stories: { type: 'string', default: '1' },
+    programs: { type: 'string', default: '1' },
     busy: { type: 'boolean', default: false },
   },
 });
@@ -20,24 +24,40 @@ function newSeeds(count) {
   return Array.from({ length: count }, (_, at) => first + at);
 }
 
-process.exitCode = await withSources(async (load) => {
-  const { startPlaces } = await load('tests/story/places.ts');
-  const { shorten, tell } = await load('tests/story/tell.ts');
-  const places = await startPlaces();
-  let broken = 0;
-  for (const seed of stories) {
-    const story = await tell(places, { seed, moments, isBusy: values.busy });
-    if (!story.broken) {
-      console.log(`${seed}: ${story.moments.length} steps, and all is true.`);
-      continue;
-    }
-    broken++;
-    console.log(`${seed}: breaks at step ${story.moments.length}.\n  ${story.broken.message}`);
-    const shortest = await shorten(places, seed, story);
-    console.log(`The fewest steps that lead there:\n${shortest.lines.join('\n')}`);
-    console.log(`  ${shortest.broken.message}`);
-  }
-  await places.close();
-  return broken ? 1 : 0;
-});
+const programs = Number(values.programs);
+process.exitCode = programs > 1 ? await share(programs) : await tellAll();
 process.exit();
+
+/** Each program tells its part, with a database and servers of its own. */
+async function share(count) {
+  const options = ['--steps', values.steps, ...(values.busy ? ['--busy'] : [])];
+  const ends = Array.from({ length: count }, (_, part) => {
+    const seeds = stories.filter((_, at) => at % count === part).map(String);
+    const script = [...process.execArgv, import.meta.filename, ...options, ...seeds];
+    return seeds.length ? once(spawn(process.execPath, script, { stdio: 'inherit' }), 'exit') : [0];
+  });
+  return Math.max(...(await Promise.all(ends)).map(([code]) => code ?? 1));
+}
+
+function tellAll() {
+  return withSources(async (load) => {
+    const { startPlaces } = await load('tests/story/places.ts');
+    const { shorten, tell } = await load('tests/story/tell.ts');
+    const places = await startPlaces();
+    let broken = 0;
+    for (const seed of stories) {
+      const story = await tell(places, { seed, moments, isBusy: values.busy });
+      if (!story.broken) {
+        console.log(`${seed}: ${story.moments.length} steps, and all is true.`);
+        continue;
+      }
+      broken++;
+      console.log(`${seed}: breaks at step ${story.moments.length}.\n  ${story.broken.message}`);
+      const shortest = await shorten(places, seed, story);
+      console.log(`The fewest steps that lead there:\n${shortest.lines.join('\n')}`);
+      console.log(`  ${shortest.broken.message}`);
+    }
+    await places.close();
+    return broken ? 1 : 0;
+  });
+}

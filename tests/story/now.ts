@@ -13,6 +13,8 @@ export interface Website {
   hosting: string;
   url: string;
   isDisabled: boolean;
+  /** Its code has a repository. */
+  hasCode: boolean;
   revision: number;
   /** The staging website on which its Actions are tried first. */
   triedOn: string | undefined;
@@ -138,6 +140,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     members,
     grants,
     events,
+    codes,
     settings,
     plans,
     setups,
@@ -170,6 +173,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .select('task_id')
       .where(sql`details->>'note'`, 'in', ['Auto-run', 'Schedule', 'Run now'])
       .where('kind', '!=', 'generated'),
+    codes: database.selectFrom('website_repositories').select('site_id'),
     settings: database.selectFrom('workflow_settings').select(['site_id', 'delivery']),
     plans: database
       .selectFrom('schedules')
@@ -198,6 +202,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
       hosting: site.hosting_id,
       url: site.url,
       isDisabled: site.status === 'disabled',
+      hasCode: codes.some(({ site_id }) => site_id === site.id),
       revision: site.lifecycle_revision,
       triedOn:
         settings.find(({ site_id, delivery }) => site_id === site.id && delivery.mode === 'staging')
@@ -240,16 +245,17 @@ export async function lookAround({ cloud: { database }, people }: World) {
       },
     ];
   });
+  const underWay = attempts.flatMap((attempt): Attempt[] => {
+    const action = actions.find(({ id }) => id === attempt.task_id);
+    const place = website(attempt.site_id);
+    const worker = person(attempt.user_id);
+    const { id, phase } = attempt;
+    return action && place && worker ? [{ id, action, place, person: worker, phase }] : [];
+  });
   return {
     websites,
     actions,
-    attempts: attempts.flatMap((attempt): Attempt[] => {
-      const action = actions.find(({ id }) => id === attempt.task_id);
-      const place = website(attempt.site_id);
-      const worker = person(attempt.user_id);
-      const { id, phase } = attempt;
-      return action && place && worker ? [{ id, action, place, person: worker, phase }] : [];
-    }),
+    attempts: underWay,
     conversations: chats.flatMap((chat): Conversation[] => {
       const site = website(chat.site_id);
       const owner = person(chat.user_id);
@@ -293,6 +299,11 @@ export async function lookAround({ cloud: { database }, people }: World) {
         : [];
     }),
     servers,
+
+    /** Computers work there, or are about to. */
+    isLively: (site: Website) =>
+      actions.some((action) => action.waiting && [action.site, action.target].includes(site)) ||
+      underWay.some(({ action, place }) => [action.site, place].includes(site)),
 
     /** By what the roles and levels promise to people, and not as the service works it out. */
     may(someone: Person, right: Right, site: Website): boolean {

@@ -1,12 +1,19 @@
 import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import {
   EXAMPLE_HOSTINGS,
   exampleSitePath,
   SERVED_WEBSITES,
 } from '../../shared/example-websites.ts';
-import { leadNames, startExampleServers } from '../../stand-ins/website-server/index.ts';
+import { LATE, type Manner } from '../../stand-ins/services/github/index.ts';
+import {
+  leadNames,
+  type Names,
+  startExampleServers,
+} from '../../stand-ins/website-server/index.ts';
 
 /** In this file of a website's folder each work leaves a line. */
 export const MARKS = 'story.txt';
@@ -26,9 +33,17 @@ export async function startPlaces() {
     wp: resolve('dist/stand-ins/wp.js'),
     sources: resolve('stand-ins/website-server'),
   });
-  let isAway = false;
-  const nowhere = Object.fromEntries(Object.keys(example.names).map((name) => [name, NOWHERE]));
-  leadNames(() => (isAway ? nowhere : example.names));
+  const detours: Awaited<ReturnType<typeof startDetour>>[] = [];
+  const ways = { never: {} as Names, late: {} as Names, 'at once': example.names };
+  for (const [name, way] of Object.entries(example.names)) {
+    ways.never[name] = NOWHERE;
+    if (!name.endsWith(':22')) continue;
+    const detour = await startDetour(way);
+    detours.push(detour);
+    ways.late[name] = detour.way;
+  }
+  let manner: Manner = 'at once';
+  leadNames(() => ways[manner]);
   const files = SERVED_WEBSITES.map(({ host, hosting }) => {
     const hostname = EXAMPLE_HOSTINGS.find(({ name }) => name === hosting)?.hostname ?? '';
     const home = example.servers[hostname]?.home ?? '';
@@ -43,19 +58,39 @@ export async function startPlaces() {
       return file && existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : [];
     },
 
-    /** Lets nobody reach the websites' servers anew, or everybody again. */
-    setAway(away: boolean) {
-      isAway = away;
+    /** How the websites' servers answer whoever connects to them anew. */
+    setManner(now: Manner) {
+      manner = now;
     },
 
     clear() {
-      isAway = false;
+      manner = 'at once';
       for (const { file } of files) {
         rmSync(file, { force: true });
         cpSync('shared/example-theme', join(dirname(file), THEME), { recursive: true });
       }
     },
 
-    close: () => example.close(),
+    async close() {
+      for (const detour of detours) detour.close();
+      await example.close();
+    },
+  };
+}
+
+/** Leads to the same server, which answers later that way. */
+async function startDetour(way: string) {
+  const detour = createServer(async (socket) => {
+    socket.on('error', () => socket.destroy());
+    await pause(LATE);
+    const onward = connect(Number(way.split(':')[1]), '127.0.0.1');
+    onward.on('error', () => socket.destroy());
+    socket.on('close', () => onward.destroy());
+    socket.pipe(onward).pipe(socket);
+  });
+  await new Promise<void>((resolve) => detour.listen(0, '127.0.0.1', resolve));
+  return {
+    way: `127.0.0.1:${(detour.address() as AddressInfo).port}`,
+    close: () => void detour.close(),
   };
 }

@@ -78,7 +78,7 @@ function drawn(world: World, now: Now, drawing: Drawing, isBusy = false): Step[]
   return alone ? [alone] : steps;
 }
 
-/** Does all of it at once. Each person and thing is part of one step only. */
+/** Does all of it at once, rather where work is under way. Each person and thing is part of one step only. */
 async function happen(
   world: World,
   now: Now,
@@ -89,7 +89,7 @@ async function happen(
   const happenings = chosen.flatMap((step, at) => {
     const own = drawing.of(at);
     const things = step.to(now, world).filter(({ name }) => !taken.has(name));
-    const thing = own.of('thing').one(things);
+    const thing = own.of('thing').one(things, ({ site }) => (site && now.isLively(site) ? 4 : 1));
     if (!thing) return [];
     taken.add(thing.name);
     const { site } = thing;
@@ -117,7 +117,7 @@ async function happen(
         ? (step.expected?.(thing, now, person as never) ?? 'done')
         : 'refused';
       // While others don't answer, much is refused for that.
-      if (expected === 'done' && refusal !== undefined && !world.away.size)
+      if (expected === 'done' && refusal !== undefined && !world.isAnyAway())
         throw new Broken('Whoever may do something can.', `${line}: ${refusal}`);
       if (expected === 'refused' && refusal === undefined)
         throw new Broken('Nobody does what they may not.', line);

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
+import { bindRepository, type GitHubAccount, saveAccount } from '../../cloud/github/index.ts';
 import {
   connectExampleGitHub,
   connectExampleServers,
@@ -34,7 +35,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_HOSTINGS, SERVED_WEBSITES } from '../../shared/example-websites.ts';
 import { freePort } from '../../stand-ins/free-port.ts';
-import { startGitHub } from '../../stand-ins/services/github/index.ts';
+import { type Manner, startGitHub } from '../../stand-ins/services/github/index.ts';
 import { Broken } from './broken.ts';
 import type { Website } from './now.ts';
 import type { Places } from './places.ts';
@@ -138,7 +139,7 @@ export async function createWorld(places: Places, isAtGitHub = false) {
     : undefined;
   const options = { ...folders, port, ...(gitHub && { gitHubApp: gitHub.settings }) };
   let cloud: TestCloud = await startTestCloud(options);
-  const people = await settle(cloud, gitHub && JSON.stringify(gitHub.exampleAccount()));
+  const people = await settle(cloud, gitHub && (() => gitHub.exampleAccount()));
   places.clear();
   await connectExampleServers(cloud, places.servers);
   const computers = PEOPLE.flatMap(({ name, computers, isCopied }) =>
@@ -154,7 +155,7 @@ export async function createWorld(places: Places, isAtGitHub = false) {
     ),
   );
   const callers = new Map<string, Caller>();
-  const away = new Set<Outsider>();
+  const manners = new Map<Outsider, Manner>();
   const skills = await placeSkills(cloud);
   /** By an Action's id, how often people have ordered it, and how often its whole work was reported. */
   const counts = {
@@ -230,12 +231,11 @@ export async function createWorld(places: Places, isAtGitHub = false) {
     workspacesOf,
     ask,
 
-    /** Who does not answer at the moment. */
-    away,
-    setAway(who: Outsider, isAway: boolean) {
-      if (isAway) away.add(who);
-      else away.delete(who);
-      (who === 'GitHub' ? gitHub : places)?.setAway(isAway);
+    isAnyAway: () => [...manners.values()].includes('never'),
+    mannerOf: (who: Outsider): Manner => manners.get(who) ?? 'at once',
+    setManner(who: Outsider, manner: Manner) {
+      manners.set(who, manner);
+      (who === 'GitHub' ? gitHub : places)?.setManner(manner);
     },
 
     /** The service ends and begins anew, at the same address. */
@@ -389,12 +389,12 @@ export async function createWorld(places: Places, isAtGitHub = false) {
 }
 
 /** Fills the service before the story begins. */
-async function settle(cloud: TestCloud, gitHubAccount?: string): Promise<Person[]> {
+async function settle(cloud: TestCloud, gitHubAccount?: () => GitHubAccount): Promise<Person[]> {
   const { database } = cloud;
   await seedExample(database, cloud.signIn, PASSWORD);
   await database.deleteFrom('tasks').execute();
   await database.deleteFrom('chats').execute();
-  if (gitHubAccount) await connectExampleGitHub(cloud, gitHubAccount);
+  if (gitHubAccount) await connectExampleGitHub(cloud, JSON.stringify(gitHubAccount()));
   await placeExampleRepositories(cloud);
   const studio = await database
     .selectFrom('workspaces')
@@ -446,8 +446,37 @@ async function settle(cloud: TestCloud, gitHubAccount?: string): Promise<Person[
       .values({ workspace_id: studio.id, user_id, hosting_id, access: 'operate' })
       .execute();
   }
+  await shareCode(cloud, people, gitHubAccount);
   await sql.raw(await passing(cloud)).execute(database);
   return people;
+}
+
+/** Two websites have a repository, which everybody but Mia may change. */
+async function shareCode(
+  cloud: TestCloud,
+  people: readonly Person[],
+  gitHubAccount?: () => GitHubAccount,
+) {
+  const { database } = cloud;
+  const { id: robin = '' } = people.find(({ name }) => name === 'Robin') ?? {};
+  const dental = await database
+    .selectFrom('websites')
+    .select('id')
+    .where('name', '=', 'Pinewood Dental')
+    .executeTakeFirstOrThrow();
+  await bindRepository(cloud, dental.id, robin, 'robin-vale/pinewood-dental');
+  const repositories = await database.selectFrom('github_repositories').selectAll().execute();
+  for (const { id, name } of people.filter(({ name }) => !OWNERS.includes(name))) {
+    // They work with the studio's account.
+    if (gitHubAccount) await saveAccount(cloud, id, gitHubAccount());
+    const login = name.toLowerCase();
+    const shared = { login, user_id: id, access: 'write' as const };
+    for (const { created_at: _, ...repository } of repositories)
+      await database
+        .insertInto('github_collaborators')
+        .values({ ...repository, ...shared })
+        .execute();
+  }
 }
 
 /** Each workspace has one of its own, by the workspace's id. */

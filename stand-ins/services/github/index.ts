@@ -1,11 +1,16 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
 import { addApi } from './api.ts';
 import { answerGit } from './git.ts';
 import { addPages } from './pages.ts';
 import { createWorld } from './world.ts';
+
+/** How it answers: with a failure only, after a while, or as ever. */
+export type Manner = 'never' | 'late' | 'at once';
+export const LATE = 300;
 
 interface GitHubOptions {
   /** Everything that the server keeps. */
@@ -32,9 +37,10 @@ export async function startGitHub({ folder, returnsTo, port = 0 }: GitHubOptions
   addApi(app, world);
   addPages(app, world, returnsTo);
   const answer = getRequestListener(app.fetch);
-  let isAway = false;
-  server.on('request', (request, response) => {
-    if (isAway) return void response.writeHead(502).end();
+  let manner: Manner = 'at once';
+  server.on('request', async (request, response) => {
+    if (manner === 'never') return void response.writeHead(502).end();
+    if (manner === 'late') await pause(LATE);
     if (!answerGit(world, request, response)) void answer(request, response);
   });
   const { id, privateKey, clientId, clientSecret } = world.records.app;
@@ -48,9 +54,8 @@ export async function startGitHub({ folder, returnsTo, port = 0 }: GitHubOptions
       const { token, refresh, endsAt } = world.letIn(login);
       return { id: String(id), login, tokens: { access: token, refresh, endsAt } };
     },
-    /** Lets it fail whoever asks, or answer again. */
-    setAway(away: boolean) {
-      isAway = away;
+    setManner(now: Manner) {
+      manner = now;
     },
     async close() {
       server.closeAllConnections();

@@ -8,6 +8,7 @@ import {
   EDITABLE_STATUSES,
 } from '../../../shared/cloud/index.ts';
 import type { Action } from '../now.ts';
+import { SOURCE_FILE } from './computers.ts';
 import { SELECTION, step } from './step.ts';
 
 const ORDERS: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
@@ -60,11 +61,19 @@ export const ACTIONS = [
       const title = `Action ${Math.floor(drawing.lot('title') * 100_000)}`;
       const fields = { title, details: title, priority: 'normal', acceptance: title, risks: '' };
       const own = { requestId: randomUUID(), deviceId: randomUUID(), selection: SELECTION };
-      return world.ask(person, actionRequests.useTool, {
+      const written = await world.ask(person, actionRequests.useTool, {
         org,
         chat: made.content.id,
         body: { operation: 'create', defer: true, fields, ...own },
       });
+      // Only what a look at the website has found names its file by itself.
+      if (site.hasCode && drawing.lot('kind') < 0.6)
+        await world.cloud.database
+          .updateTable('tasks')
+          .set({ target: SOURCE_FILE })
+          .where('title', '=', title)
+          .execute();
+      return written;
     },
   }),
   step<Action>({

@@ -47,14 +47,22 @@ async function prepare(world: World, computer: Computer) {
   });
   const file = source.content?.files.find(({ path }) => path === SOURCE_FILE);
   if (!file) return fail(world, computer, source.error ?? 'The file is gone.');
-  const content = `${file.content}/* ${work.task.title} */\n`;
+  const content = withLine(file.content, work.task);
   const body = { attempt, files: [{ path: SOURCE_FILE, content }] };
   const answer = await world.ask(person, attemptRequests.deliverPrepared, { ...place, body });
   if (!answer.content) return fail(world, computer, answer.error ?? '');
   computer.work = undefined;
   return answer;
 }
-const SOURCE_FILE = 'style.css';
+/** All Actions that are about code change this one. */
+export const SOURCE_FILE = 'style.css';
+
+/** With one line of this work, wherever that belongs: others change the same file. */
+export function withLine(content: string, { id, title }: Pick<Work['task'], 'id' | 'title'>) {
+  const lines = content.split('\n').filter((line) => !line.includes(id));
+  const place = Number(/\d+/.exec(title)?.[0] ?? 0) % lines.length;
+  return lines.toSpliced(place, 0, `/* ${id}: ${title} */`).join('\n');
+}
 
 /** Brings the prepared files to the website. */
 const deliver = ({ task }: Work) =>
@@ -126,12 +134,21 @@ const isAtEnd = ({ isWritten, task }: Work) => isWritten || task.phase === 'qa';
 
 /** What people's computers do by themselves, as the service's requests have it. */
 export const COMPUTERS = [
-  step<Computer>({
-    name: 'asks for work',
-    often: 12,
-    to: (_, { computers }) => computers.filter(({ state, work }) => state === 'on' && !work),
-    does: ({ world, thing }) => claim(world, thing),
-  }),
+  ...[true, false].map((isOrdered) =>
+    step<Computer>({
+      name: isOrdered ? 'asks for the work that waits for it' : 'asks whether there is work',
+      often: isOrdered ? 15 : 3,
+      to: ({ actions }, { computers }) =>
+        computers
+          .filter(({ state, work }) => state === 'on' && !work)
+          .filter(
+            ({ person }) =>
+              !isOrdered ||
+              actions.some(({ waiting, orderedBy }) => waiting && orderedBy === person),
+          ),
+      does: ({ world, thing }) => claim(world, thing),
+    }),
+  ),
   step<Computer>({
     name: 'prepares a change of the repository',
     often: 12,

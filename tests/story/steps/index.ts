@@ -1,6 +1,7 @@
 import { ACTIONS } from './actions.ts';
 import { COMPUTERS } from './computers.ts';
 import { CONVERSATIONS } from './conversations.ts';
+import { REPOSITORIES } from './repositories.ts';
 import { SCHEDULES } from './schedules.ts';
 import type { Step } from './step.ts';
 import { TEAM } from './team.ts';
@@ -12,6 +13,7 @@ export const STEPS: readonly Step[] = [
   ...ACTIONS,
   ...COMPUTERS,
   ...CONVERSATIONS,
+  ...REPOSITORIES,
   ...SCHEDULES,
   ...TEAM,
   ...WEBSITES,

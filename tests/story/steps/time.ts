@@ -3,6 +3,7 @@ import { Broken } from '../broken.ts';
 import { lookAround } from '../now.ts';
 import { OUTSIDERS, type World } from '../world.ts';
 import { workOn } from './computers.ts';
+import { demandPublished } from './repositories.ts';
 import { once, step } from './step.ts';
 
 const HOUR = 60;
@@ -25,14 +26,20 @@ export const TIME = [
       },
     }),
   ),
-  ...[true, false].map((isAway) =>
+  ...(
+    [
+      { name: 'does not answer', manner: 'never', often: 0.5 },
+      { name: 'answers late', manner: 'late', often: 0.5 },
+      { name: 'answers as ever', manner: 'at once', often: 5 },
+    ] as const
+  ).map(({ name, manner, often }) =>
     step<{ name: (typeof OUTSIDERS)[number] }>({
-      name: isAway ? 'does not answer' : 'answers again',
-      often: isAway ? 0.5 : 5,
-      to: (_, { away }) =>
-        OUTSIDERS.filter((name) => away.has(name) !== isAway).map((name) => ({ name })),
+      name,
+      often,
+      to: (_, { mannerOf }) =>
+        OUTSIDERS.filter((who) => mannerOf(who) !== manner).map((who) => ({ name: who })),
       async does({ world, thing }) {
-        world.setAway(thing.name, isAway);
+        world.setManner(thing.name, manner);
         return undefined;
       },
     }),
@@ -49,8 +56,8 @@ export const TIME = [
   step<{ name: string; org: string; hosting: string }>({
     name: 'A server is built anew',
     often: 0.5,
-    to: ({ servers }, { away }) =>
-      away.size ? [] : servers.map(({ org, hosting }) => ({ name: '', org, hosting })),
+    to: ({ servers }, { isAnyAway }) =>
+      isAnyAway() ? [] : servers.map(({ org, hosting }) => ({ name: '', org, hosting })),
     does: ({ world, thing }) => world.rebuild(thing),
   }),
   step({
@@ -66,7 +73,7 @@ export const TIME = [
 
 /** What still waits then waits for ever, unless its page says for whom or what. */
 async function finishAll(world: World) {
-  for (const outsider of OUTSIDERS) world.setAway(outsider, false);
+  for (const outsider of OUTSIDERS) world.setManner(outsider, 'at once');
   for (const computer of world.computers)
     Object.assign(computer, { state: 'on', reply: undefined });
   // By then each reply and attempt that nobody goes on with is over.
@@ -75,8 +82,9 @@ async function finishAll(world: World) {
     isBusy = false;
     for (const computer of world.computers) isBusy = (await workOn(world, computer)) || isBusy;
   }
-  const { actions } = await lookAround(world);
-  for (const { id, name, org, orderedBy } of actions.filter(({ waiting }) => waiting)) {
+  const now = await lookAround(world);
+  await demandPublished(world, now);
+  for (const { id, name, org, orderedBy } of now.actions.filter(({ waiting }) => waiting)) {
     if (!orderedBy) continue;
     const page = await world.ask(orderedBy, actionRequests.read, { org, task: id });
     const { computer, reason } = page.content?.waitsFor ?? {};

@@ -1,0 +1,67 @@
+import { sourceOfWebsite, websiteSource } from '../../../cloud/github/index.ts';
+import { Refusal } from '../../../cloud/http/refusal.ts';
+import { Broken } from '../broken.ts';
+import type { Now } from '../now.ts';
+import type { Person, World } from '../world.ts';
+import { SOURCE_FILE, withLine } from './computers.ts';
+import { step } from './step.ts';
+
+const readSource = async ({ cloud }: World, siteId: string) => {
+  const source = await sourceOfWebsite(cloud, siteId);
+  const head = await source?.repository.headOf(source.branch, 'now');
+  const files = head ? await source?.repository.filesAt(head) : [];
+  const file = files?.filter(({ path }) => path === SOURCE_FILE) ?? [];
+  const [content] = (await source?.repository.contentsOf(file)) ?? [];
+  return { head, content: String(content ?? '') };
+};
+
+/** What people do with the code of websites beside their Actions. */
+export const REPOSITORIES = [
+  step<{ name: string; id: string; person: Person }>({
+    name: 'changes the live code by hand',
+    often: 2,
+    to: ({ websites }, { people }) =>
+      websites
+        .filter(({ hasCode }) => hasCode)
+        .flatMap(({ id, name }) =>
+          people.map((person) => ({ id, person, name: `${person.name}, for ${name},` })),
+        ),
+    // That takes an access to the repository, and none to the website. An Action may push at the same time.
+    expected: () => 'either',
+    async does({ world, person, thing: { id }, drawing }) {
+      const { head: parent, content } = await readSource(world, id);
+      const title = `By hand ${Math.floor(drawing.lot('line') * 100_000)}`;
+      try {
+        const { repository, branch } = await websiteSource(world.cloud, id, person.id, 'write');
+        await repository.commit({
+          branch,
+          parent,
+          message: 'By hand',
+          author: person,
+          files: [{ path: SOURCE_FILE, content: withLine(content, { id: title, title }) }],
+        });
+        return {};
+      } catch (error) {
+        if (error instanceof Refusal) return { error: error.message };
+        throw error;
+      }
+    },
+  }),
+];
+
+/** Where an Action has changed the code, that is a part of the live code, once. */
+export async function demandPublished(world: World, { actions, websites }: Now) {
+  for (const site of websites.filter(({ hasCode }) => hasCode)) {
+    const { content } = await readSource(world, site.id);
+    for (const action of actions) {
+      const isLive = ['ready_for_review', 'complete'].includes(action.status);
+      if (action.site !== site || !action.hasSource || !isLive) continue;
+      const times = content.split(action.id).length - 1;
+      if (times !== 1)
+        throw new Broken(
+          'What is published is live, once.',
+          `${action.name} is ${times} times in the code of ${site.name}`,
+        );
+    }
+  }
+}
