@@ -212,18 +212,30 @@ export function createWaitingEdits(options: {
 
   /** Whatever comes to stand in the folder from now on is somebody else's. */
   async function forget(userId: string, file: string, edited: EditedFolder | undefined) {
-    if (edited && !edited.terminal) {
-      const { orgId, chatId } = edited;
-      await workingFolders.noteOwnEdits(workingRoot(), { userId, orgId, chatId });
+    if (edited) {
+      const { orgId, chatId, siteId, terminal } = edited;
+      const owner = terminal && siteId ? { userId, orgId, siteId } : { userId, orgId, chatId };
+      await workingFolders.noteOwnEdits(workingRoot(), owner);
     }
     await rm(file, { force: true });
   }
 
   return {
-    /** Whether a conversation's own agent may have left edits there. */
-    async areIn({ userId, orgId, chatId }: { userId: string; orgId: string; chatId: string }) {
-      const file = fileOf(userId, { orgId, chatId });
-      return (await standingAt(file)) !== undefined;
+    /** Whether those who work in a folder may have left edits there: a conversation's own agent, or a website's terminals. */
+    async areIn(owner: Parameters<WorkingFolders['noteOwnEdits']>[1]) {
+      const { userId, orgId } = owner;
+      if ('chatId' in owner) return (await standingAt(fileOf(userId, owner))) !== undefined;
+      const folder = folderOf(userId);
+      const names = await readdir(folder).catch(() => []);
+      const waiting = await Promise.all(
+        names.map(async (name) => {
+          const text = await readFile(join(folder, name), 'utf8').catch(() => '');
+          return editedFolder.safeParse(parsedJson(text)).data;
+        }),
+      );
+      return waiting.some(
+        (one) => one?.terminal && one.orgId === orgId && one.siteId === owner.siteId,
+      );
     },
 
     /** A program starts in a website's terminal. Once the answer is called, what it has written is sent. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { z } from 'zod';
 import { repositoryAddress } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
@@ -14,7 +14,13 @@ import {
   takeOut,
   walkFiles,
 } from '../../repositories/context/index.ts';
-import { type FolderIdentity, keyOf, privateFolder } from './layout.ts';
+import {
+  type FolderIdentity,
+  keyOf,
+  privateFolder,
+  type WebsiteIdentity,
+  websiteFolder,
+} from './layout.ts';
 
 const COPIES = ['context', 'skills'] as const;
 /** What AI tools follow wherever they find it in the folder in which they start; many disks take it in any letters. */
@@ -27,13 +33,18 @@ const INSTRUCTIONS = [
 const written = z.record(z.string(), z.record(z.string(), z.string()));
 type Written = z.infer<typeof written>;
 
-const folderOf = (root: string, identity: FolderIdentity) =>
-  join(root, 'conversations', keyOf(identity));
-const noteOf = (root: string, identity: FolderIdentity) =>
-  join(root, 'own-edits', `${keyOf(identity)}.json`);
+/** Of a conversation, or of a website, in which its terminals work. */
+type OwnedFolder = FolderIdentity | WebsiteIdentity;
 
-/** Remembers what a conversation's own agent has left in its folder for its next reply to read. */
-export async function noteOwnEdits(root: string, identity: FolderIdentity): Promise<void> {
+const folderOf = (root: string, identity: OwnedFolder) =>
+  'chatId' in identity
+    ? join(root, 'conversations', keyOf(identity))
+    : websiteFolder(root, identity);
+const noteOf = (root: string, identity: OwnedFolder) =>
+  join(root, 'own-edits', `${basename(folderOf(root, identity))}.json`);
+
+/** Remembers what those who work in a folder have left there for whoever works there next. */
+export async function noteOwnEdits(root: string, identity: OwnedFolder): Promise<void> {
   const own = await writtenIn(folderOf(root, identity));
   await privateFolder(join(root, 'own-edits'));
   await atomicFile(noteOf(root, identity), JSON.stringify(own));
@@ -42,10 +53,11 @@ export async function noteOwnEdits(root: string, identity: FolderIdentity): Prom
 /** The app writes none above its folders, where AI tools look for instructions, too. */
 export async function takeOutInstructionsAbove(
   root: string,
-  { orgId: org }: FolderIdentity,
+  org: string,
   onSetAside: OnSetAside,
 ): Promise<void> {
-  for (const above of [root, join(root, 'conversations')]) {
+  const parents = ['conversations', 'websites', 'terminal-conversations'];
+  for (const above of [root, ...parents.map((name) => join(root, name))]) {
     const paths = Object.keys(await instructionsIn(above));
     if (!paths.length) continue;
     const folder = await moveOut(paths, above, join(root, 'instructions'));
@@ -55,19 +67,25 @@ export async function takeOutInstructionsAbove(
 }
 
 /**
- * Every program of the account can write into a conversation's folder, and so can the agent of another website. Takes out
- * what has come there since its own agent's edits were saved, before anybody is told of it.
+ * Every program of the account can write into these folders, and so can the agent of another website. Takes out what has
+ * come there since the edits of those who work there were saved, before anybody is told of it.
  */
 export async function takeOutOthersEdits(
   root: string,
-  identity: FolderIdentity,
+  identity: OwnedFolder,
   siteId: string | null,
   onSetAside: OnSetAside,
 ): Promise<void> {
   const folder = folderOf(root, identity);
   const note = await readFile(noteOf(root, identity), 'utf8').catch(() => undefined);
-  // Folders of an earlier version have none.
-  if (note === undefined && (await standingAt(join(folder, '.trellane/context/.git')))) return;
+  // Conversations of an earlier version have none; a website's folder stands before its first terminal.
+  const isConversation = 'chatId' in identity;
+  if (
+    note === undefined &&
+    isConversation &&
+    (await standingAt(join(folder, '.trellane/context/.git')))
+  )
+    return;
   const known = written.safeParse(parsedJson(note ?? '')).data ?? {};
   const place = { org: identity.orgId, ...(siteId && { site: siteId }) };
   for (const [name, files] of Object.entries(await writtenIn(folder))) {

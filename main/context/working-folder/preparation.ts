@@ -94,8 +94,8 @@ export function createWorkingFolders(
   prepareCore: PrepareCore,
   /** Hears of what was written in a conversation's folder, or in one without, and could not be joined. */
   keepSetAside: (writer: { userId: string; chatId?: string }, edits: SetAsideEdits) => void,
-  /** Whether a conversation's own agent may have left edits in its folder that the cloud lacks. */
-  hasOwnEdits: (identity: FolderIdentity) => Promise<boolean> = async () => true,
+  /** Whether a conversation's own agent, or a website's terminals, may have left edits there that the cloud lacks. */
+  hasOwnEdits: (identity: FolderIdentity | WebsiteIdentity) => Promise<boolean> = async () => true,
 ) {
   // A preparation that was given up at its limit may still write; the next one of the folder waits for it.
   const inFolder = keyedQueue();
@@ -194,11 +194,13 @@ export function createWorkingFolders(
     const { siteId, api } = repositories;
     const { userId, orgId } = identity;
     const kind: FolderKind = !siteId ? 'general' : model ? 'model' : 'website';
-    if (!model) {
-      const setAside: OnSetAside = (edits) => keepSetAside(identity, edits);
-      await takeOutInstructionsAbove(root, identity, setAside);
-      if (!(await hasOwnEdits(identity)))
-        await takeOutOthersEdits(root, identity, siteId, setAside);
+    const onSetAside: OnSetAside = (edits) => keepSetAside(model ? { userId } : identity, edits);
+    // What a reply prepares besides its own folder is looked at when the next terminal opens there.
+    const isForTerminals = model && options.syncUserSkills === true;
+    if (!model || isForTerminals) {
+      const owner = model && siteId ? { userId, orgId, siteId } : identity;
+      await takeOutInstructionsAbove(root, orgId, onSetAside);
+      if (!(await hasOwnEdits(owner))) await takeOutOthersEdits(root, owner, siteId, onSetAside);
     }
     const core = (await options.core) ?? (await prepareCore(root, identity));
     // By this path Claude reads the procedures without asking; the profile's own leads there by a link.
@@ -232,8 +234,7 @@ export function createWorkingFolders(
     connectors?.catch(() => {});
 
     const listsSiteSkills = options.indexWebsiteSkills === true && !model;
-    const usesLibrary = !listsSiteSkills && !shared && (!model || options.syncUserSkills === true);
-    const onSetAside: OnSetAside = (edits) => keepSetAside(model ? { userId } : identity, edits);
+    const usesLibrary = !listsSiteSkills && !shared && (!model || isForTerminals);
     if (usesLibrary) await syncUserSkills(join(core, 'user/skills'), orgId, api, onSetAside);
     const nearby = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
     const blobs = await syncWorkingCopies(
