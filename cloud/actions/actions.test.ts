@@ -689,11 +689,12 @@ test('nothing waits for the computers of somebody who has lost the website while
     });
   });
   const body = { action: 'approve', revision: 1 } as const;
-  const ordered = leaver.ask(actionRequests.decide, { org, task, body });
+  const ordered = leaver.send(actionRequests.decide, { org, task, body });
   await pause(300);
   await owner.ask(teamRequests.removeMember, { org, user: leaver.user.id });
   goOn();
-  await Promise.all([held, ordered]);
+  await held;
+  expect(await ordered).toMatchObject({ status: 409 });
   expect(await read()).toMatchObject({ status: 'needs_approval' });
 });
 
