@@ -309,6 +309,8 @@ export default {
   codexVersionUnread: 'Trellane could not check the Codex CLI version. Try again.',
   noAiHere: 'Provider execution is not available on {system} yet.',
   switchIsolationOff: 'If “Brightfen only on this computer” is on in Settings, switch it off.',
+  localRouteNeedsMac:
+    'Changes can begin with a copy of the website only on a Mac. Choose another workflow.',
   noIsolationHere: 'Restricted provider execution is not available on {system} yet.',
   aiNotSignedOut: 'Could not sign out. Refresh the connection and try again.',
   drawnTooMany: 'Some generated images exceeded the chat image limit.',

@@ -108,6 +108,7 @@ async function computer(refusals: Record<string, Error> = {}) {
     sources: {
       status: async () => ({ bound: true, repository: 'a/b', path: preparedFolder(othersCopy) }),
     } as never,
+    backups: { readers: [] } as never,
     localWordPress,
     localFolder: folder,
     async startRun(run) {
@@ -257,7 +258,7 @@ test('the agent of a local route prepares a website in Local, which may run unti
   const step = (operation: string, more: object = {}) => call({ operation, revision: 1, ...more });
   expect(await step('local-create', { localCopy: 'new' })).toMatchObject({ note: 'create' });
   expect(await step('local-prepare-files')).toEqual({
-    error: 'Verified backup import is unavailable on this computer.',
+    error: expect.stringContaining('needs a verified backup'),
   });
   // A finished website starts without a backup.
   expect(await step('local-start')).toMatchObject({ note: 'start-runtime' });

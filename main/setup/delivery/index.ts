@@ -10,7 +10,7 @@ import {
 import type { RunInput } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import type { ToolGroup } from '../../ai/tool-group/index.ts';
-import { WorkflowSetupEnded } from '../../base/errors/index.ts';
+import { SafeToolError, WorkflowSetupEnded } from '../../base/errors/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
 import type { LocalWordPress } from '../../local/app/index.ts';
 import type { WebsiteSources } from '../../repositories/website-source/index.ts';
@@ -26,6 +26,9 @@ const SETUP = 'website-workflow-setup';
 const RECOMMENDATION = 'website-workflow-recommendation';
 
 export type { SetupBackups } from './backups.ts';
+
+const NEEDS_COPIES =
+  'Changes can begin with a copy of the website only on a Mac. Choose another workflow.';
 
 interface WorkflowSetupsOptions {
   processes: AiProcesses;
@@ -207,6 +210,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
           break;
         case 'start': {
           const { operationId, revision, target } = request;
+          if (!backups && localRoute(target.mode)) throw new SafeToolError(NEEDS_COPIES);
           const chatId = await continuedChat(request, setup);
           const body = { operationId, deviceId: await deviceId(), revision, target };
           const answer = await ask(api, deliverySetupRequests.start, { ...placeOf(request), body });
