@@ -13,11 +13,16 @@ interface Change {
 /**
  * Joins two texts that were made from a common one, line by line; nothing where both changed the same lines. In `prose`
  * each line stands for itself: it may change right beside another one, and what both added at one place follows one
- * another there.
+ * another there. With `whole` none of that is left out where both begin or end alike, as rules of a stylesheet do.
  */
 export function joinTexts(
   common: string,
-  { first, second, prose }: { first: string; second: string; prose: boolean },
+  {
+    first,
+    second,
+    prose,
+    whole = false,
+  }: { first: string; second: string; prose: boolean; whole?: boolean },
 ): string | undefined {
   const lines = common.split('\n');
   const earlier = changesOf(lines, first);
@@ -30,7 +35,8 @@ export function joinTexts(
     const there = earlier[place];
     if (there && there.lines.join('\n') === change.lines.join('\n')) continue;
     if (earlier.some((other) => isInTheWay(change, other, prose))) return undefined;
-    if (there) all[place] = { ...there, lines: oneAfterTheOther(there.lines, change.lines) };
+    const follow = whole ? wholeAfterTheOther : oneAfterTheOther;
+    if (there) all[place] = { ...there, lines: follow(there.lines, change.lines) };
     else all.push(change);
   }
   all.sort((one, other) => one.from - other.from || one.to - other.to);
@@ -74,4 +80,11 @@ function oneAfterTheOther(first: readonly string[], second: readonly string[]): 
   let end = 0;
   while (end < shorter - start && first.at(-1 - end) === second.at(-1 - end)) end++;
   return [...first.slice(0, first.length - end), ...second.slice(start)];
+}
+
+/** What one of them has taken over from the other stands there once. */
+function wholeAfterTheOther(first: readonly string[], second: readonly string[]): string[] {
+  const joined = oneAfterTheOther(first, second);
+  const isTakenOver = joined.length === Math.max(first.length, second.length);
+  return isTakenOver ? joined : [...first, ...second];
 }

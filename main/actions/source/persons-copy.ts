@@ -58,8 +58,13 @@ function exchanged(
   // Whoever has put a file away has put away what it showed.
   const without = out && own !== null ? withChange(own, { from: out.after, to: out.before }) : own;
   if (without === undefined) return { text: own, shows: out, isKept: true };
-  const text = into ? withChange(without, { from: into.before, to: into.after }) : without;
-  return text === undefined ? { text: without, isKept: true } : { text, shows: into };
+  if (!into) return { text: without };
+  const text = withChange(without, { from: into.before, to: into.after });
+  if (text === undefined || text === null) return { text: without, isKept: true };
+  // Somebody may have written a part of it before: that is to stay.
+  const later = withChange(text, { from: into.after, to: into.before });
+  const isWhole = plain(later) === plain(without);
+  return { text, shows: isWhole ? into : { before: without, after: text } };
 }
 
 /** Makes a change of one text in another; nothing where somebody has changed the same lines there. */
@@ -68,11 +73,12 @@ function withChange(own: Text, { from, to }: { from: Text; to: Text }): Text | u
   if (text === before) return to;
   if (text === after) return own;
   if (text === null || before === null || after === null) return undefined;
-  return joinTexts(before, { first: after, second: text, prose: true });
+  return joinTexts(before, { first: after, second: text, prose: true, whole: true });
 }
 
 /** Line ends are no change. */
-const plain = (text: Text): Text => text && withLineEnds(text, '\n');
+const plain = <Some extends Text | undefined>(text: Some) =>
+  (text && withLineEnds(text, '\n')) as Some;
 
 /** Changes a text file of the copy. Answers nothing where none can stand, or somebody writes in it all the time. */
 export async function changeFile<End extends { text: Text }>(

@@ -147,13 +147,24 @@ describe('the person’s working copy', () => {
   };
 
   test.each<
-    [string, string | undefined, { shown: string | undefined; later?: string; left?: string }]
+    [
+      string,
+      string | undefined,
+      { after?: string; shown: string | undefined; later?: string; left?: string },
+    ]
   >([
     ['nothing of the person’s own', BEFORE, { shown: AFTER }],
     ['other line ends', BEFORE.replaceAll('\n', '\r\n'), { shown: AFTER.replaceAll('\n', '\r\n') }],
     ['a line elsewhere', BEFORE.replace('four', 'mine'), { shown: AFTER.replace('four', 'mine') }],
     ['a line at the same end', `${BEFORE}mine\n`, { shown: `${AFTER}mine\n` }],
+    [
+      'a rule at the same end, which ends alike',
+      `${BEFORE}.mine {\n}\n`,
+      { after: `${BEFORE}.new {\n}\n`, shown: `${BEFORE}.new {\n}\n.mine {\n}\n` },
+    ],
     ['the same line', BEFORE.replace('two', 'mine'), { shown: BEFORE.replace('two', 'mine') }],
+    ['the same change', AFTER, { shown: AFTER }],
+    ['a part of it', BEFORE.replace('two', 'TWO'), { shown: AFTER }],
     ['the file put away', undefined, { shown: undefined }],
     [
       'a line that is typed while the change is shown',
@@ -174,19 +185,23 @@ describe('the person’s working copy', () => {
         left: AFTER.replace('TWO', 'TWO mine'),
       },
     ],
-  ])('shows a change, and loses it again, beside %s', async (_, own, { shown, later, left }) => {
-    if (own !== undefined) await put('style.css', own);
-    const first = await showChange(folder, {}, change);
-    expect(await read('style.css')).toBe(shown);
-    expect(await read('parts/new.css')).toBe('new\n');
-    if (later !== undefined) await put('style.css', later);
-    const isMixed = later?.includes('TWO mine') === true;
-    expect(first.kept).toEqual('style.css' in first.shown ? [] : ['style.css']);
-    const last = await showChange(folder, first.shown, {});
-    expect(last.kept).toEqual(isMixed ? ['style.css'] : []);
-    expect(await read('style.css')).toBe(left ?? own);
-    expect(readdirSync(folder)).toEqual(['.git', ...(own === undefined ? [] : ['style.css'])]);
-  });
+  ])(
+    'shows a change, and loses it again, beside %s',
+    async (_, own, { after = AFTER, shown, later, left }) => {
+      if (own !== undefined) await put('style.css', own);
+      const wanted = { ...change, 'style.css': { before: BEFORE, after } };
+      const first = await showChange(folder, {}, wanted);
+      expect(await read('style.css')).toBe(shown);
+      expect(await read('parts/new.css')).toBe('new\n');
+      if (later !== undefined) await put('style.css', later);
+      const isMixed = later?.includes('TWO mine') === true;
+      expect(first.kept).toEqual('style.css' in first.shown ? [] : ['style.css']);
+      const last = await showChange(folder, first.shown, {});
+      expect(last.kept).toEqual(isMixed ? ['style.css'] : []);
+      expect(await read('style.css')).toBe(left ?? own);
+      expect(readdirSync(folder)).toEqual(['.git', ...(own === undefined ? [] : ['style.css'])]);
+    },
+  );
 
   test('a second look shows what the change is by then', async () => {
     await put('style.css', BEFORE.replace('four', 'mine'));
