@@ -138,6 +138,8 @@ function developer(
     pop: () => void tried('stash', 'pop'),
     branch: () => void tried('checkout', '-q', '-b', `own-${typed.length}`),
     back: () => void tried('checkout', '-q', 'main'),
+    part: () => void tried('sparse-checkout', 'set', '--no-cone', '/parts/'),
+    whole: () => void tried('sparse-checkout', 'disable'),
   };
   const wordsIn = (text: string) => new Set(text.match(/typed \S+\d\./g));
   const inCommits = (...commits: string[]) =>

@@ -332,6 +332,18 @@ test('a copy is read as Git keeps it for large repositories, and nothing staged 
   await expect(get(true)).rejects.toThrow('changes of its own');
 });
 
+test('an update of a copy with a part of its files names the way to all of them', async () => {
+  const copy = await get();
+  if (!copy.bound) throw new Error('There is no copy.');
+  const git = gitIn(copy.path);
+  git('sparse-checkout', 'set', 'templates');
+  await publish(`${Date.now()}`);
+  const refusal: Error = await get(true).catch((error) => error);
+  const [, command = ''] = /Run “(.*)” in its folder/.exec(refusal.message) ?? [];
+  execFileSync('sh', ['-c', command], { cwd: copy.path, stdio: 'pipe' });
+  expect(await get(true)).toMatchObject({ upToDate: true });
+});
+
 test('an update leaves no copy that holds work on another branch, or that can’t be examined', async () => {
   const copy = await get();
   if (!copy.bound) throw new Error('There is no copy.');
