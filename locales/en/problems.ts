@@ -175,7 +175,7 @@ export default {
   attemptKeptLines:
     'Somebody has changed the same lines of these files in {folder}, or removed them, so they stay as they are there: {names}.',
   commitWaits:
-    'Nothing was published, as the commit {commit} in {folder} has changed {path}, too, and is not in the website’s repository yet: run “{command}” there, then retry this Action.',
+    'Nothing was published, as the commit {commit} in {folder} has changed {path}, too, and is not in the website’s repository yet: run “{command}” there, then retry this Action. That also brings there what Actions have changed and was committed with it, even before anybody has reviewed it.',
   attemptNotPutBack:
     'The website’s files in {folder} could not be put back. Look at them before the next attempt.',
   workerFull:
@@ -525,7 +525,7 @@ export default {
   copyOwnChanges:
     'This copy has changes of its own. Publish or undo them, then update; nothing was changed.',
   copyWaitingCommits:
-    'This copy has commits of its own. Run “{command}” in its folder, then update; nothing was changed.',
+    'This copy has commits of its own. Run “{command}” in its folder, then update; nothing was changed. That also brings there what Actions have changed and was committed with it, even before anybody has reviewed it.',
   copyInPart:
     'Only a part of this copy’s files is checked out. Run “git sparse-checkout disable” in its folder, then update; nothing was changed.',
   copyOwnCommits:

@@ -105,7 +105,7 @@ test('a sentence about a website is shown with its name, and no other is taken f
 test('a sentence that names a command is shown with all of it', async () => {
   applyLanguage('ann', 'uk');
   const command = 'git add "a b" && git push https://github.com/a/b main';
-  const told = `Nothing was published, as the commit 1a2b in /Local Sites/shop has changed menu.css, too, and is not in the website’s repository yet: run “${command}” there, then retry this Action.`;
+  const told = `Nothing was published, as the commit 1a2b in /Local Sites/shop has changed menu.css, too, and is not in the website’s repository yet: run “${command}” there, then retry this Action. That also brings there what Actions have changed and was committed with it, even before anybody has reviewed it.`;
   expect(errorText(told)).toMatch(/^Нічого не опубліковано, .* \/Local Sites\/shop /);
   expect(errorText(told)).toContain(`«${command}»`);
 });

@@ -3,7 +3,11 @@ import { relative, sep } from 'node:path';
 import { NO_WORKING_COPY, UNCHANGED_SOURCE } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import type { ToolGroup } from '../../ai/tool-group/index.ts';
-import { lastFromGitHub, type WaitingCommit } from '../../repositories/website-source/index.ts';
+import {
+  ALSO_BRINGS,
+  lastFromGitHub,
+  type WaitingCommit,
+} from '../../repositories/website-source/index.ts';
 import { type Change, type SourceFile, showReviewed } from '../source/index.ts';
 import type { Attempt } from './attempt.ts';
 import type { LocalActionRuntime } from './prompt.ts';
@@ -119,4 +123,4 @@ export async function lookLocally(
 }
 
 const waitsFor = ({ commit, folder, path, command }: WaitingCommit) =>
-  `Nothing was published, as the commit ${commit} in ${folder} has changed ${path}, too, and is not in the website’s repository yet: run “${command}” there, then retry this Action.`;
+  `Nothing was published, as the commit ${commit} in ${folder} has changed ${path}, too, and is not in the website’s repository yet: run “${command}” there, then retry this Action. ${ALSO_BRINGS}`;

@@ -19,6 +19,7 @@ export { chosenFolderMissing } from './getting.ts';
 export { wordPressAround } from './in-place.ts';
 export { importThemeSource } from './theme-import.ts';
 export type { WaitingCommit } from './waiting-commit.ts';
+export { ALSO_BRINGS } from './way-to-github.ts';
 
 interface WebsiteSourcesOptions {
   /** The list of the copies on this computer. */

@@ -5,7 +5,7 @@ import { gitLibrary, listCommit, localFile, newestKnown, sameFile } from '../con
 import { broughtFiles } from './brought-files.ts';
 import { downloadedStates, downloadedTips } from './downloaded-states.ts';
 import { changedFiles, existingCopy, headOf, installedFolders } from './existing-copy.ts';
-import { wayToGitHub } from './way-to-github.ts';
+import { ALSO_BRINGS, wayToGitHub } from './way-to-github.ts';
 
 interface Fetched {
   newest: () => Promise<string>;
@@ -45,7 +45,7 @@ export async function refuseOwnWork(
       );
     const way = await wayToGitHub(dir, { revision, branch, newest: await newest(), address });
     throw new Error(
-      `This copy has commits of its own. Run “${way}” in its folder, then update; nothing was changed.`,
+      `This copy has commits of its own. Run “${way}” in its folder, then update; nothing was changed. ${ALSO_BRINGS}`,
     );
   }
 }

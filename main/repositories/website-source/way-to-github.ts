@@ -10,6 +10,10 @@ interface Waiting {
   address: string;
 }
 
+/** Whoever commits everything commits what the copy shows of Actions, too. */
+export const ALSO_BRINGS =
+  'That also brings there what Actions have changed and was committed with it, even before anybody has reviewed it.';
+
 /** Brings a copy's own commits to GitHub, in its folder. Git can't push by the way on which the copy came. */
 export async function wayToGitHub(
   dir: string,
