@@ -332,6 +332,19 @@ test('a copy is read as Git keeps it for large repositories, and nothing staged 
   await expect(get(true)).rejects.toThrow('changes of its own');
 });
 
+test('a copy in which Git ends the lines as on Windows gives them to GitHub as they were', async () => {
+  const copy = await get();
+  if (!copy.bound) throw new Error('There is no copy.');
+  const git = gitIn(copy.path);
+  git('config', 'core.autocrlf', 'true');
+  rmSync(join(copy.path, 'style.css'));
+  git('checkout', '-q', '.');
+  await ask('status');
+  appendFileSync(join(copy.path, 'style.css'), '/* mine */\r\n');
+  git('commit', '-qam', 'Mine');
+  expect(git('show', 'HEAD:style.css')).not.toContain('\r');
+});
+
 test('an update of a copy with a part of its files names the way to all of them', async () => {
   const copy = await get();
   if (!copy.bound) throw new Error('There is no copy.');

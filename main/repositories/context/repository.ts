@@ -41,10 +41,13 @@ export async function openRepository(dir: string) {
   await keepLineEnds(dir);
 }
 
-/** Git for Windows would end the lines in its own way, and every file of them would count as changed. */
+/**
+ * Git for Windows would end the lines in its own way, and every file of them would count as changed. Where somebody has
+ * chosen that for this folder, their files stand there so.
+ */
 export async function keepLineEnds(dir: string) {
   const settings = await readFile(join(dir, '.git/config'), 'utf8').catch(() => undefined);
-  if (settings === undefined || /^\s*autocrlf\s*=\s*false\s*$/im.test(settings)) return;
+  if (settings === undefined || /^\s*autocrlf\s*=/im.test(settings)) return;
   await (await gitLibrary()).setConfig({ fs, dir, path: 'core.autocrlf', value: false });
 }
 
