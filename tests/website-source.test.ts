@@ -467,6 +467,25 @@ test('a person’s own clone serves as the source wherever they got it, and no o
   expect(bound).toMatchObject({ bound: true, path: own });
 });
 
+test('what waits in a person’s own clone goes to GitHub by their own way', async () => {
+  const { orgId, siteId } = example;
+  const own = join(realpathSync(root), 'own');
+  execFileSync('git', ['clone', '-q', repository, own]);
+  const git = gitIn(own);
+  const address = 'git@github.com:robin-vale/harbor-bakery.git';
+  git('config', 'remote.origin.url', address);
+  git('config', `url.${repository}.insteadOf`, address);
+  const { signal } = new AbortController();
+  await sources.adopt({ orgId, siteId }, own, signal, () => {});
+  appendFileSync(join(own, 'style.css'), '/* mine, by ssh */');
+  git('commit', '-qam', 'Mine');
+  const waiting = () => sources.waitingCommit(orgId, siteId, ['style.css'], signal);
+  const { command = '' } = (await waiting()) ?? {};
+  expect(command).toMatch(/git push origin main$/);
+  execFileSync('sh', ['-c', command], { cwd: own, stdio: 'pipe' });
+  expect(await waiting()).toBeUndefined();
+});
+
 test('a broken download leaves nothing half, and the next one succeeds', async () => {
   example.faults.next = (_, path) =>
     path.endsWith('/git-upload-pack') ? { kind: 'status', status: 502 } : undefined;

@@ -73,6 +73,12 @@ export async function problemOf(
     return 'The folder points at another repository. Get the files again.';
 }
 
+/** Whether Git reaches the repository from the copy by the person's own way, on which it can push, too. */
+export async function hasOwnWay({ path, remote }: WebsiteSourceBinding): Promise<boolean> {
+  const origin = await originOf(path);
+  return origin !== undefined && withoutUser(origin).toLowerCase() !== remote.toLowerCase();
+}
+
 async function originOf(dir: string): Promise<string | undefined> {
   const git = await gitLibrary();
   return git.getConfig({ fs, dir, path: 'remote.origin.url' }).catch(() => undefined);

@@ -1,5 +1,6 @@
 import fs from 'node:fs';
 import { gitLibrary, listCommit } from '../context/index.ts';
+import { hasOwnWay } from './bindings.ts';
 import type { BoundCopies } from './bound-copies.ts';
 import { versionsOfActions } from './brought-files.ts';
 import { fetchNewest } from './checkout.ts';
@@ -44,7 +45,7 @@ export async function waitingCommit(
   const path = paths.find((one) => waiting.has(one) && isOwn(one));
   if (path === undefined) return undefined;
 
-  const address = addressOf(repository);
+  const address = (await hasOwnWay(bound)) ? 'origin' : addressOf(repository);
   const git = await gitLibrary();
   const log = { fs, dir, ref: revision, filepath: path, depth: 1, force: true };
   const [changed] = await git.log(log).catch(() => []);

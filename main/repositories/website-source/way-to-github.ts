@@ -5,7 +5,7 @@ interface Waiting {
   /** What a copy has on the website's own branch. */
   revision: string;
   branch: string;
-  /** What GitHub has there, and where people reach it. */
+  /** What GitHub has there, and where Git can push to it. */
   newest: string;
   address: string;
 }
