@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url';
+import { sql } from 'kysely';
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { EXAMPLE_ACCOUNT, seedExample } from '../../cloud/seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../../cloud/test-cloud.ts';
@@ -38,15 +39,21 @@ interface WindowOptions {
 
 /** A cloud service with the example workspace, and a browser in which its person opens windows. */
 export async function startExample(options: Parameters<typeof startTestCloud>[0] = {}) {
+  /** Tests open more windows in a minute than a person may sign in. */
+  let forgetSignIns = async () => {};
   const cloud = await startTestCloud({
     webFolder: fileURLToPath(new URL('../../dist/renderer', import.meta.url)),
-    prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
+    async prepare({ database, signIn }) {
+      forgetSignIns = async () => void (await sql`delete from rate_limits`.execute(database));
+      await seedExample(database, signIn, PASSWORD);
+    },
     ...options,
   });
   const browser = await launchBrowser();
   return {
     cloud,
     async open(options?: Omit<WindowOptions, 'account'>) {
+      await forgetSignIns();
       const window = await openWindow(browser, cloud, { ...options, account: EXAMPLE_ACCOUNT });
       window.page.setDefaultTimeout(15_000);
       return window;
