@@ -18,8 +18,11 @@ const shownChange = z.object({
   source: z.string(),
   /** Former versions had their agents work in the copy itself, and did not know what in it was theirs. */
   shown: storedChange.optional(),
+  /** Takes its place at the moment: a sudden end leaves some files with this one, and others with the former. */
+  next: storedChange.optional(),
 });
 type Shown = z.infer<typeof shownChange>;
+type State = { shown: Change } & Pick<Shown, 'next'>;
 
 const folderIn = (root: string) => join(root, 'task-edits');
 const fileOf = (root: string, attempt: string) => join(folderIn(root), `${attempt}.json`);
@@ -30,12 +33,15 @@ export type ShownChange = ReturnType<typeof createShownChange>;
  * The person's working copy shows what an attempt has changed so far, so that their local website does. Until the cloud has
  * taken the change it can be taken back, after a sudden end of the app by its next start.
  */
-export function createShownChange(root: string, place: Omit<Shown, 'shown'>) {
+export function createShownChange(root: string, place: Omit<Shown, 'shown' | 'next'>) {
   const { source } = place;
   const file = fileOf(root, place.attempt);
   const inTurn = exclusiveQueue();
-  let shown: Change = {};
-  const note = (next: Change) => atomicFile(file, JSON.stringify({ ...place, shown: next }));
+  let state: State = { shown: {} };
+  const note = (now: State) => {
+    state = now;
+    return atomicFile(file, JSON.stringify({ ...place, ...now }));
+  };
 
   return {
     /** Answers what people have to know of it. */
@@ -43,18 +49,19 @@ export function createShownChange(root: string, place: Omit<Shown, 'shown'>) {
       inTurn(async () => {
         signal.throwIfAborted();
         await mkdir(folderIn(root), { recursive: true, mode: 0o700 });
-        await note({ ...shown, ...next });
+        // The look before may have failed on its way.
+        const { shown } = state.next ? await takeOut(source, state) : state;
+        await note({ shown, next });
         const end = await showChange(source, shown, next);
-        shown = end.shown;
-        await note(shown);
+        await note({ shown: end.shown });
         return keptNote(source, end.kept);
       }),
     /** Does nothing once the cloud has the change. */
     takeBack: () =>
       inTurn(async () => {
         if (!(await standingAt(file))) return undefined;
-        const note = await takeBack(root, { ...place, shown });
-        shown = {};
+        const note = await takeBack(root, { ...place, ...state });
+        state = { shown: {} };
         return note;
       }),
   };
@@ -95,17 +102,22 @@ export async function takeBackLeft(
 
 async function takeBack(
   root: string,
-  { source, attempt, shown }: Shown,
+  { source, attempt, shown, next }: Shown,
 ): Promise<string | undefined> {
   // The disk of the working copy may come back.
   if (!(await standingAt(source))) return undefined;
   // Whoever waits for the end of the attempt has to hear of that, too.
-  const end = shown && (await showChange(source, shown, {}).catch(() => undefined));
+  const end = shown && (await takeOut(source, { shown, next }).catch(() => undefined));
   const note = end
     ? keptNote(source, end.kept)
     : `The website’s files in ${source} could not be put back. Look at them before the next attempt.`;
   await rm(fileOf(root, attempt), { force: true });
   return note;
+}
+
+async function takeOut(source: string, { shown, next = {} }: State) {
+  const { shown: left } = await showChange(source, next, {});
+  return showChange(source, { ...left, ...shown }, {});
 }
 
 const keptNote = (folder: string, kept: readonly string[]) =>
