@@ -342,14 +342,18 @@ test.skipIf(!hasSshServer)(
       chat: sourceChatId,
       body: { id: randomUUID(), ...words },
     });
-    const create = (sitePath: string, permitted: string[] = []) => {
+    const create = (sitePath: string, permitted: string[] = [], requestId = randomUUID()) => {
       const named = { name: 'Bakery try-out', url: 'https://try.harborbakery.example' };
       const data = { hostingId, ...named, sitePath, stagingOf: site.id };
-      const sender = { requestId: randomUUID(), sourceChatId, incidentId, permitted };
+      const sender = { requestId, sourceChatId, incidentId, permitted };
       return person.send(appOperationRequests.run, {
         org,
         body: { operation: 'site.create', data, ...sender },
-      }) as Promise<{ error?: string; questions?: { id: string; name: string }[] }>;
+      }) as Promise<{
+        error?: string;
+        result?: object;
+        questions?: { id: string; name: string }[];
+      }>;
     };
     await world.cloud.database
       .updateTable('websites')
@@ -365,7 +369,12 @@ test.skipIf(!hasSshServer)(
     const folder = join(own, basename(neighbour));
     const { questions = [] } = await create(folder);
     expect(questions).toMatchObject([{ name: `https://northtrail.example · ${folder}` }]);
-    expect(await create(folder, [questions[0]?.id ?? ''])).toMatchObject({ state: 'succeeded' });
+    const requestId = randomUUID();
+    const added = await create(folder, [questions[0]?.id ?? ''], requestId);
+    expect(added).toMatchObject({ state: 'succeeded' });
+    // An agent that missed the answer gets it, and the person no further question.
+    expect((await create(folder, [], requestId)).result).toEqual(added.result);
+    expect((await create(folder)).error).toContain('staging website already');
   },
 );
 

@@ -35,10 +35,11 @@ export const WEBSITE_OPERATIONS = {
     async touches(asked, { data }) {
       const { hostingId, stagingOf: live } = data;
       if (!live) return { hostings: [hostingId] };
-      const website =
-        'discoveredWebsiteId' in data
-          ? { address: () => listedAddress(asked, data) }
-          : { folder: data.sitePath, address: () => addressThere(asked, data) };
+      const isListed = 'discoveredWebsiteId' in data;
+      if (!isListed) await demandNoStaging(asked, live);
+      const website = isListed
+        ? { address: () => listedAddress(asked, data) }
+        : { folder: data.sitePath, address: () => addressThere(asked, data) };
       return { hostings: [hostingId], staging: { live, website: { hostingId, ...website } } };
     },
     async prepare(asked, { data }) {
@@ -113,12 +114,13 @@ async function demandPlace(
 ) {
   await hostingToWorkOn(asked, hostingId);
   const { access, services } = asked;
-  const { database } = services;
   if (!access.edits)
     throw new Refusal(403, 'Your role in this workspace does not allow adding websites.');
-  if (!productionId) return;
-  await demandWork(database, access, productionId);
-  const present = await stagingOf(database, productionId);
+  if (productionId) await demandWork(services.database, access, productionId);
+}
+
+async function demandNoStaging({ services }: AgentRequest, productionId: string) {
+  const present = await stagingOf(services.database, productionId);
   if (present)
     throw new Refusal(
       409,

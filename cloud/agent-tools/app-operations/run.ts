@@ -33,6 +33,15 @@ export async function runAppOperation(
     throw new Refusal(400, `Correct the operation’s arguments. ${faultOf(input.error)}`);
   const work = await operation.prepare(asked, input.data);
   const { services, access } = asked;
+  const request = {
+    user_id: asked.user.id,
+    request_id: asked.requestId,
+    body_hash: hashOf(JSON.stringify(sent)),
+  };
+  // The person has allowed it then, and what it has made may stand in its own way by now.
+  const isKept = !operation.reads && !operation.waitsForPerson;
+  const earlier = isKept && (await known(services, request));
+  if (earlier) return doneBefore(earlier);
   await demandPermitted(
     services.database,
     access,
@@ -42,12 +51,6 @@ export async function runAppOperation(
   if (operation.reads) return { state: 'succeeded', result: await work() };
   if (operation.waitsForPerson) return (await work()) as Outcome;
 
-  const request = {
-    user_id: asked.user.id,
-    request_id: asked.requestId,
-    body_hash: hashOf(JSON.stringify(sent)),
-  };
-  await known(services, request);
   // A repeated request waits for the same end.
   const end = inTurn(
     services.database,
@@ -82,7 +85,7 @@ async function once(store: Store, request: Request, work: () => Promise<unknown>
   if (first) return perform(store, request, work);
   // Without an outcome the service was ended in the middle of it.
   const earlier = await known(store, request);
-  return earlier ? { ...earlier, note: DONE_BEFORE } : UNKNOWN;
+  return earlier ? doneBefore(earlier) : UNKNOWN;
 }
 
 async function known({ database, secrets }: Store, request: Request): Promise<Outcome | null> {
@@ -120,8 +123,10 @@ async function perform(
   return outcome;
 }
 
-const DONE_BEFORE =
-  'This is what came of the earlier request with this requestId. Nothing was done again: that takes a new one.';
+const doneBefore = (outcome: Outcome): Outcome => ({
+  ...outcome,
+  note: 'This is what came of the earlier request with this requestId. Nothing was done again: that takes a new one.',
+});
 
 const UNKNOWN: Outcome = {
   state: 'unknown',
