@@ -10,7 +10,7 @@ import { isObject } from '../../shared/parsed.ts';
 import type { WrittenDocuments } from '../../shared/runs/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
-import { createContextSave, editsIn } from '../context/save/index.ts';
+import { createContextSave, editsIn, watchPersonalFiles } from '../context/save/index.ts';
 import { websiteProviderContext } from '../context/working-folder/index.ts';
 import { openConversationAccess } from '../website-access/of-conversation.ts';
 import { loadChatImages } from './images.ts';
@@ -180,6 +180,7 @@ async function prepareFolder(
     onSetAside: (edits) => options.workingFolders.keepSetAside(identity, edits),
   });
   const begun = Date.now();
+  const personalFiles = await watchPersonalFiles(root, identity);
   const folders = () => [{ siteId, folder }, ...attachments.folders()];
   /** What a Study has saved while it still writes. */
   const savedEarlier = new Set<string>();
@@ -196,7 +197,8 @@ async function prepareFolder(
         const paths = new Set([...earlier, ...(await editsIn({ folder: place.folder, begun }))]);
         return { siteId: place.siteId, paths: [...paths].sort() };
       });
-      return (await Promise.all(all)).filter(({ paths }) => paths.length);
+      const personal = { siteId: null, paths: await personalFiles() };
+      return [...(await Promise.all(all)), personal].filter(({ paths }) => paths.length);
     },
     website,
     folder,

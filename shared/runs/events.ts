@@ -19,7 +19,10 @@ export const SAVE_DOCUMENTS = 'Save project documents';
 /** What a reply has written for all later conversations of a website, or of the workspace. */
 export interface WrittenDocuments {
   siteId: string | null;
-  /** In the context of it; skills lie beside that, in "skills/". */
+  /**
+   * In the context of it; skills lie beside that, in "skills/". What only this computer has, for the agents of all the
+   * person's websites, is named by its full path.
+   */
   paths: string[];
 }
 

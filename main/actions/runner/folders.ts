@@ -4,7 +4,12 @@ import { join } from 'node:path';
 import { asSent, attemptRequests } from '../../../shared/cloud/index.ts';
 import { SAVE_DOCUMENTS } from '../../../shared/runs/index.ts';
 import { ask, boundTo, type CloudCall } from '../../cloud/call/index.ts';
-import { createContextSave, editsIn, saveInSight } from '../../context/save/index.ts';
+import {
+  createContextSave,
+  editsIn,
+  saveInSight,
+  watchPersonalFiles,
+} from '../../context/save/index.ts';
 import { whereSkillsLie } from '../../context/working-folder/index.ts';
 import { leftFilesMessages, nameLeftFiles } from '../../repositories/context/index.ts';
 import { type ActionAccess, type Attempt, targetOf } from './attempt.ts';
@@ -37,7 +42,8 @@ export async function conversationFolder(
   const session = access.granted;
   const siteId = targetOf(task);
   // Two websites in one folder would each take the other's documents for edits of its own.
-  const chatId = siteId === task.site_id ? session.chatId : `${session.chatId}:${siteId}`;
+  const isOwn = siteId === task.site_id;
+  const chatId = isOwn ? session.chatId : `${session.chatId}:${siteId}`;
   const identity = { userId: session.userId, orgId, chatId };
   owns(waitingEdits.leaveToAction(session.chatId));
   const connection = await access.connection();
@@ -59,6 +65,7 @@ export async function conversationFolder(
   const edited = { orgId, chatId, siteId, savesContext: true };
   const begun = Date.now();
   const editsArrived = await waitingEdits.begin(session.userId, edited, folder);
+  const personalFiles = isOwn ? await watchPersonalFiles(root, identity) : async () => [];
 
   /** Only who holds the attempt may save while it runs. */
   const savingApi: CloudCall = async (path, method, change, timeout, stop) =>
@@ -91,9 +98,12 @@ export async function conversationFolder(
     async saveContext() {
       const left = await nameLeftFiles(folder).catch(() => []);
       for (const message of leftFilesMessages(left)) await view.add(message);
-      const paths = await editsIn({ folder, begun });
-      const step = { id: randomUUID(), name: SAVE_DOCUMENTS, state: 'complete' } as const;
-      if (paths.length) await view.step({ ...step, written: { siteId, paths } });
+      for (const written of [
+        { siteId, paths: await editsIn({ folder, begun }) },
+        { siteId: null, paths: await personalFiles() },
+      ])
+        if (written.paths.length)
+          await view.step({ id: randomUUID(), name: SAVE_DOCUMENTS, state: 'complete', written });
       const save = createContextSave({
         api: savingApi,
         folder,

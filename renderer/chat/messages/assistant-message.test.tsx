@@ -42,9 +42,14 @@ const handedOn = { ...reply, content: `${HAND_OFF}\n\n${reply.content}` };
 
 test('below a reply stands what later conversations are told from now on, and a press shows it', async () => {
   const written = { siteId: 's', paths: ['trellane.md', 'skills/menu/SKILL.md'] };
-  const step = { id: '1', name: 'Save', state: 'complete' as const, written };
+  const memory = '/Users/robin/user/system-memory.md';
+  const steps = [written, { siteId: null, paths: [memory] }].map((documents, at) => ({
+    ...{ id: String(at), name: 'Save', state: 'complete' as const },
+    written: documents,
+  }));
   const openDocument = vi.fn();
-  const { place, root } = await shown({ ...reply, tool_activity: [step] }, openDocument);
+  const { place, root } = await shown({ ...reply, tool_activity: steps }, openDocument);
+  expect(place.textContent).toContain(memory);
   expect(place.textContent).toContain('skills/menu/SKILL.md');
   const buttons = [...place.querySelectorAll('button')];
   buttons.find(({ textContent }) => textContent === 'trellane.md')?.click();

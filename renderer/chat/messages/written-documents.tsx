@@ -18,7 +18,7 @@ export function WrittenDocuments({ steps }: { steps: readonly ToolStep[] }) {
       <ul className="max-h-40 overflow-y-auto">
         {documents.map(({ siteId, path }) => (
           <li key={`${siteId} ${path}`}>
-            {!openDocument || path.startsWith('skills/') ? (
+            {!openDocument || /^(?:skills\/|\/|[A-Z]:)/i.test(path) ? (
               path
             ) : (
               <Button
