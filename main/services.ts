@@ -278,6 +278,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     terminalShell: platform.terminalShell,
     locale: () => profile.languages?.get(signedInPerson()) ?? defaultLocale,
     programs: aiTools.programs,
+    codexArguments: aiTools.codexInTerminal,
     base: workingRoot,
     preparation: workingFolders,
     beginEdits: waitingEdits.beginTerminal,

@@ -16,7 +16,7 @@ beforeAll(async () => {
   if (hasSshServer) server = await serveExampleWebsites(started.cloud);
   const { page } = started.app;
   page.setDefaultTimeout(15_000);
-  await connectAiTool(page, 'Claude');
+  for (const connection of ['Claude', 'ChatGPT'] as const) await connectAiTool(page, connection);
 });
 afterAll(async () => {
   await started?.stop();
@@ -165,6 +165,25 @@ test.skipIf(!hasSshServer)(
     await status('Shell');
     await tab('Claude Code').click();
     await button('Resume Claude Code').click();
+    await status('Claude Code');
+  },
+);
+
+test.skipIf(!hasSshServer)(
+  'Codex reaches the website’s server whatever its person keeps from shells',
+  async () => {
+    await button('Codex').click();
+    await status('Codex');
+    await says('The stand-in for Codex');
+    await type(
+      `#permission ${onServer('wp option get blogname')}; echo "home=$HOME logname=$LOGNAME"`,
+    );
+    await says('Allow ssh');
+    await type('y');
+    await expect.poll(lines, { timeout: 15_000 }).toMatch(/Harbor Bakery\s+home=\S+ logname=\s/);
+    await button('Stop').click();
+    await status('Terminal stopped');
+    await tab('Claude Code').click();
     await status('Claude Code');
   },
 );

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { type Locale, translate } from '../../shared/texts/index.ts';
-import type { ToolPrograms } from '../ai/providers/index.ts';
+import type { AiTools, ToolPrograms } from '../ai/providers/index.ts';
 import { hasCode } from '../base/errors/index.ts';
 import { type ConversationFolder, conversationDirectory } from './conversation-folder.ts';
 import type { TerminalStart } from './local-terminals.ts';
@@ -13,6 +13,8 @@ interface TerminalPrograms {
   /** The shell of this system's terminals; without one there are none. */
   terminalShell: string | undefined;
   programs: ToolPrograms;
+  /** What Codex is told in a terminal besides. */
+  codexArguments: AiTools['codexInTerminal'];
   workspaces: TerminalWorkspaces;
   locale: () => Locale;
 }
@@ -29,7 +31,7 @@ personal context. This process runs on the local computer in that website's work
 /** Starts the person's shell or AI tool in the website's folder. */
 export async function startTerminalProcess(
   start: TerminalStart,
-  { terminalShell, programs, workspaces, locale }: TerminalPrograms,
+  { terminalShell, programs, codexArguments, workspaces, locale }: TerminalPrograms,
 ): Promise<TerminalProcess> {
   if (!terminalShell) throw new Error(MAC_ONLY);
   const { person, scope, program, size, resume, signal } = start;
@@ -44,7 +46,10 @@ export async function startTerminalProcess(
       ? { folder: shared, setAside: [] }
       : await conversationDirectory(workspaces.base(), { scope, shared, resume, program });
   await Promise.all(['AGENTS.md', 'CLAUDE.md'].map((name) => writeOnce(join(cwd, name))));
-  const launch = await programs.launch(executable, programArguments(start), {
+  // One that can't be asked says itself what is wrong with it.
+  const told = program === 'codex' ? await codexArguments(cwd, signal).catch(() => []) : [];
+  signal.throwIfAborted();
+  const launch = await programs.launch(executable, [...told, ...programArguments(start)], {
     cwd,
     workplace: shared,
   });

@@ -1,7 +1,7 @@
 import type { TerminalEvent } from '../../shared/bridge/index.ts';
 import type { Locale } from '../../shared/texts/index.ts';
 import type { Session } from '../account/session/index.ts';
-import type { ToolPrograms } from '../ai/providers/index.ts';
+import type { AiTools, ToolPrograms } from '../ai/providers/index.ts';
 import type { AppState } from '../base/state.ts';
 import { terminalWebsite } from '../context/working-folder/index.ts';
 import { LocalTerminals } from './local-terminals.ts';
@@ -16,6 +16,7 @@ interface TerminalsOptions extends TerminalWorkspacesOptions {
   /** In which the person reads. */
   locale: () => Locale;
   programs: ToolPrograms;
+  codexArguments: AiTools['codexInTerminal'];
   /** Where the terminals' output is kept. */
   directory: string;
   event(event: TerminalEvent): void;
@@ -23,7 +24,7 @@ interface TerminalsOptions extends TerminalWorkspacesOptions {
 
 /** The website terminals of this computer, for whoever is signed in. */
 export function createTerminals(options: TerminalsOptions): LocalTerminals {
-  const { state, session, terminalShell, locale, programs, directory, event } = options;
+  const { state, session, terminalShell, directory, event } = options;
   const workspaces = new TerminalWorkspaces(options);
   return new LocalTerminals({
     session,
@@ -34,6 +35,6 @@ export function createTerminals(options: TerminalsOptions): LocalTerminals {
       if (!terminalShell) throw new Error(MAC_ONLY);
       await terminalWebsite(api, scope);
     },
-    spawn: (start) => startTerminalProcess(start, { terminalShell, programs, workspaces, locale }),
+    spawn: (start) => startTerminalProcess(start, { ...options, workspaces }),
   });
 }

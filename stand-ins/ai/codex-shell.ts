@@ -9,7 +9,10 @@ const SET = 'shell_environment_policy.set.';
 
 /** What Codex gives its shells: what they may inherit, then what is set, and of all this only what may be included. */
 export function shellEnvironment(config: Readonly<Record<string, unknown>>): NodeJS.ProcessEnv {
-  const inherited = Object.entries(process.env).filter(([name]) => CORE.includes(name));
+  const inherit = config['shell_environment_policy.inherit'] ?? PERSONAL_POLICY.inherit;
+  const inherited = Object.entries(process.env).filter(
+    ([name]) => inherit === 'all' || CORE.includes(name),
+  );
   const set = Object.entries(config)
     .filter(([key]) => key.startsWith(SET))
     .map(([key, value]) => [key.slice(SET.length), value] as const);

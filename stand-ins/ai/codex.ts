@@ -1,6 +1,7 @@
 import { hashOf } from '../../shared/hash.ts';
 import { standInAccount } from './account.ts';
 import { runCodexServer } from './codex-server.ts';
+import { shellEnvironment } from './codex-shell.ts';
 import { signOutOfServer } from './remote-servers.ts';
 import { wordTable } from './words.ts';
 
@@ -40,7 +41,13 @@ else if (!account.signedIn()) {
     tool: 'Codex',
     session: `codex-${hashOf(process.cwd())}`,
     resumes: args[0] === 'resume',
+    environment: shellEnvironment(Object.fromEntries(settings.map(settingOf))),
   });
+}
+
+function settingOf(setting: string): [string, unknown] {
+  const end = setting.indexOf('=');
+  return [setting.slice(0, end), JSON.parse(setting.slice(end + 1))];
 }
 
 function signOutOf(server: string) {

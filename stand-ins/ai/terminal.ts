@@ -10,10 +10,12 @@ interface TerminalOptions {
   /** Names what is remembered; a text without slashes. */
   session: string;
   resumes: boolean;
+  /** Of the shells in which it runs commands. */
+  environment?: NodeJS.ProcessEnv;
 }
 
 /** Talks with a person who started the tool in a terminal, until they leave. */
-export async function talkInTerminal({ tool, session, resumes }: TerminalOptions) {
+export async function talkInTerminal({ tool, session, resumes, environment }: TerminalOptions) {
   const folder = join(standInFolder(), 'sessions');
   const file = join(folder, `${session}.json`);
   const earlier: string[] =
@@ -39,7 +41,7 @@ export async function talkInTerminal({ tool, session, resumes }: TerminalOptions
       async step(work) {
         const what = work.kind === 'command' ? work.command : `a change of ${work.file}`;
         return (await asked(`Allow ${what}? (y/n) `)) === 'y'
-          ? perform(work, process.cwd())
+          ? perform(work, process.cwd(), environment)
           : undefined;
       },
       ask: async (question, answers) =>

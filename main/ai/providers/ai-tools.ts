@@ -42,6 +42,7 @@ export function createAiTools(options: AiToolsOptions) {
     endLeftBehind: record.endLeftBehind,
     startTurn,
     openCodex: codex.openCodex,
+    codexInTerminal: codex.terminalArguments,
     forgetToolServer: codex.forgetToolServer,
     status,
     knownModels,

@@ -12,6 +12,8 @@ const proofOf = (folder: string) => createHmac('sha256', secret).update(folder).
  */
 export const workplaceEnvironment = (folder: string) => ({ [PROOF]: proofOf(folder) });
 
+export const workplaceNames = [PROOF];
+
 export function provesWorkplace(folder: string, shown: string): boolean {
   const [own, other] = [Buffer.from(proofOf(folder)), Buffer.from(shown)];
   return own.length === other.length && timingSafeEqual(own, other);

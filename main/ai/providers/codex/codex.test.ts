@@ -2,7 +2,12 @@ import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { codexArguments, personalCodexSetupOff, shellsKeep } from './configuration.ts';
+import {
+  codexArguments,
+  inheritedByShells,
+  personalCodexSetupOff,
+  shellsKeep,
+} from './configuration.ts';
 import type { CodexConnection } from './connection.ts';
 import { codexTurnFailure } from './failure.ts';
 import { codexGeneratedImage } from './generated-image.ts';
@@ -48,6 +53,21 @@ test.each([
   const kept = shellsKeep({ OWN: 'proof' }, config);
   expect(kept['shell_environment_policy.set.OWN']).toBe('proof');
   expect(kept['shell_environment_policy.include_only']).toEqual(only);
+});
+
+test.each([
+  [{}, undefined],
+  [{ inherit: 'all', set: { A: '1' } }, undefined],
+  [{ include_only: ['PATH'] }, ['PATH', 'OWN']],
+  [{ inherit: 'none', set: { A: '1' } }, ['A', 'OWN']],
+  [
+    { inherit: 'core', set: { A: '1' }, include_only: ['*path', 'h?me', 'A'] },
+    ['HOME', 'PATH', 'A', 'OWN'],
+  ],
+])('in a terminal the shells of a person with %j inherit one name more', (policy, only) => {
+  const told = inheritedByShells(['OWN'], { shell_environment_policy: policy });
+  expect(told['shell_environment_policy.include_only']).toEqual(only);
+  expect(told['shell_environment_policy.inherit']).toBe(only && 'all');
 });
 
 test.each([

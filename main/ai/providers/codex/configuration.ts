@@ -83,6 +83,8 @@ export const personalCodexSetupOff = (config: JsonObject): JsonObject => ({
 });
 
 const POLICY = 'shell_environment_policy';
+/** What "core" lets shells inherit. */
+const CORE = ['HOME', 'LOGNAME', 'PATH', 'SHELL', 'USER', 'USERNAME', 'TMPDIR', 'TEMP', 'TMP'];
 
 /**
  * Has Codex's shells get these, whatever the person lets them inherit. Of all that is set, too, Codex drops what their
@@ -97,6 +99,37 @@ export function shellsKeep(environment: Record<string, string>, config: JsonObje
     'features.shell_snapshot': false,
   };
 }
+
+/**
+ * The same for a Codex that starts with arguments, which every account of the computer can read: they name what shells
+ * inherit, and nothing of its content. What the person keeps from them stays away.
+ */
+export function inheritedByShells(names: readonly string[], config: JsonObject): JsonObject {
+  const { inherit = 'all', include_only: only, set } = Object(config[POLICY]);
+  const wanted: string[] = Array.isArray(only) ? only : [];
+  const known = [...(inherit === 'core' ? CORE : []), ...Object.keys(Object(set))];
+  const kept =
+    inherit === 'all'
+      ? wanted
+      : known.filter((name) => !wanted.length || wanted.some((pattern) => fits(pattern, name)));
+  return {
+    ...((inherit !== 'all' || kept.length > 0) && {
+      [`${POLICY}.inherit`]: 'all',
+      [`${POLICY}.include_only`]: [...kept, ...names],
+    }),
+    'features.shell_snapshot': false,
+  };
+}
+
+/** As Codex compares: "*" stands for any letters, "?" for one, and capitals don't matter. */
+const fits = (pattern: string, name: string) =>
+  new RegExp(
+    `^${pattern
+      .replace(/[\\^$.|+()[\]{}]/g, '\\$&')
+      .replaceAll('*', '.*')
+      .replaceAll('?', '.')}$`,
+    'i',
+  ).test(name);
 
 export const isolatedCodexConfig = (config: JsonObject): JsonObject => ({
   ...codexConfig,

@@ -4,6 +4,7 @@ import { createCodexConnections } from './open.ts';
 import { signInCodex } from './sign-in.ts';
 import { startCodex } from './start.ts';
 import { codexStatus } from './status.ts';
+import { createTerminalArguments } from './terminal.ts';
 import { createForgetToolServer } from './tool-server.ts';
 
 export { isolatedCodexConfig } from './configuration.ts';
@@ -28,6 +29,7 @@ export function createCodex(parts: ProviderParts) {
   return {
     ...adapter,
     openCodex: connections.openCodex,
+    terminalArguments: createTerminalArguments(connections),
     forgetToolServer: createForgetToolServer(programs),
   };
 }

@@ -72,7 +72,10 @@ export async function startThread(
 }
 
 /** The person's merged configuration, which names what there is to switch off or to add to. */
-async function personalConfig(connection: CodexConnection, cwd: string): Promise<JsonObject> {
+export async function personalConfig(
+  connection: CodexConnection,
+  cwd: string,
+): Promise<JsonObject> {
   const answer = await connection.request('config/read', { cwd, includeLayers: false });
   return isObject(answer) && isObject(answer.config) ? answer.config : {};
 }
