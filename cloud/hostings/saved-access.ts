@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { sql } from 'kysely';
 import { type HostingConnection, ownAccesses } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import {
   type AccessPlace,
@@ -219,7 +220,10 @@ async function reconnected(services: Services, signIn: SavedSignIn) {
       if (!sitePath) continue;
       const folder = { sitePath, phpBinary: site.connection.phpBinary || 'php' };
       const found = await look(services, signIn, folder);
-      await endCheck(database, site, foundAgain(found, folder, site));
+      await endCheck(database, site, foundAgain(found, folder, site)).catch((error) => {
+        // It has moved meanwhile, which keeps no other one waiting.
+        if (!(error instanceof Refusal)) throw error;
+      });
     }
   });
   await Promise.all(work);

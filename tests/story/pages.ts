@@ -49,6 +49,9 @@ const PAGES: readonly Page[] = [
   { name: 'who shares a website', row: teamRequests.siteSharing, at: ofWebsite, needs: 'manage' },
 ];
 
+/** Stands in the code of every website. */
+const EXAMPLE_CODE = 'The theme of the Harbor Bakery';
+
 /** Somebody opens a page that they may see. */
 export async function openPage(world: World, now: Now, drawing: Drawing) {
   const person = drawing.of('person').one(world.people);
@@ -69,10 +72,15 @@ export async function openPage(world: World, now: Now, drawing: Drawing) {
     .filter(isSeen)
     .flatMap(({ name, url }) => [name, url])
     .toSorted((one, other) => other.length - one.length)
-    .reduce((rest, known) => rest.replaceAll(known, ''), JSON.stringify(answer.content));
-  const hidden = now.websites.find(
-    (site) => !isSeen(site) && (text.includes(site.name) || text.includes(site.url)),
-  );
-  if (hidden)
-    throw new Broken('No page names what its reader may not see.', `${seen}: ${hidden.name}`);
+    .reduce((rest, known) => rest.replaceAll(known, ''), JSON.stringify(answer.content))
+    .replaceAll(EXAMPLE_CODE, '');
+  const hidden = now.websites
+    .filter((site) => !isSeen(site))
+    .flatMap(({ name, url }) => [name, url])
+    .find((known) => text.includes(known));
+  if (hidden) {
+    const place = text.indexOf(hidden);
+    const around = text.slice(Math.max(0, place - 80), place + 80);
+    throw new Broken('No page names what its reader may not see.', `${seen}: …${around}…`);
+  }
 }

@@ -67,7 +67,7 @@ export const ACTIONS = [
         body: { operation: 'create', defer: true, fields, ...own },
       });
       // Only what a look at the website has found names its file by itself.
-      if (site.hasCode && drawing.lot('kind') < 0.6)
+      if (site.hasCode && drawing.lot('kind') < 0.4)
         await world.cloud.database
           .updateTable('tasks')
           .set({ target: SOURCE_FILE })

@@ -29,9 +29,9 @@ export const REPOSITORIES = [
     // That takes an access to the repository, and none to the website. An Action may push at the same time.
     expected: () => 'either',
     async does({ world, person, thing: { id }, drawing }) {
-      const { head: parent, content } = await readSource(world, id);
       const title = `By hand ${Math.floor(drawing.lot('line') * 100_000)}`;
       try {
+        const { head: parent, content } = await readSource(world, id);
         const { repository, branch } = await websiteSource(world.cloud, id, person.id, 'write');
         await repository.commit({
           branch,
