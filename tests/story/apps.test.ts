@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { CONVERSATION_SOURCE } from '../../cloud/actions/index.ts';
 import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
@@ -89,9 +90,11 @@ describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
     })),
   ];
 
-  test.each([1, 2])(
+  test.each([4, 13])(
     'all that was approved is live, once (%i)',
     async (seed) => {
+      const marks = join(folder, MARKS);
+      rmSync(marks, { force: true });
       const titles: string[] = [];
       for (const moment of [1, 2, 3, 4, 5]) {
         const drawing = new Drawing(seed, moment);
@@ -99,7 +102,8 @@ describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
         const title = `Action ${seed}.${moment}`;
         if (step === steps[0]) titles.push(title);
         await step?.does(title);
-        await new Promise((resolve) => setTimeout(resolve, drawing.lot('pause') * 8000));
+        // Some die in the middle of it.
+        await pause(drawing.lot('pause') * 15_000);
       }
       const left = async () => {
         const open = (await all()).filter(({ status }) => status !== 'ready_for_review');
@@ -108,11 +112,7 @@ describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
         return open.map(({ title, status, error }) => `${title}: ${error ?? status}`);
       };
       await expect.poll(left, { timeout: 300_000, interval: 2000 }).toEqual([]);
-      const file = join(folder, MARKS);
-      const marks = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
-      expect(marks.filter((mark) => !mark.startsWith(`Action ${3 - seed}.`)).sort()).toEqual(
-        titles,
-      );
+      expect(readFileSync(marks, 'utf8').trim().split('\n').sort()).toEqual(titles);
     },
     400_000,
   );
