@@ -107,6 +107,10 @@ export function serveWindow(
         guard: refuseWithoutCopies,
         serve: async () => (await services.copies.backups.get()).folder(),
       },
+      withoutBackupRoom: {
+        guard: refuseWithoutCopies,
+        serve: async (siteIds) => (await services.copies.backups.get()).withoutRoom(siteIds),
+      },
       wayBack: {
         guard: refuseWithoutCopies,
         serve: async (request) => (await services.copies.backups.get()).wayBack(request),

@@ -13,6 +13,7 @@ export const TRELLANE_MEMBERS = {
   siteCopy: { kind: 'request', channel: 'trellane:site-copy' },
   websiteBackups: { kind: 'request', channel: 'trellane:website-backups' },
   backupFolder: { kind: 'request', channel: 'trellane:backup-folder' },
+  withoutBackupRoom: { kind: 'request', channel: 'trellane:without-backup-room' },
   wayBack: { kind: 'request', channel: 'trellane:way-back' },
   siteClone: { kind: 'request', channel: 'trellane:site-clone' },
   workflowSetup: { kind: 'request', channel: 'trellane:workflow-setup' },

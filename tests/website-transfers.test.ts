@@ -162,6 +162,8 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     expect(backup).toContain(join((await again.folder()) ?? '', '/'));
     expect(await wayBack(`${backup}-older`)).toBe('gone');
     expect(await wayBack(`${backup}-older`, 'another computer')).toBe('elsewhere');
+    const newComputer = checkedBackups().backups;
+    expect(await newComputer.withoutRoom([place().siteId])).toEqual([]);
     // Somebody has tidied up by hand.
     renameSync(backup, `${backup}.away`);
     expect(await wayBack(backup)).toBe('gone');

@@ -564,6 +564,8 @@ export default {
     'No backup of the whole website is made before an Action on: {computers}. Its database is copied on its server first, where there is room.',
   beforehandNoCopy:
     'Changes begin with a copy on a Mac that you have not set up, on these websites: {websites}. Somebody who has it can approve them.',
+  beforehandNoRoom:
+    'This computer’s disk has no room for a backup. Until it has, Actions that run here change these websites without one: {websites}.',
   waitsCommand:
     'Waits for a command that still runs on the website. Its computer has left it, and it comes to its end.',
   stopLeftCommand: 'Stop the command',

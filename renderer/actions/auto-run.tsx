@@ -36,7 +36,7 @@ export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
       <p id={noteId} hidden>
         {t('actions.TaskListAutomaticallyApproveAgentSuggestionsOnThe')}
       </p>
-      <Beforehand siteId={siteId} />
+      <Beforehand siteIds={sites.map(({ id }) => id)} />
       <ul className="action-rows">
         {sites.map(({ id, name }) => (
           <li key={id}>

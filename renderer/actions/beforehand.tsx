@@ -1,29 +1,63 @@
+import { useEffect, useState } from 'react';
 import { actionRequests } from '../../shared/cloud/index.ts';
 import { asActionsChange, useRemote } from '../cloud/index.ts';
 import { useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 
-/** Says, to whoever is about to approve Actions, what their own computers can't do for them. */
-export function Beforehand({ siteId }: { siteId: string | undefined }) {
+/** More names than these tell nobody anything. */
+const MOST_NAMES = 10;
+
+/** Says, to whoever is about to approve Actions on these websites, what their own computers can't do for them. */
+export function Beforehand({ siteIds }: { siteIds: readonly string[] }) {
   const t = useT();
   const { orgId, data } = useWorkspace();
   const { value } = useRemote(actionRequests.beforehand, { org: orgId }, asActionsChange);
-  if (!value) return null;
-  const websites = data.sites
-    .filter(({ id }) => value.withoutCopy.includes(id) && (!siteId || id === siteId))
-    .map(({ name }) => name);
+  const withoutRoom = useWithoutRoom(siteIds);
+  const named = (ids: readonly string[]) =>
+    data.sites.filter(({ id }) => ids.includes(id) && siteIds.includes(id)).map(({ name }) => name);
+  const withoutCopy = named(value?.withoutCopy ?? []);
+  const unsaved = named(withoutRoom);
   return (
     <>
-      {value.withoutBackup.length > 0 && (
+      {value && value.withoutBackup.length > 0 && (
         <p role="note" className="text-muted">
           {t('actions.beforehandNoBackup', { computers: value.withoutBackup.join(', ') })}
         </p>
       )}
-      {websites.length > 0 && (
+      {unsaved.length > 0 && (
         <p role="note" className="text-muted">
-          {t('actions.beforehandNoCopy', { websites: websites.join(', ') })}
+          {t('actions.beforehandNoRoom', { websites: unsaved.slice(0, MOST_NAMES).join(', ') })}
+          {unsaved.length > MOST_NAMES &&
+            ` ${t('websites.backupLinksMore', { count: unsaved.length - MOST_NAMES })}`}
+        </p>
+      )}
+      {withoutCopy.length > 0 && (
+        <p role="note" className="text-muted">
+          {t('actions.beforehandNoCopy', { websites: withoutCopy.join(', ') })}
         </p>
       )}
     </>
   );
+}
+
+/** Those for whose next backup this computer has no room. One that keeps no backups is named by the service. */
+function useWithoutRoom(siteIds: readonly string[]) {
+  const [found, setFound] = useState<readonly string[]>([]);
+  const asked = [...new Set(siteIds)].sort().join(' ');
+  useEffect(() => {
+    let isCurrent = true;
+    const look = () =>
+      window.trellane?.withoutBackupRoom(asked ? asked.split(' ') : []).then(
+        (ids) => isCurrent && setFound(ids),
+        () => {},
+      );
+    look();
+    // The person may have made room in the meantime.
+    window.addEventListener('focus', look);
+    return () => {
+      isCurrent = false;
+      window.removeEventListener('focus', look);
+    };
+  }, [asked]);
+  return found;
 }

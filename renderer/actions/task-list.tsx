@@ -38,7 +38,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
   const { navigate } = useNavigation();
   const { selection } = useAi();
   const [filter, setFilter] = useState<Filter>('all');
-  const { isKnown, error, reload, rows, counted, earlier, readEarlier } = useActions(
+  const { isKnown, error, reload, rows, counted, toApprove, earlier, readEarlier } = useActions(
     orgId,
     siteId,
     filter,
@@ -66,7 +66,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
     <section className="action-list">
       <Failure text={failure} />
       <Failure text={error} retry={reload} />
-      {counted('needs_approval') > 0 && <Beforehand siteId={siteId} />}
+      {toApprove.length > 0 && <Beforehand siteIds={toApprove} />}
       <Tabs value={filter} onValueChange={(next) => setFilter(next as Filter)}>
         <TabsList variant="line" aria-label={t('actions.TaskListTaskStatus')}>
           {(['all', ...ACTION_STATUSES] as const).map((name) => (

@@ -197,7 +197,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 {notice?.next === nextAction(task).label && notice.text}
               </p>
             </div>
-            {isYetToBegin(task) && <Beforehand siteId={task.site_id} />}
+            {isYetToBegin(task) && <Beforehand siteIds={[task.site_id]} />}
             <TaskQuestion
               orgId={orgId}
               task={task}

@@ -112,6 +112,8 @@ export const REQUESTS = {
   websiteBackups: row<string[]>().takes(studyTarget),
   /** The folder on this computer in which all backups lie; null while there are none. */
   backupFolder: row<string | null>().takes(none),
+  /** Those of the websites for whose next backup this computer has no room. */
+  withoutBackupRoom: row<string[]>().takes(z.array(id)),
   /** Where it is, seen from this computer. */
   wayBack: row<'here' | 'gone' | 'elsewhere'>().takes(wayBackRequest),
   siteClone: row<SiteCloneView>().takesRaw(),

@@ -135,6 +135,7 @@ function installBridge() {
     // Nobody has made a backup here.
     websiteBackups: () => [],
     backupFolder: () => null,
+    withoutBackupRoom: () => [],
     wayBack: () => 'elsewhere',
     providers: () => [
       {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CopyScope, KnownCopy } from '../jobs/index.ts';
-import { demandRoom, possibleRoom, removeUnfinished } from './room.ts';
+import { demandRoom, possibleRoom, removeUnfinished, withoutRoom } from './room.ts';
 
 const GIB = 1024 ** 3;
 
@@ -50,6 +50,8 @@ function diskOf(gigabytes: number) {
         () => false,
       ),
     possible: () => possibleRoom(room),
+    without: (siteIds: string[], refused: Map<string, number>) =>
+      withoutRoom(room, siteIds, refused),
     removeUnfinished: () => removeUnfinished(room),
   };
 }
@@ -134,4 +136,16 @@ test('a tenth of the disk stays free after a copy and its backup', async () => {
   expect(Math.round((await disk.possible()) / GIB)).toBe(100);
   expect(await disk.hasRoom(GIB)).toBe(true);
   expect(disk.kept()).toEqual(['locked', 'newest']);
+});
+
+test('whoever approves an Action knows before which websites there is no room to back up', async () => {
+  const disk = diskOf(10);
+  disk.add('half-done', GIB, { siteId: 'shop' });
+  disk.leaveOpen('half-done');
+  disk.add('former', 2 * GIB, { siteId: 'blog' });
+  const without = (refused: [string, number][] = []) =>
+    disk.without(['shop', 'blog', 'new'], new Map(refused));
+  expect(await without()).toEqual(['blog']);
+  expect(await without([['new', 2 * GIB]])).toEqual(['blog', 'new']);
+  expect(disk.kept()).toEqual(['half-done', 'former']);
 });

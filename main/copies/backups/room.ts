@@ -30,7 +30,7 @@ export interface Room {
 
 /** Fails with the refusal, and what would help, unless a copy of so many bytes fits beside its backup and the checks of both. */
 export async function demandRoom(room: Room, bytes: number, refusal: string) {
-  const wanted = 4 * bytes + GIB;
+  const wanted = roomFor(bytes);
   if (!Number.isSafeInteger(wanted)) throw new Error(refusal);
   if ((await makeRoom(room, wanted, 2 * bytes)) >= wanted) return;
   let missing = wanted - (await possibleRoom(room));
@@ -46,6 +46,23 @@ export async function demandRoom(room: Room, bytes: number, refusal: string) {
       ? `Free ${Math.max(1, Math.ceil(missing / GIB))} GB on this computer’s disk.`
       : keptFor(names);
   throw new Error(`${refusal} ${help}`);
+}
+
+/** For a copy of so many bytes, its backup and the checks of both. */
+const roomFor = (bytes: number) => 4 * bytes + GIB;
+
+/** Those of the websites whose next copy would be refused. Each is taken to be as large as it was last seen. */
+export async function withoutRoom(
+  room: Room,
+  siteIds: readonly string[],
+  refused: ReadonlyMap<string, number>,
+): Promise<string[]> {
+  const copied = (await ownCopies(room)).map(
+    ({ scope, status }) => [scope.siteId, status.bytesCopied] as const,
+  );
+  const sizes = new Map([...copied, ...refused]);
+  const possible = await possibleRoom(room);
+  return siteIds.filter((id) => possible < roomFor(sizes.get(id) ?? 0));
 }
 
 const keptFor = (names: readonly string[]) =>

@@ -41,6 +41,7 @@ import {
   type Room,
   removeUnfinished,
   spaceOf,
+  withoutRoom,
 } from './room.ts';
 
 export interface WebsiteBackupsOptions extends PreviewOptions {
@@ -83,6 +84,8 @@ export class WebsiteBackups {
   readonly #releases = new Map<string, Promise<void>>();
   /** Why copies have stopped, for whoever waits for them. */
   readonly #faults = new Map<string, string>();
+  /** In bytes, of the websites for whose last copy there was no room. */
+  readonly #refused = new Map<string, number>();
   #lifetime = new AbortController();
   #runtime: CopyDatabaseRuntime | undefined;
   /** The copy of the Action that is worked on. */
@@ -147,6 +150,12 @@ export class WebsiteBackups {
     return (await this.#options.jobs.ended())
       .filter(({ scope }) => scope.orgId === website.orgId && scope.siteId === website.siteId)
       .flatMap(({ backupDirectory }) => (backupDirectory ? [dirname(backupDirectory)] : []));
+  }
+
+  /** Those of the websites that an Action on this computer would change without a backup, as its disk is now. */
+  async withoutRoom(siteIds: readonly string[]): Promise<string[]> {
+    await demandPrivateFolder(this.#options.root);
+    return withoutRoom(this.#room(), siteIds, this.#refused);
   }
 
   /** Holds whatever is kept of websites here, whoever has copied it; null where that is nothing. */
@@ -306,7 +315,11 @@ export class WebsiteBackups {
         native,
         runtime: async (signal) =>
           installed ?? this.#runtime ?? (await this.#prepareRuntime(copy, signal)),
-        demandRoom: (bytes) => demandRoom(room, bytes, NO_ROOM),
+        demandRoom: async (bytes) => {
+          this.#refused.set(copy.scope.siteId, bytes);
+          await demandRoom(room, bytes, NO_ROOM);
+          this.#refused.delete(copy.scope.siteId);
+        },
         former: () => jobs.newestReceipt(copy.scope),
         onExport: (progress) => this.#exports.set(operationId, progress),
         onFault: (sentence) => this.#faults.set(operationId, sentence),

@@ -173,6 +173,7 @@ export class SiteCopyJobs {
 
   /** Every copy of this computer that doesn't run, the oldest first. Nothing of them is read again. */
   async ended(): Promise<KnownCopy[]> {
+    if (!(await standingAt(this.#options.root))) return [];
     const root = await this.#folder();
     const names = await readdir(root);
     for (const name of names)
