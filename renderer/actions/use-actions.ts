@@ -85,9 +85,9 @@ export function useActions(orgId: string, siteId: string | undefined, filter: Fi
       name === 'all'
         ? Object.values(counts).reduce((sum, count) => sum + count, 0)
         : (counts[name] ?? 0),
-    /** The websites that have Actions to be approved. */
+    /** The websites of Actions that somebody can have carried out. */
     toApprove: tasks
-      .filter(({ status }) => status === 'needs_approval')
+      .filter(({ status }) => status === 'needs_approval' || status === 'backlog')
       .map(({ site_id }) => site_id),
     /** Where the rows go on, and how the next ones are read. */
     earlier,
