@@ -138,6 +138,15 @@ function developer(
     pop: () => void tried('stash', 'pop'),
     branch: () => void tried('checkout', '-q', '-b', `own-${typed.length}`),
     back: () => void tried('checkout', '-q', 'main'),
+    pull() {
+      tried('pull', '-q', '--rebase', '--autostash', world.folder, 'main');
+      if (existsSync(join(folder, '.git/rebase-merge'))) tried('rebase', '--abort');
+    },
+    merge() {
+      const branches = tried('branch', '--list', 'own-*', '--format=%(refname:short)');
+      tried('merge', '-q', '--no-edit', one(branches.trim().split('\n')));
+      if (existsSync(join(folder, '.git/MERGE_HEAD'))) tried('merge', '--abort');
+    },
     part: () => void tried('sparse-checkout', 'set', '--no-cone', '/parts/'),
     whole: () => void tried('sparse-checkout', 'disable'),
   };
