@@ -2,9 +2,12 @@
 // `npm run story -- 4711` repeats the one of that seed, `--steps 500` makes it longer, `--stories 100` tells as many
 // new ones, in three programs beside each other with `--programs 3`, and `--busy` lets several steps happen at once, which
 // may go another way each time.
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { parseArgs } from 'node:util';
+import { root } from './set-up.mjs';
 import { withSources } from './sources.mjs';
 
 const { values, positionals } = parseArgs({
@@ -41,6 +44,9 @@ async function share(count) {
 
 function tellAll() {
   return withSources(async (load) => {
+    // The example's servers run it.
+    if (!existsSync(join(root, 'dist/stand-ins/wp.js')))
+      execFileSync(process.execPath, [join(root, 'scripts/build.mjs'), '--keep-old', 'stand-ins']);
     const { startPlaces } = await load('tests/story/places.ts');
     const { shorten, tell } = await load('tests/story/tell.ts');
     const places = await startPlaces();

@@ -6,6 +6,7 @@ import {
   type AccessChange,
   actionRequests,
   attemptRequests,
+  chatRequests,
   deliverySetupRequests,
   scheduleRequests,
   teamRequests,
@@ -168,6 +169,24 @@ describe.skipIf(!process.env.DATABASE_URL)('at the same moment', () => {
     expect((await approved).status).toBe(409);
     expect(await read()).toMatchObject({ status: 'needs_approval' });
     await regain();
+  });
+
+  test('no agent takes up an Action in a conversation that is just removed', async () => {
+    await cloud.database.updateTable('tasks').set({ status: 'backlog' }).execute();
+    const { id: chat } = await ben.ask(chatRequests.create, {
+      org,
+      body: { title: 'Plugins', siteId: live.id },
+    });
+    const progress = { operation: 'progress', id: task, revision: 1, status: 'in_progress' };
+    const { answer } = await cloud.database.transaction().execute(async (open) => {
+      await lockedTask(open, task);
+      const answer = ben.send(actionRequests.useTool, { org, chat, body: progress });
+      await isAwaited();
+      await ben.ask(chatRequests.remove, { org, chat });
+      return { answer };
+    });
+    expect(await answer).toMatchObject({ error: expect.stringContaining('removed meanwhile') });
+    expect(await read()).toMatchObject({ status: 'backlog' });
   });
 
   test.each(LOSSES)(

@@ -91,6 +91,13 @@ function isOwnOrigin({ method, headers }: Request, own: string): boolean {
  */
 const NO_ROOM = new Set<unknown>(['ENOSPC', 'EDQUOT', '53100', '25006']);
 
+/** Somebody has removed a conversation, for instance, while a request was about to save something that names it. */
+const isAboutRemoved = (error: unknown) =>
+  error instanceof Error &&
+  'code' in error &&
+  error.code === '23503' &&
+  error.message.startsWith('insert or update');
+
 function failure(error: unknown, context: Context): Response {
   if (error instanceof Refusal) {
     if (error.status === 429 || error.status === 503) context.header('Retry-After', '5');
@@ -109,6 +116,14 @@ function failure(error: unknown, context: Context): Response {
       503,
     );
   }
+  if (isAboutRemoved(error))
+    return failure(
+      new Refusal(
+        409,
+        'Something that this belongs to was removed meanwhile. Reload the page and try again.',
+      ),
+      context,
+    );
   const reference = randomUUID();
   console.error(`Failure ${reference}: ${request}`, error);
   return context.json(

@@ -27,6 +27,8 @@ export default {
   siteGone: 'This website is not available. It may have been removed.',
   setupGone: 'This workflow setup is not available. It may have been removed.',
   workspaceGone: 'This workspace is not available. It may have been removed.',
+  removedMeanwhile:
+    'Something that this belongs to was removed meanwhile. Reload the page and try again.',
   actionChanged: 'This Action was changed elsewhere. Reload it and try again.',
   accessChanged: 'This access was changed elsewhere. Reload it and try again.',
   agentChanged: 'This agent was changed elsewhere. Reload it and try again.',
