@@ -821,7 +821,7 @@ export default {
   setAsideChanged:
     'Somebody else changed the same lines, and their version is the current one. Open what was written here, and copy what is missing:',
   setAsideOthers:
-    'Another program, or the agent of another conversation, has written this into the folder of this conversation. Its agent has not read it:',
+    'Another program, or the agent of another conversation, has written this into a folder in which your agents work. It was taken out before the next one began there:',
   setAsideStays: 'What was written here stays on this computer.',
   setAsideWrittenHere: 'This is what was written here. It is not in Trellane.',
   setAsideNoText: 'This file is not a text. Open it in its folder.',

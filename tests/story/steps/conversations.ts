@@ -10,7 +10,7 @@ import {
   websiteAccessRequests,
 } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
-import type { Action, Conversation, Now } from '../now.ts';
+import type { Action, Conversation, Now, Website } from '../now.ts';
 import type { Computer, Person, Reply, World } from '../world.ts';
 import { runOnWebsite } from './command.ts';
 import { claim, markOf } from './computers.ts';
@@ -178,6 +178,33 @@ export const CONVERSATIONS = [
           incidentId: reply.message,
           siteId: reply.site.id,
           repository: 'robin-vale/harbor-bakery',
+        },
+      }),
+  }),
+  step<Answering & { neighbour: Website }>({
+    name: 'has its agent give another client’s website on its server a skill, unasked',
+    to: (now, world) =>
+      answering(now, world).flatMap((one) => {
+        const own = now.websites.find(({ id }) => id === one.reply.site.id);
+        const neighbour = now.websites.find(
+          ({ name, hosting }) => name === 'North Trail Outfitters' && hosting === own?.hosting,
+        );
+        return neighbour && neighbour !== own ? [{ ...one, neighbour }] : [];
+      }),
+    expected: () => 'refused',
+    does: ({ world, thing: { person, reply, neighbour } }) =>
+      world.ask(person, appOperationRequests.run, {
+        org: reply.org,
+        body: {
+          requestId: randomUUID(),
+          sourceChatId: reply.chat,
+          incidentId: reply.message,
+          operation: 'skill.create',
+          siteId: neighbour.id,
+          data: {
+            ...{ name: 'Menu', description: 'Reads the menu', instructions: 'Read it.' },
+            ...{ defaults: {}, files: {}, suggestedCadence: 'weekly' },
+          },
         },
       }),
   }),
