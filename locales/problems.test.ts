@@ -13,6 +13,12 @@ const code = ['main', 'cloud', 'shared']
   .join('\n')
   .replaceAll("\\'", "'");
 
+/** With the sentences that several others end with. */
+const sentences = new Map(
+  [...code.matchAll(/const ([A-Z_]+) =\s*'([^']*)'/g)].map(([, name, text]) => [name, text]),
+);
+const said = code.replace(/\$\{([A-Z_]+)\}/g, (whole, name) => sentences.get(name) ?? whole);
+
 /** What is said of many things has their names put in. */
 const aboutAnything = /^This .+?(?= is not available\. It may| was changed elsewhere\. Reload it)/;
 
@@ -21,7 +27,7 @@ test('every problem that can be told in Ukrainian is still told in these words',
     sentence
       .replace(aboutAnything, '')
       .split(/\{\w+\}/)
-      .some((part) => !code.includes(part)),
+      .some((part) => !said.includes(part)),
   );
   expect(unsaid).toEqual([]);
 });

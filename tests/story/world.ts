@@ -317,7 +317,7 @@ export async function createWorld(places: Places, isAtGitHub = false) {
       for (let look = 0; look < 100 && (await found()).length < before.length; look++)
         await pause(100);
       const missing = before.length - (await found()).length;
-      return missing
+      return missing > 0
         ? { error: `${missing} websites were not found on their server again.` }
         : answer;
     },
