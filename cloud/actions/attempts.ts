@@ -23,7 +23,7 @@ import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
-import { changeTask, lockedTask, type Task, taskOf, taskRecord } from './tasks.ts';
+import { changeTask, hasOpenQuestion, lockedTask, type Task, taskOf, taskRecord } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
 type Ending = z.infer<typeof attemptRequests.report.body>;
@@ -334,7 +334,8 @@ export const failAttempt = (
       }
     }
     if (error === MODEL_UNAVAILABLE && task.phase === 'generate' && task.source.kind === 'agent') {
-      const anew = { status: 'queued', waiting: true, user_id: null, device_id: null } as const;
+      const status = attempt.former?.status ?? 'queued';
+      const anew = { status, waiting: true, user_id: null, device_id: null };
       await changeTask(open, task, anew, { kind: 'stopped', note: error });
       return;
     }
@@ -348,6 +349,7 @@ export const failAttempt = (
         // What was allowed once may have been done.
         question: task.question && { ...task.question, isAllowed: false },
         ...(canceled ? { status: 'backlog' } : { error: error || 'Task attempt failed.' }),
+        ...(hasOpenQuestion(task) && { status: 'waiting_for_user' }),
       },
       { kind: canceled ? 'canceled' : 'stopped', note: error },
     );

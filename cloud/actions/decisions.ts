@@ -12,6 +12,7 @@ import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
+import { isStillAllowed } from '../rights/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
 import { changesTo } from './approval.ts';
 import { takeBack } from './branches/index.ts';
@@ -74,9 +75,10 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
       case 'approve':
       case 'retry': {
         const { answer, allows = false } = decision;
+        const worker = answer ? await whoLooked(open, task) : undefined;
         const assigned = {
           ...task,
-          ...(await usableAi(open, task, userId, decision.selection)),
+          ...(!worker && (await usableAi(open, task, userId, decision.selection))),
           ...(answer && { question: await answerQuestion(open, task, { userId, answer, allows }) }),
         };
         const isAstray = await hasLostStaging(open, task);
@@ -86,7 +88,7 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
         }
         const { selection, question } = assigned;
         const delivery = goingOn(task.delivery, decision);
-        const again = { ...queuedFor(userId), selection, question, delivery };
+        const again = { ...queuedFor(userId), ...worker, selection, question, delivery };
         return changeTask(open, task, again, { kind: action });
       }
       case 'backlog':
@@ -110,10 +112,12 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
   return decided;
 }
 
-function demandDecidable(task: Task, { action, revision }: Decision) {
+function demandDecidable(task: Task, { action, revision, answer }: Decision) {
   if (task.revision !== revision) throw changedElsewhere('Action');
   // A look at the website has no order that people write or approve.
   if (task.phase === 'generate' && !['retry', 'decline'].includes(action)) throw movedOn();
+  // Somebody else was quicker.
+  if (answer && task.status !== 'waiting_for_user') throw movedOn();
   const stopped = task.error !== null && (action === 'retry' || action === 'update');
   // Its computer may be gone: the person has another one of theirs do it.
   const isLeft = task.waiting && action === 'retry';
@@ -177,6 +181,14 @@ async function hasLostStaging(open: Database, { site_id, delivery }: Task): Prom
   if (delivery?.stage !== 'staging') return false;
   const { mode, stagingSiteId } = (await settingOf(open, site_id)).delivery;
   return !stagingRoute(mode) || (delivery.targetSiteId ?? null) !== stagingSiteId;
+}
+
+/** A look at a website stays with its computer, whoever answers what it has asked. */
+async function whoLooked(open: Database, task: Task) {
+  const { workspace_id, site_id, user_id, device_id, phase } = task;
+  if (phase !== 'generate' || !user_id) return;
+  const work = { site_id, other_site_id: null, user_id };
+  return (await isStillAllowed(open, workspace_id, work)) ? { user_id, device_id } : undefined;
 }
 
 /** Why an earlier attempt has stopped is no news any more. */

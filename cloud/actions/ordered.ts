@@ -4,7 +4,14 @@ import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
 import { demandDecided } from './approval.ts';
 import { queue } from './decisions.ts';
-import { changeTask, demandStillAllowed, lockedTask, recordEvent, type Task } from './tasks.ts';
+import {
+  changeTask,
+  demandStillAllowed,
+  hasOpenQuestion,
+  lockedTask,
+  recordEvent,
+  type Task,
+} from './tasks.ts';
 
 /** Whose computer does the work, with whose AI account. */
 export interface Worker {
@@ -88,30 +95,40 @@ export async function repeat(
 }
 
 /**
- * Notes what a schedule has ordered. Where its last look at the website has asked something that nobody has answered,
- * the new one takes that along.
+ * Notes what a schedule has ordered. Where its last look at the website has asked something that nobody has answered, or
+ * was cut off before it could go on with the answer, the new one takes that along.
  */
 export async function noteRun(
   open: Database,
   { scheduleId, dueAt, taskId }: { scheduleId: string; dueAt: Date; taskId: string },
 ) {
-  const asking = await open
+  const asked = await open
     .selectFrom('tasks')
     .selectAll()
     .where('id', 'in', (run) =>
       run.selectFrom('schedule_runs').select('task_id').where('schedule_id', '=', scheduleId),
     )
     .where('phase', '=', 'generate')
-    .where('is_listed', '=', true)
+    .where('question', 'is not', null)
     .where('waiting', '=', false)
+    .where('status', '!=', 'declined')
+    .where(({ or, eb }) =>
+      or([eb('status', 'in', ['waiting_for_user', 'backlog']), eb('error', 'is not', null)]),
+    )
+    .orderBy('queued_at')
     .forUpdate()
     .execute();
-  for (const before of asking) {
-    await changeTask(open, before, { status: 'complete', question: null }, { kind: 'complete' });
-    const question = JSON.stringify(before.question);
+  for (const before of asked) {
+    const [status, kind] = before.error
+      ? (['in_progress', 'stopped'] as const)
+      : (['complete', 'complete'] as const);
+    await changeTask(open, before, { status, question: null }, { kind });
     await open
       .updateTable('tasks')
-      .set({ status: 'waiting_for_user', question })
+      .set({
+        status: hasOpenQuestion(before) ? 'waiting_for_user' : 'queued',
+        question: JSON.stringify(before.question),
+      })
       .where('id', '=', taskId)
       .execute();
   }
@@ -197,16 +214,18 @@ export async function moveScheduled(
 }
 
 /**
- * No computer takes it up until a person queues it again. A look at the website is over with that: nobody could approve
- * it.
+ * No computer takes it up until a person queues it again. A look at the website is over with that, as nobody could
+ * approve it, unless it waits with a question.
  */
 export async function setAside(open: Database, task: Task, why: { note: string; error?: string }) {
   const { note, ...told } = why;
-  const [status, kind] =
-    task.phase === 'generate'
-      ? (['declined', 'decline'] as const)
-      : (['backlog', 'backlog'] as const);
-  await changeTask(open, task, { status, waiting: false, ...told }, { kind, note });
+  const set = { waiting: false, ...told };
+  if (hasOpenQuestion(task)) {
+    const status = 'waiting_for_user';
+    await changeTask(open, task, { ...set, status }, { kind: status, note });
+  } else if (task.phase === 'generate')
+    await changeTask(open, task, { ...set, status: 'declined' }, { kind: 'decline', note });
+  else await changeTask(open, task, { ...set, status: 'backlog' }, { kind: 'backlog', note });
 }
 
 async function create(

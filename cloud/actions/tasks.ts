@@ -137,6 +137,10 @@ const AT_REST = ['needs_approval', 'backlog', 'declined', 'waiting_for_user', 'i
 export const isAtRest = ({ status, error }: Pick<Task, 'status' | 'error'>): boolean =>
   AT_REST.includes(status) || error !== null;
 
+/** A look at a website that has asked something. Nobody has answered, also where another one has taken that along. */
+export const hasOpenQuestion = ({ phase, question }: Task): boolean =>
+  phase === 'generate' && question !== null && question.answer === undefined;
+
 /** The Action that a conversation belongs to. */
 export async function taskOfChat(database: Database, chatId: string) {
   const task = await database

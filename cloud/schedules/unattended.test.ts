@@ -150,12 +150,57 @@ test('only the latest look of a schedule asks, and knows what the one before wan
   await report(next, { summary: 'All is well.' });
   expect((await list()).tasks).toEqual([]);
 
-  // What waits for its computer ends with its schedule, also where it asks.
+  // No computer takes up what its schedule has left, but people can still answer.
   await onDay(3);
   await report(await claimed(), asking);
   await onDay(4);
   await withdrawScheduled(cloud.database, schedule);
   expect(await claim()).toBeNull();
+  const [left] = (await list()).tasks;
+  expect(left).toMatchObject({ status: 'waiting_for_user', question: { text: QUESTION } });
+  await decide(left?.id ?? '', 'retry', { answer: 'Yes.' });
+  expect(await claimed()).toMatchObject({ id: left?.id, question: { answer: 'Yes.' } });
+});
+
+test('a look that was cut off keeps its question, or the answer, for the next one', async () => {
+  await dailyLook();
+  await onDay(1);
+  await report(await claimed(), asking);
+  await onDay(2);
+  await stop(await claimed(), { error: 'Cut off.' });
+  const [open] = (await list()).tasks;
+  const question = { text: QUESTION };
+  expect(open).toMatchObject({ status: 'waiting_for_user', error: 'Cut off.', question });
+  await onDay(3);
+  expect((await list()).tasks).toMatchObject([{ status: 'waiting_for_user', question }]);
+
+  const third = await claimed();
+  await report(third, asking);
+  await decide(third.id, 'retry', { answer: 'No, remove it.' });
+  await stop(await claimed(), { error: 'Cut off.' });
+  expect((await list()).tasks).toEqual([]);
+  await onDay(4);
+  expect(await claimed()).toMatchObject({ question: { ...question, answer: 'No, remove it.' } });
+});
+
+test('the first answer counts, and the look stays with the computer of its schedule', async () => {
+  const kim = await cloud.person('kim@example.com');
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: org, user_id: kim.user.id, role: 'admin' })
+    .execute();
+  await dailyLook();
+  await onDay(1);
+  const look = await claimed();
+  await report(look, asking);
+  const { revision } = await read(look.id);
+  const answering = [kim, robin].map((person) => {
+    const body = { action: 'retry', revision, answer: 'Yes.' } as const;
+    return person.ask(actionRequests.decide, { org, task: look.id, body });
+  });
+  const answers = await Promise.allSettled(answering);
+  expect(answers.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected']);
+  expect(await claimed()).toMatchObject({ id: look.id, recovery: { people: [{ text: 'Yes.' }] } });
 });
 
 test('a computer hears that its question holds up others, also what only comes due then', async () => {

@@ -101,7 +101,7 @@ const RELEASE =
   'Verify the actual target environment before any write. Preserve a rollback checkpoint. You have no tool for the connected customer repository, so commit and push nothing: Trellane does that with what was prepared in source/. Name in the report each file with code that you change on the website’s server itself. If the task includes a staging report, publish only the reviewed changes and revision, never overwrite unrelated production content or copy the whole staging database. If release or backup setup is missing, repair it with supported tools or ask a concrete question; retain the task. Do not assume a backup succeeded or manufacture recovery coverage.';
 
 const QUESTION =
-  'task.question is what this work has asked before. Go on with its answer. Without one, nobody has answered yet: do what does not depend on it, and ask again only what still matters.';
+  'task.question is what this work has asked before. Go on with its answer. Without one, nobody has answered yet: do what does not depend on it, and ask again whatever still matters. People no longer see what you leave out.';
 
 const NO_SOURCE =
   'The preparation found nothing to change in the connected customer repository, so this phase changes no file that the repository holds; they lie in the folder delivery.sourcePlace of the WordPress, and Trellane compares them. If the Action needs such a change, stop and report it. ';
