@@ -20,7 +20,15 @@ import { computersOf, hasModel } from './computers.ts';
 import { answerQuestion } from './conversation.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { publishWork } from './source.ts';
-import { changeTask, lockedTask, movedOn, settingOf, type Task, taskOf } from './tasks.ts';
+import {
+  changeTask,
+  hasOpenQuestion,
+  lockedTask,
+  movedOn,
+  settingOf,
+  type Task,
+  taskOf,
+} from './tasks.ts';
 import { withdrawIfLost } from './withdrawn.ts';
 
 interface Decision extends Partial<ActionFields> {
@@ -88,7 +96,8 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
         }
         const { selection, question } = assigned;
         const delivery = goingOn(task.delivery, decision);
-        const again = { ...queuedFor(userId), ...worker, selection, question, delivery };
+        const asks = hasOpenQuestion(assigned) && { status: 'waiting_for_user' as const };
+        const again = { ...queuedFor(userId), ...worker, ...asks, selection, question, delivery };
         return changeTask(open, task, again, { kind: action });
       }
       case 'backlog':

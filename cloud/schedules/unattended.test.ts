@@ -171,6 +171,9 @@ test('a look that was cut off keeps its question, or the answer, for the next on
   const [open] = (await list()).tasks;
   const question = { text: QUESTION };
   expect(open).toMatchObject({ status: 'waiting_for_user', error: 'Cut off.', question });
+  await decide(open?.id ?? '', 'retry');
+  expect((await list()).tasks).toMatchObject([{ status: 'waiting_for_user', question }]);
+  await stop(await claimed(), { error: 'Cut off.' });
   await onDay(3);
   expect((await list()).tasks).toMatchObject([{ status: 'waiting_for_user', question }]);
 
