@@ -17,6 +17,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
+import { repositoryIn } from '../cloud/github/repository.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
 import { createAppStart } from '../main/account/app-start/index.ts';
 import { studyDevice } from '../main/account/device-id/index.ts';
@@ -37,7 +38,13 @@ import {
 } from '../main/context/save/index.ts';
 import { createWorkingFolders } from '../main/context/working-folder/index.ts';
 import { signedInAt } from '../main/test-session.ts';
-import { type ActionDecision, actionRequests, skillRequests } from '../shared/cloud/index.ts';
+import {
+  type ActionDecision,
+  actionRequests,
+  attemptRequests,
+  skillRequests,
+  websiteAccessRequests,
+} from '../shared/cloud/index.ts';
 import { type ProviderId, WAITING_FOR_COMMAND } from '../shared/runs/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import {
@@ -333,10 +340,57 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect((await read()).live).toMatchObject({ state: 'nothing', files: 'nothing' });
     writeFileSync(style, `/* Build 8 */\n${text}`);
     expect((await read()).live).toMatchObject({ files: 'all' });
+    rmSync(style);
+    expect((await read()).live).toMatchObject({ files: 'nothing' });
+    writeFileSync(style, `/* Build 8 */\n${text}`);
     await decide({ action: 'decline' });
     expect(await read()).toMatchObject({ status: 'declined', live: { files: 'all' } });
     writeFileSync(style, text.replace('/* Early */', ''));
     expect((await read()).live).toMatchObject({ files: 'nothing' });
+  });
+
+  test('is checked by the files as they stand there, also where somebody has brought newer ones', async () => {
+    const { person, site } = websites;
+    const { id, desk, text } = await committed('/* Checked */', true);
+    expect(await desk.next()).toEqual({ id, finished: true });
+    const pushed = `/* Pushed */\n${text}`;
+    const { commit, headOf } = repositoryIn(repository);
+    await commit({
+      branch: 'main',
+      parent: await headOf('main'),
+      message: 'By hand',
+      author: { id: randomUUID(), name: 'Ann', email: 'ann@users.noreply.localhost' },
+      files: [{ path: 'style.css', content: pushed }],
+    });
+    const org = site.workspace_id;
+    const { device_id: deviceId } = await websites.cloud.database
+      .selectFrom('task_attempts')
+      .select('device_id')
+      .where('task_id', '=', id)
+      .executeTakeFirstOrThrow();
+    const computer = { deviceId, deviceName: '', capabilities: [] };
+    const checked = async () => {
+      const { task } = await person.ask(attemptRequests.claim, { org, body: computer });
+      expect(task).toMatchObject({ id, phase: 'qa' });
+      const of = { org, task: id };
+      const { attempt = '' } = task ?? {};
+      const session = { ...of, body: { attempt } };
+      const { id: run, delivery } = await person.ask(attemptRequests.openSession, session);
+      await person.ask(websiteAccessRequests.end, { org, run });
+      const body = { attempt, error: 'Cut off.', canceled: true };
+      await person.ask(attemptRequests.fail, { ...of, body });
+      const { revision } = (await person.ask(actionRequests.read, of)).task;
+      const again = { action: 'retry', revision } as const;
+      await person.ask(actionRequests.decide, { ...of, body: again });
+      return delivery?.artifact?.files;
+    };
+    expect(await checked()).toEqual([{ path: 'style.css', content: text }]);
+    const style = siteFile(`${theme}/style.css`);
+    writeFileSync(style, pushed);
+    expect(await checked()).toEqual([{ path: 'style.css', content: pushed }]);
+    // Without the Action’s own change they are not what it has to look for.
+    writeFileSync(style, pushed.replace('/* Checked */', ''));
+    expect(await checked()).toEqual([{ path: 'style.css', content: text }]);
   });
 
   test('rests when it is stopped while its commit is on its way, and is taken back when it is declined', async () => {

@@ -41,8 +41,15 @@ async function asBranchHolds(store: Store, { site_id }: Step, task: Task): Promi
   return newest;
 }
 
-/** Somebody else’s delivery may have come to the same files between the work and its check. */
-async function asItStandsThere(database: Database, { site_id }: Step, task: Task) {
+/**
+ * Somebody else’s delivery may have come to the same files between the work and its check. What people have brought there
+ * themselves only the website can tell.
+ */
+export async function asItStandsThere(
+  database: Database,
+  { site_id }: Pick<Step, 'site_id'>,
+  task: Task,
+): Promise<Delivery> {
   const { delivery } = task;
   if (!delivery?.artifact) return delivery;
   const later = await database

@@ -1,8 +1,9 @@
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import type { Attempt } from './attempts.ts';
+import { asItStandsThere } from './delivered-files.ts';
 import type { Task } from './tasks.ts';
-import { filesOnWebsite } from './website-files.ts';
+import { filesOnWebsite, type WebsiteFile } from './website-files.ts';
 
 /** The callers of the service wait for twenty seconds. */
 const LIMIT = 12_000;
@@ -11,7 +12,8 @@ const DEPLOYMENT = 5 * 60_000;
 
 /**
  * The way of an Action to its website, as its worker has to know it now. What a deployment has brought there already stays
- * as it is. Refuses to replace a file of which no version of the repository is like it, unless the person wants that.
+ * as it is. Refuses to replace a file of which no version of the repository is like it, unless the person wants that. A check
+ * gets the files as they stand there, where they have what the Action has changed.
  */
 export async function deliveryThere(
   services: Services,
@@ -21,13 +23,17 @@ export async function deliveryThere(
   const { delivery } = task;
   if (attempt.phase === 'prepare' || !delivery?.artifact) return delivery;
   const files = await filesOnWebsite(services, { task, siteId: attempt.site_id, limit: LIMIT });
+  if (attempt.phase === 'qa') {
+    const standing = await asItStandsThere(services.database, attempt, task);
+    return withFilesOf(standing, files?.filter(({ hasChange }) => hasChange) ?? []);
+  }
   const foreign = files?.filter(({ isForeign }) => isForeign) ?? [];
   if (!foreign.length) return delivery;
   const deployed = foreign.filter(({ hasChange }) => hasChange);
   const others = foreign.filter(({ hasChange }) => !hasChange);
   const ids = others.flatMap(({ id }) => id ?? []);
   const isWanted = ids.every((id) => delivery.replaces?.includes(id));
-  if (attempt.phase === 'execute' && !isWanted) {
+  if (!isWanted) {
     if (await mayStillCome(services, task))
       throw new Refusal(503, 'The repository may still be on its way to the website.');
     await save(services, task, { ...delivery, foreign: ids });
@@ -36,14 +42,18 @@ export async function deliveryThere(
       `Somebody, or a deployment, has changed ${others.map(({ path }) => path).join(', ')} on the website itself. That stays as it is. Bring it to the repository, or let this Action replace it.`,
     );
   }
-  if (!deployed.length) return delivery;
+  return deployed.length ? save(services, task, withFilesOf(delivery, deployed)) : delivery;
+}
+
+function withFilesOf<Way extends Task['delivery']>(delivery: Way, there: readonly WebsiteFile[]) {
+  if (!delivery?.artifact) return delivery;
   const { artifact } = delivery;
-  const contentOf = (path: string) => deployed.find((file) => file.path === path)?.content;
-  const there = artifact.files.map(({ path, content }) => ({
+  const contentOf = (path: string) => there.find((file) => file.path === path)?.content;
+  const files = artifact.files.map(({ path, content }) => ({
     path,
     content: contentOf(path) ?? content,
   }));
-  return save(services, task, { ...delivery, artifact: { ...artifact, files: there } });
+  return { ...delivery, artifact: { ...artifact, files } };
 }
 
 /** Its branch has got the change a moment ago. */

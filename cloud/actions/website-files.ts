@@ -106,15 +106,13 @@ export async function filesOnWebsite(
       const content = data && readableText(data);
       const change = changes.get(path);
       const wanted = delivery.artifact?.files.find((file) => file.path === path)?.content;
-      const isThere = () =>
-        wanted === undefined || content === undefined || !change
-          ? !id
-          : id !== undefined && holds(content, wanted, change);
+      const isThere = (change: Difference) =>
+        wanted === undefined ? !id : content !== undefined && holds(content, wanted, change);
       return {
         path,
         ...(id && { id, content }),
         isForeign: foreign.includes(path),
-        ...(change && { hasChange: isThere() }),
+        ...(change && { hasChange: isThere(change) }),
       };
     }),
   );

@@ -176,6 +176,8 @@ async function decideAtRandom(
 
   /** What the two websites show, and what production is to hold. */
   const websites = { production: { ...first }, staging: { ...first } };
+  /** What whole deliveries have brought there. What came by hand since, or in part, only a website itself can tell. */
+  const delivered: typeof websites = { production: {}, staging: {} };
   const published = { ...first };
   const inReview: Change[] = [];
   const stopped: Change[] = [];
@@ -241,17 +243,19 @@ async function decideAtRandom(
         if (isStopped('cut off')) await end(false);
         else if (isStopped('before it brings files')) await end();
         else {
-          for (const { path, content } of artifact?.files ?? []) websites[stage][path] = content;
-          for (const path of artifact?.removed ?? []) delete websites[stage][path];
+          bring(websites[stage], artifact);
           if (isStopped('once it has brought some')) await end();
-          else await say({}, isStopped('once all is brought'));
+          else {
+            bring(delivered[stage], artifact);
+            await say({}, isStopped('once all is brought'));
+          }
         }
       } else if (isStopped('while it is checked')) await end();
       else {
         for (const { path, content } of artifact?.files ?? [])
-          expect(websites[stage][path], `${path} as it is checked`).toBe(content);
+          expect(delivered[stage][path], `${path} as it is checked`).toBe(content);
         for (const path of artifact?.removed ?? [])
-          expect(websites[stage]).not.toHaveProperty(path);
+          expect(delivered[stage]).not.toHaveProperty([path]);
         await say({ checks: [{ name: 'Line', passed: true, evidence: '' }] });
       }
     }
@@ -414,6 +418,14 @@ async function decideAtRandom(
     else await approve(step);
     await check();
   }
+}
+
+function bring(
+  website: Record<string, string>,
+  artifact: { files?: { path: string; content: string }[]; removed?: string[] } | undefined,
+) {
+  for (const { path, content } of artifact?.files ?? []) website[path] = content;
+  for (const path of artifact?.removed ?? []) delete website[path];
 }
 
 /** What a computer of the person is to do now. */
