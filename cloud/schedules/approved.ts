@@ -19,19 +19,22 @@ interface Saving {
   worker: string | null;
   userId: string;
   byAgent: boolean;
+  /** To another computer: nobody was shown what it does now. */
+  onlyMoves: boolean;
 }
 
 /**
  * What a schedule may run from now on. Only the person whose computer does the work approves that, by saving it: a
- * colleague changes the time, and an agent plans what was approved already.
+ * colleague changes the time, an agent plans what was approved already, and whoever only moves it to another computer of
+ * theirs approves nothing.
  */
 export async function approvedBySaving(
   open: Database,
   { kind, id }: Target,
-  { siteId, known, worker, userId, byAgent }: Saving,
+  { siteId, known, worker, userId, byAgent, onlyMoves }: Saving,
 ): Promise<Schedule['approved']> {
   const isSame = known && (known.task_id ?? known.skill_id) === id;
-  if (worker !== userId || (byAgent && isSame)) return known?.approved ?? null;
+  if (worker !== userId || ((byAgent || onlyMoves) && isSame)) return known?.approved ?? null;
   if (kind === 'skill') return (await scheduledSkill(open, { siteId, skillId: id }))?.order ?? null;
   const task = await taskOf(open, id);
   if (byAgent) await demandApproved(open, task);

@@ -122,7 +122,8 @@ export const saveSchedule = (
       const plan = { site_id: siteId, user_id: worker };
       if (enabled && (await plansWithoutPerson(open, workspaceId, [plan])).size)
         throw new Refusal(409, PERSON_LEFT);
-      const saving = { siteId, known, worker, userId, byAgent };
+      const { onlyMoves = false } = saved;
+      const saving = { siteId, known, worker, userId, byAgent, onlyMoves };
       const approved = await approvedBySaving(open, target, saving);
       const fields = {
         ...recurrence,

@@ -812,15 +812,19 @@ test('an Action runs by a schedule only as the person approved it whose computer
   expect(await runs('03')).toEqual(leftOut);
 
   // A colleague may move it, and by that approves nothing on somebody else's computer.
-  const again = async (person: Pick<Person, 'ask'>) => {
+  const again = async (person: Pick<Person, 'ask'>, changes = {}) => {
     const { id, revision } = schedule;
-    const saved = { ...body, id, revision, requestId: randomUUID(), startAt: undefined };
+    const known = { id, revision, requestId: randomUUID(), startAt: undefined };
+    const saved = { ...body, ...known, ...changes };
     ({ schedule } = await person.ask(scheduleRequests.save, { org, body: saved }));
   };
   await again(colleague);
   expect(await runs('04')).toEqual(leftOut);
+  // Nor does its own person by moving it to another computer, where nobody shows what it does.
+  await again(owner, { deviceId: randomUUID(), onlyMoves: true });
+  expect(await runs('05')).toEqual(leftOut);
   await again(owner);
-  expect(await runs('05')).toEqual(done);
+  expect(await runs('06')).toEqual(done);
 
   // The owner's own agent is not the owner.
   const chat = await owner.ask(chatRequests.create, { org, body: { title: 'Menu', siteId: site } });

@@ -120,6 +120,8 @@ export const savedSchedule = z.strictObject({
   deviceId: id,
   selection,
   enabled: z.boolean(),
+  /** Its person wants it on another computer, and has not looked at what it does. */
+  onlyMoves: z.literal(true).optional(),
   requestId: id,
 });
 
