@@ -57,7 +57,13 @@ export async function cloneWebsite(turn: Turn) {
   const room = await ask('checkpoint', { stage: 'source-verified', expected });
   if (room.error) return turn.say(room.error);
 
-  if (!status.checkpoints['files-received']) {
+  const isOutdated = ['same-names', 'files-differ'].includes(status.verification.reason ?? '');
+  if (isOutdated) {
+    // What the website no longer has must not stay.
+    const command = `find ${quoted(`${destination.root}/website`)} -mindepth 1 -delete`;
+    await turn.step({ kind: 'command', command }, false);
+  }
+  if (isOutdated || !status.checkpoints['files-received']) {
     turn.say('I copy the website’s files. ');
     await ask('checkpoint', { stage: 'files-transferring', transfer: 'stream' });
     if (!(await run('source-links', 'The links are listed.'))) return;
