@@ -139,16 +139,17 @@ export async function revokeOwnerInvitation(database: Database, workspace: strin
 
 /**
  * From now on the workspace is the client's, and support gets in only when they say so. Answers false where it was meant
- * for another address by then.
+ * for another address by then. One that nobody has prepared is its owner's from the beginning.
  */
-export const claimed = async (open: Database, workspace: string, ownerEmail: string) =>
-  (await open
+export async function claimed(open: Database, workspace: string, ownerEmail: string) {
+  const prepared = await open
     .updateTable('prepared_workspaces')
     .set({ claimed_at: new Date(), support_until: null })
     .where('workspace_id', '=', workspace)
-    .where('owner_email', '=', ownerEmail)
-    .returning('workspace_id')
-    .executeTakeFirst()) !== undefined;
+    .returning('owner_email')
+    .executeTakeFirst();
+  return !prepared || prepared.owner_email === ownerEmail;
+}
 
 /** Lets the support account in for an hour, or ends that at once. */
 export const changeSupportCase = (
