@@ -45,11 +45,13 @@ export const returnToPerson = async (open: Database, task: Task) =>
     { kind: 'waiting_for_user' },
   );
 
-/** The same where a conversation has carried the Action out, by all that ran there since. */
+/**
+ * The same where a conversation has carried the Action out, by all that ran on the website itself since. Without that, what
+ * was tried on its staging website still stands there.
+ */
 export async function liveAfterConversation(open: Database, task: Task): Promise<Task['live']> {
-  const { site_id, taken_up_in, taken_up_at } = task;
-  const before = liveBefore(task, site_id);
-  if (!taken_up_in || !taken_up_at) return before;
+  const { site_id, live, taken_up_in, taken_up_at } = task;
+  if (!taken_up_in || !taken_up_at) return live;
   const command = await open
     .selectFrom('server_commands')
     .select('id')
@@ -59,8 +61,8 @@ export async function liveAfterConversation(open: Database, task: Task): Promise
     .limit(1)
     .executeTakeFirst();
   const at = new Date().toISOString();
-  if (!command) return before ?? { state: 'nothing', siteId: site_id, at };
-  return { ...before, state: 'part', siteId: site_id, at };
+  if (!command) return live ?? { state: 'nothing', siteId: site_id, at };
+  return { ...liveBefore(task, site_id), state: 'part', siteId: site_id, at };
 }
 
 /** The whole of it is there, whether or not it turns out right. */

@@ -233,6 +233,31 @@ test('nobody orders what is tried on a staging website that is closed to them', 
   expect(await approve()).toMatchObject({ status: 200 });
 });
 
+test('what stands on the staging website keeps its backup when a conversation has only taken the Action up', async () => {
+  const { id: chat } = await ben.ask(chatRequests.create, {
+    org,
+    body: { title: 'Plugins', siteId: live.id },
+  });
+  const backup = {
+    at: new Date().toISOString(),
+    folder: '/backups/1',
+    computer: 'Mac',
+    deviceId: '1',
+  };
+  const tried = { state: 'all', siteId: staging.id, at: backup.at, backup };
+  const taken = { status: 'backlog', phase: 'qa', live: JSON.stringify(tried) } as const;
+  await cloud.database.updateTable('tasks').set(taken).execute();
+  const progress = { operation: 'progress', id: task, revision: 1, status: 'in_progress' };
+  await ben.ask(actionRequests.useTool, { org, chat, body: progress });
+  await ben.ask(chatRequests.remove, { org, chat });
+  const { status, live: now } = await cloud.database
+    .selectFrom('tasks')
+    .select(['status', 'live'])
+    .where('id', '=', task)
+    .executeTakeFirstOrThrow();
+  expect({ status, now }).toEqual({ status: 'waiting_for_user', now: tried });
+});
+
 describe('what only somebody could have gone on with who has lost the website', () => {
   const desk = randomUUID();
   const selection = { provider: 'codex' as const, model: 'm' };
