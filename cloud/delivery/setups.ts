@@ -11,7 +11,7 @@ import { type Database, type Row, transaction } from '../database/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
 import { plansWithoutPerson } from '../rights/index.ts';
-import { liveAccesses } from '../website-server/index.ts';
+import { presentAccesses } from '../website-server/index.ts';
 
 export type Setup = Row<'workflow_setups'>;
 
@@ -260,16 +260,11 @@ async function lockedSetup(
   if (!setup) throw notFound('workflow setup');
   if (isOwn(setup, asking)) return setup;
   if (!mayMove || !isElsewhere(setup, asking)) throw new Refusal(403, ELSEWHERE);
-  const reply = await liveAccesses(open)
-    .where('chat_id', '=', setup.chat_id)
-    .where('renewed_at', '>', new Date(Date.now() - RENEWED))
-    .executeTakeFirst();
+  const reply = await presentAccesses(open).where('chat_id', '=', setup.chat_id).executeTakeFirst();
   if (reply) throw new Refusal(409, ANSWERED_ELSEWHERE);
   return setup;
 }
 
-/** A running reply renews its access every minute. */
-const RENEWED = 2 * 60_000;
 const ANSWERED_ELSEWHERE =
   'Your other computer is still at work on this setup. Stop the response there first.';
 
