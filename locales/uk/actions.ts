@@ -597,7 +597,7 @@ export default {
   stopLeftCommandKeep: 'Дати завершитися',
   waitsRestore: 'Очікує, доки сайт буде відновлено з резервної копії.',
   waitsAction: 'Очікує на дію «{title}».',
-  waitsOtherWork: 'Чекає на іншу роботу, яка почалася раніше.',
+  waitsOtherWork: 'Очікує на іншу роботу, яка почалася раніше.',
   waitsAhead: 'Усього перед цією дією: {count}.',
   waitsRepliesOwn: 'Очікує на відповіді на вашому комп’ютері {computer}.',
   waitsRepliesOther: 'Очікує на відповіді на комп’ютері {computer} ({person}).',
@@ -610,7 +610,7 @@ export default {
   runHere: 'Виконувати на цьому комп’ютері',
   skillRunHere:
     'Щоб вона виконувалася на цьому комп’ютері, відкрийте тут її налаштування й збережіть їх.',
-  waitsUntilOpen: 'Чекає, доки Trellane буде відкрито на комп’ютері {computer}.',
+  waitsUntilOpen: 'Очікує, доки Trellane буде відкрито на комп’ютері {computer}.',
   waitsTakeOver: 'Щоб виконати її на своєму, виберіть «Відкласти», а потім «Додати до черги».',
   skillRunsLive: 'Усе, що вона знайде, буде одразу виконано на робочому сайті.',
   scheduledSkillRunsLive:
