@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { takeBackLeft } from '../cloud/actions/index.ts';
 import { git } from '../cloud/github/git.ts';
 import { actionRequests, type DeliveryMode } from '../shared/cloud/index.ts';
 import { freePort } from '../stand-ins/free-port.ts';
@@ -46,6 +47,17 @@ test('a repository that takes no pushes to a branch is told of by that branch’
   stored.protectedBranches = [];
   expect(await decide(x, 'publish')).toMatchObject({ status: 200 });
   expect(await on('main')).toEqual(['after', 'before']);
+});
+
+test('what was declined while GitHub was out of reach leaves the staging branch afterwards', async () => {
+  const { x, decide, on } = await twoInReview(world);
+  gitHub.setManner('never');
+  expect(await decide(x, 'decline')).toMatchObject({ status: 200 });
+  await takeBackLeft(world.cloud);
+  gitHub.setManner('at once');
+  expect(await on('staging')).toEqual(['after', 'after']);
+  await takeBackLeft(world.cloud);
+  expect(await on('staging')).toEqual(['before', 'after']);
 });
 
 test.each([

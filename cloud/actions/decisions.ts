@@ -11,13 +11,13 @@ import type { AiSelection } from '../../shared/runs/index.ts';
 import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
-import { changedElsewhere, Refusal } from '../http/refusal.ts';
+import { changedElsewhere } from '../http/refusal.ts';
 import { isStillAllowed } from '../rights/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
 import { changesTo } from './approval.ts';
-import { takeBack } from './branches/index.ts';
 import { computersOf, hasModel } from './computers.ts';
 import { answerQuestion } from './conversation.ts';
+import { declined, PUT_ASIDE, takeBackDeclined, takeBackQuietly } from './declined.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { publishWork } from './source.ts';
 import {
@@ -103,7 +103,7 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
       case 'backlog':
         return changeTask(open, task, { ...PUT_ASIDE, status: 'backlog' }, { kind: 'backlog' });
       case 'decline':
-        return changeTask(open, task, declined(task), { kind: 'decline' });
+        return changeTask(open, task, declined(task, userId), { kind: 'decline' });
       case 'update':
         return edit(open, task, decision);
       case 'publish': {
@@ -116,7 +116,7 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
         return changeTask(open, task, { status: 'complete', live: null }, { kind: 'complete' });
     }
   });
-  if (action === 'decline') await takeBackQuietly(store, decided, userId);
+  if (action === 'decline') await takeBackDeclined(store, decided);
   await withdrawIfLost(store.database, decided);
   return decided;
 }
@@ -135,25 +135,6 @@ function demandDecidable(task: Task, { action, revision, answer }: Decision) {
   const isAllowed = action === 'decline' ? canDecline(task) : ALLOWED[action].includes(task.status);
   if (!stopped && !isLeft && !isPaused && !isAllowed) throw movedOn();
 }
-
-/** Whoever takes it up again has it done anew. The staging website shows what was tried there until somebody puts it back. */
-function declined({ delivery, outcome, live }: Task): Partial<Task> {
-  const siteId = delivery?.stage === 'staging' && outcome && delivery.targetSiteId;
-  return {
-    ...PUT_ASIDE,
-    status: 'declined',
-    queued_at: null,
-    ...(siteId && !live && { live: { state: 'all', siteId, at: new Date().toISOString() } }),
-  };
-}
-
-/** Nobody has to be able to change the repository to decide so. */
-const takeBackQuietly = async (store: Store, task: Task, userId: string) => {
-  if (!task.delivery?.artifact || task.open_changes?.length === 0) return;
-  await takeBack(store, task, userId).catch((error) => {
-    if (!(error instanceof Refusal)) throw error;
-  });
-};
 
 /** Approves an Action, which then waits for the first computer of the person who wants it done. */
 export const queue = async (
@@ -199,9 +180,6 @@ async function whoLooked(open: Database, task: Task) {
   const work = { site_id, other_site_id: null, user_id };
   return (await isStillAllowed(open, workspace_id, work)) ? { user_id, device_id } : undefined;
 }
-
-/** Why an earlier attempt has stopped is no news any more. */
-const PUT_ASIDE = { waiting: false, error: null } as const;
 
 /** The person’s chosen AI, where none of the computers that they use has the one that the Action was given. */
 async function usableAi(

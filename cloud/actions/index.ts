@@ -20,6 +20,7 @@ export {
 } from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decide, queue } from './decisions.ts';
+export { takeBackLeft } from './declined.ts';
 export { deliveryFor } from './delivered-files.ts';
 export { deliveryThere } from './foreign-edits.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';

@@ -389,6 +389,8 @@ export interface Tables {
     discussion: Json<WorkflowTask['discussion'] | null>;
     question: Json<ActionQuestion | null>;
     open_changes: Json<OpenChange[] | null>;
+    /** In whose name its changes are still to be taken off the branches. */
+    declined_by: string | null;
     waiting: Generated<boolean>;
     user_id: string | null;
     device_id: string | null;

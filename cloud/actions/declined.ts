@@ -1,0 +1,64 @@
+import { alone, inTurn } from '../base/one-at-a-time.ts';
+import type { Store } from '../github/index.ts';
+import { isAnswer, Refusal } from '../http/refusal.ts';
+import { takeBack } from './branches/index.ts';
+import { type Task, taskOf } from './tasks.ts';
+
+/** Why an earlier attempt has stopped is no news any more. */
+export const PUT_ASIDE = { waiting: false, error: null } as const;
+
+/** Whoever takes it up again has it done anew. The staging website shows what was tried there until somebody puts it back. */
+export function declined(task: Task, userId: string): Partial<Task> {
+  const { delivery, outcome, live } = task;
+  const siteId = delivery?.stage === 'staging' && outcome && delivery.targetSiteId;
+  return {
+    ...PUT_ASIDE,
+    status: 'declined',
+    queued_at: null,
+    ...(isCommitted(task) && { declined_by: userId }),
+    ...(siteId && !live && { live: { state: 'all', siteId, at: new Date().toISOString() } }),
+  };
+}
+
+const isCommitted = ({ delivery, open_changes }: Task) =>
+  delivery?.artifact !== undefined && open_changes?.length !== 0;
+
+/** Nobody has to be able to change the repository to decide so. */
+export async function takeBackQuietly(store: Store, task: Task, userId: string) {
+  if (!isCommitted(task)) return;
+  await takeBack(store, task, userId).catch((error) => {
+    if (!isAnswer(error)) throw error;
+  });
+}
+
+/** Takes its changes off the branches. While those are out of reach, `takeBackLeft` tries it again. */
+export async function takeBackDeclined(store: Store, task: Task) {
+  if (!task.declined_by) return;
+  try {
+    await takeBackQuietly(store, task, task.declined_by);
+  } catch (error) {
+    if (error instanceof Refusal) return;
+    throw error;
+  }
+  await store.database
+    .updateTable('tasks')
+    .set({ declined_by: null })
+    .where('id', '=', task.id)
+    .execute();
+}
+
+/** Whoever declined them has had no answer of their repositories. */
+export const takeBackLeft = (store: Store) =>
+  alone(store.database, 'changes of declined Actions', async () => {
+    const left = await store.database
+      .selectFrom('tasks')
+      .select('id')
+      .where('status', '=', 'declined')
+      .where('declined_by', 'is not', null)
+      .execute();
+    for (const { id } of left)
+      await inTurn(store.database, `decision about Action ${id}`, async () => {
+        const task = await taskOf(store.database, id);
+        if (task.status === 'declined') await takeBackDeclined(store, task);
+      });
+  });
