@@ -35,7 +35,10 @@ export async function deliveryThere(
   const isWanted = ids.every((id) => delivery.replaces?.includes(id));
   if (!isWanted) {
     if (await mayStillCome(services, task))
-      throw new Refusal(503, 'The repository may still be on its way to the website.');
+      throw new Refusal(
+        503,
+        'A deployment of the repository may still be on its way to the website. This Action waits for it, five minutes at most.',
+      );
     await save(services, task, { ...delivery, foreign: ids });
     throw new Refusal(
       409,

@@ -29,13 +29,19 @@ export async function carryOut(attempt: Attempt) {
   const { backup } = backedUp;
   attempt.backupNote = backedUp.note;
 
-  await stage('Opening the task workspace.');
+  const opening = 'Opening the task workspace.';
+  await stage(opening);
+  const patience = {
+    signal,
+    limit: RENEWAL_GRACE_MS,
+    waits: (reason: string) => void view.show(`${opening}\n\n${reason}`),
+  };
   const access = await lease.during(() =>
     options.accesses.open({
       person: options.person,
       orgId: options.orgId,
       ask: (api) =>
-        ask(persistent(api, { signal, limit: RENEWAL_GRACE_MS }), attemptRequests.openSession, {
+        ask(persistent(api, patience), attemptRequests.openSession, {
           ...place,
           body: { ...body, ...(backup && { backup }) },
         }),
