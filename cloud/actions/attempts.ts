@@ -306,6 +306,7 @@ export const failAttempt = (
     error,
     canceled,
     limitedUntil,
+    keepsPermission = false,
     sourcePlace,
   }: Pick<z.infer<typeof attemptRequests.fail.body>, 'error' | 'canceled'> &
     Partial<z.infer<typeof attemptRequests.fail.body>>,
@@ -320,15 +321,18 @@ export const failAttempt = (
       await changeTask(
         open,
         task,
-        { phase: 'execute', waiting: true, delivery },
+        { phase: 'execute', waiting: true, delivery, question: null },
         { kind: 'unchanged' },
       );
       return;
     }
+    // What was allowed once may have been done, unless its computer knows that it was not.
+    const isLeft = keepsPermission && !canceled && task.question?.isAllowed === true;
+    const question = task.question && { ...task.question, isAllowed: isLeft };
     if (limitedUntil && task.selection) {
       await noteLimits(open, attempt, { [task.selection.provider]: limitedUntil });
       if (!(await hasChanged(open, attempt))) {
-        const anew = { status: 'queued', ...attempt.former, waiting: true } as const;
+        const anew = { status: 'queued', ...attempt.former, waiting: true, question } as const;
         await changeTask(open, task, anew, { kind: 'stopped', note: error });
         return;
       }
@@ -346,8 +350,7 @@ export const failAttempt = (
       task,
       {
         live,
-        // What was allowed once may have been done.
-        question: task.question && { ...task.question, isAllowed: false },
+        question,
         ...(canceled ? { status: 'backlog' } : { error: error || 'Task attempt failed.' }),
         ...(hasOpenQuestion(task) && { status: 'waiting_for_user' }),
       },

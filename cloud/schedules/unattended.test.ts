@@ -110,6 +110,13 @@ const report = ({ id, attempt }: Claimed, report: object, question?: object) =>
     task: id,
     body: { attempt, report, ...(question && { question: question as never }) },
   });
+const stop = ({ id, attempt }: Claimed, why: object) =>
+  robin.ask(attemptRequests.fail, {
+    org,
+    task: id,
+    body: { attempt, error: 'At its limit.', canceled: false, ...why },
+  });
+const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
 const list = (since?: string) =>
   robin.ask(actionRequests.list, { org, query: { only: 'recent', ...(since && { since }) } });
 
@@ -221,7 +228,15 @@ test('a computer hears that its question holds up others, also what only comes d
   expect(await asks(work)).toBe(true);
 });
 
-test('what was allowed passes in the next attempt alone', async () => {
+test.each([
+  { end: 'was cut off', why: {}, isAllowed: false },
+  { end: 'met its limit', why: { limitedUntil: inHours(1) }, isAllowed: false },
+  {
+    end: 'met its limit before',
+    why: { limitedUntil: inHours(1), keepsPermission: true },
+    isAllowed: true,
+  },
+])('what was allowed passes once, also where its attempt $end', async ({ why, isAllowed }) => {
   const id = await approvedAction('Clear the cache');
   const subject = [{ name: 'command', text: 'wp cache flush' }];
   const permission = { provider: 'Claude', kind: 'command', subject } as const;
@@ -229,24 +244,13 @@ test('what was allowed passes in the next attempt alone', async () => {
   await report(await claimed(), asking, question);
   expect(await read(id)).toMatchObject({ status: 'waiting_for_user', question });
   await decide(id, 'retry', { answer: 'Yes.', allows: true });
-  const { attempt, question: known } = await claimed();
-  expect(known).toEqual({ ...question, answer: 'Yes.', isAllowed: true });
-  await robin.ask(attemptRequests.fail, {
-    org,
-    task: id,
-    body: { attempt, error: 'Cut off.', canceled: false },
-  });
+  const allowed = await claimed();
+  expect(allowed.question).toEqual({ ...question, answer: 'Yes.', isAllowed: true });
+  await stop(allowed, why);
   await decide(id, 'retry');
-  expect((await claimed()).question).toEqual({ ...question, answer: 'Yes.', isAllowed: false });
+  const next = await claimed(laptop, { limits: { codex: null } });
+  expect(next.question).toEqual({ ...question, answer: 'Yes.', isAllowed });
 });
-
-const stop = ({ id, attempt }: Claimed, why: object) =>
-  robin.ask(attemptRequests.fail, {
-    org,
-    task: id,
-    body: { attempt, error: 'At its limit.', canceled: false, ...why },
-  });
-const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
 
 test('work that meets the limit of an AI waits again for any computer that could take it', async () => {
   const id = await approvedAction('Update a plugin');

@@ -594,6 +594,8 @@ export const attemptRequests = {
       canceled: z.boolean(),
       /** Its AI is at its limit until then. */
       limitedUntil: time.optional(),
+      /** What people have allowed once was not done yet. */
+      keepsPermission: z.boolean().optional(),
       /** The folder of the website's source in its WordPress, where the attempt has worked in one. */
       sourcePlace: z.string().max(1000).optional(),
     }),

@@ -56,6 +56,8 @@ export function createQuestions(
         if (own) open.delete(own);
       }
     },
+    /** What was allowed has not passed yet. */
+    holdsPermission: () => allowed !== undefined,
     /** Whether one has waited for too long, should other work wait for it. */
     isOverdue: () => [...open].some(({ since }) => Date.now() - since >= PATIENCE),
     /** Fires with the question when this turn is to end with it. */

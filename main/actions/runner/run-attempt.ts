@@ -152,6 +152,7 @@ export async function runAttempt(
         error,
         canceled: stopped,
         ...(limitedUntil && { limitedUntil }),
+        ...(questions.holdsPermission() && { keepsPermission: true }),
         ...(sourcePlace !== undefined && { sourcePlace }),
       },
     });

@@ -512,6 +512,21 @@ test('a sign of life waits for a long request, and follows it', async () => {
   expect(names).not.toContain('prepared');
 });
 
+test('people read for what an attempt waits before it can begin', async () => {
+  const reason = 'A deployment may still be on its way.';
+  let asked = 0;
+  const { result, sent } = await attempt({
+    answers: {
+      session() {
+        if (!asked++) throw new CloudRequestError(reason, 503);
+      },
+    },
+  });
+  expect(result).toMatchObject({ finished: true });
+  const texts = sent('activity').map(({ text }) => text);
+  expect(texts).toContain(`Opening the task workspace.\n\n${reason}`);
+});
+
 test('a long reason ends with a whole sign', async () => {
   const says = [() => Promise.reject(new Error(`${'a'.repeat(999)}🟢`))];
   const { sent } = await attempt({ says });
@@ -845,7 +860,9 @@ test('a question that nobody answers ends the attempt once other work waits, and
 
 test('an attempt tells that its AI is at its limit, and until when', async () => {
   const limitedUntil = Date.UTC(2030, 0, 1);
+  const permission = { provider: 'Claude', kind: 'tool', subject: [] };
   const { sent } = await attempt({
+    task: { question: { text: 'May I?', permission, isAllowed: true } },
     says: [
       async (turn) => {
         turn.onEvent({ type: 'error', message: 'Used up.', limitedUntil });
@@ -859,6 +876,8 @@ test('an attempt tells that its AI is at its limit, and until when', async () =>
       error: 'Used up.',
       canceled: false,
       limitedUntil: '2030-01-01T00:00:00.000Z',
+      // Nothing has asked for it yet.
+      keepsPermission: true,
     },
   ]);
   expect(sent('activity').at(-1)?.text).toMatch(/\n\nUsed up\.$/);
