@@ -120,6 +120,8 @@ export const buildSide = (name, { keepOld = false } = {}) => {
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const keepOld = process.argv.includes('--keep-old');
   const wanted = process.argv.slice(2).filter((name) => name !== '--keep-old');
+  // As people have it, whoever builds: React is several times slower where its developers look for faults.
+  process.env.NODE_ENV = 'production';
   // First: the other sides carry its description.
   await writeExtension(join(root, 'dist/browser-extension'));
   await Promise.all(
