@@ -196,6 +196,29 @@ test('words that the cloud did not take go with the next message', async () => {
   expect(second).toContain('Are you there?');
 });
 
+test('a prepared message is the person’s own as soon as they have changed it', async () => {
+  const page = await opened('Harbor Bakery');
+  await write(page, 'Take your time');
+  const prepare = async () => {
+    await page.getByRole('tab', { name: 'Skills', exact: true }).click();
+    await page.getByRole('button', { name: 'Add project skill' }).click();
+  };
+  await prepare();
+  await expect.poll(() => field(page).inputValue()).toContain('skill');
+  const text = `${await field(page).inputValue()} Call it Menu.`;
+  await field(page).fill(text);
+  await ai(page, 'end');
+  await page.getByText('Ready', { exact: true }).waitFor();
+  expect(await field(page).inputValue()).toBe(text);
+  expect(await messages(page)).toEqual([]);
+  await field(page).fill('');
+
+  // Nobody has touched this one.
+  await prepare();
+  await conversation(page).getByRole('button', { name: 'Stop response' }).waitFor();
+  expect(await field(page).inputValue()).toBe('');
+});
+
 test('what was written elsewhere appears, and a message that is refused for good is not lost', async () => {
   const page = await opened('Pinewood Dental');
   await write(page, 'Written here');

@@ -58,7 +58,7 @@ export function ConversationView(props: ConversationViewProps) {
 
   const isEmpty = messages.length === 0;
   useEffect(() => {
-    if (initialDraft && isEmpty && composer.isEmpty) composer.setText(initialDraft);
+    if (initialDraft && isEmpty && composer.isEmpty) composer.prepare(initialDraft);
   }, [initialDraft, isEmpty, composer]);
 
   const actions = useMemo(
@@ -161,7 +161,7 @@ export function ConversationView(props: ConversationViewProps) {
                   size="sm"
                   disabled={!isEnabled}
                   onClick={() => {
-                    composer.setText(ownedCopy(prompt));
+                    composer.prepare(ownedCopy(prompt));
                     input.current?.focus();
                   }}
                 >

@@ -30,6 +30,8 @@ export const joined = <Image = ChatImage>(messages: readonly Written<Image>[]): 
 /** The message that a person is writing. It outlives the view that shows it. */
 export class Composer {
   private state: ComposerState = { text: '', attachments: [], error: '' };
+  /** The last prepared text: the person may have changed it since. */
+  private prepared = '';
   private listeners = new Set<() => void>();
   readonly attachments = new Attachments({
     onChange: (attachments) => this.change({ attachments }),
@@ -59,6 +61,28 @@ export class Composer {
     const { images } = joined(messages);
     if (images.length) this.attachments.putBack(images);
     this.setText(text);
+  }
+
+  /**
+   * Offers a prepared text. It takes the place of one that nobody has touched, and stands before what the person has
+   * written. Answers whether it stands there alone.
+   */
+  prepare(text: string): boolean {
+    // After a reload it stands there already.
+    const isFree = this.isEmpty || this.isUntouched || this.holds(text);
+    this.prepared = text;
+    if (isFree) this.setText(text);
+    else this.putBack([{ text, images: [] }]);
+    return isFree;
+  }
+
+  /** It holds a prepared text as that was. */
+  get isUntouched() {
+    return this.holds(this.prepared);
+  }
+
+  private holds(text: string) {
+    return this.state.text === text && this.state.attachments.length === 0;
   }
 
   setText(text: string) {
