@@ -6,10 +6,14 @@ import { type Example, startExample } from './support/window.ts';
 let example: Example;
 /** What the cloud answers to everything that is sent, or nothing out of the ordinary. */
 let refusal: { status: number; error?: string } | undefined;
+let isAway = false;
 
 beforeAll(async () => {
   example = await startExample({
-    fault: (method) => (refusal && method === 'POST' ? { kind: 'status', ...refusal } : undefined),
+    fault(method, path) {
+      if (isAway && !path.startsWith('/api/auth')) return { kind: 'status', status: 502 };
+      return refusal && method === 'POST' ? { kind: 'status', ...refusal } : undefined;
+    },
   });
 });
 afterAll(() => example?.close());
@@ -194,6 +198,35 @@ test('words that the cloud did not take go with the next message', async () => {
   const [first, second] = await messages(page);
   expect(first).toContain('The form is broken');
   expect(second).toContain('Are you there?');
+});
+
+test('what was sent while the service was away goes out once it is back, in its order', async () => {
+  const page = await opened('Pinewood Dental');
+  isAway = true;
+  await write(page, 'Is the form mended?');
+  await conversation(page).getByText('Your message goes out by itself').waitFor();
+  await write(page, 'And the map?');
+  isAway = false;
+  for (const answer of ['It is.', 'Not yet.']) {
+    await ai(page, 'say', answer);
+    await conversation(page).getByText(answer).waitFor({ timeout: 30_000 });
+    await ai(page, 'end');
+  }
+  await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
+  await page.reload();
+  await conversation(page).getByText('Not yet.').waitFor();
+  const said = ['Is the form mended?', 'It is.', 'And the map?', 'Not yet.'];
+  expect(await messages(page)).toEqual(said.map((text) => expect.stringContaining(text)));
+  expect(await conversation(page).getByText('goes out by itself').count()).toBe(0);
+
+  isAway = true;
+  await write(page, 'And the prices?');
+  await conversation(page).getByText('Your message goes out by itself').waitFor();
+  await untilKept(page, 'And the prices?');
+  isAway = false;
+  await page.reload();
+  await expect.poll(() => field(page).inputValue()).toBe('And the prices?');
+  await field(page).fill('');
 });
 
 test('a prepared message is the person’s own as soon as they have changed it', async () => {

@@ -119,6 +119,7 @@ export default {
   ChatPanelThisMessageIsOverTheChat:
     'This message is over the chat upload limit. Remove an image or shorten the text, then send again.',
   ChatPanelNewConversation: 'New conversation',
+  goesOutByItself: 'Your message goes out by itself as soon as Trellane can be reached.',
   ChatPanelExplorationCouldNotStartYourMessage:
     'Exploration could not start. Your message is kept below; try sending it again.',
   ChatPanelHelpWithHostingSetup: 'Help with hosting setup',

@@ -125,6 +125,7 @@ export default {
   ChatPanelThisMessageIsOverTheChat:
     'Повідомлення перевищує ліміт завантаження чату. Приберіть зображення або скоротіть текст і надішліть ще раз.',
   ChatPanelNewConversation: 'Нова розмова',
+  goesOutByItself: 'Повідомлення надішлеться саме, щойно з’явиться зв’язок із Trellane.',
   ChatPanelExplorationCouldNotStartYourMessage:
     'Не вдалося почати пошук. Повідомлення збережено нижче; спробуйте надіслати його знову.',
   ChatPanelHelpWithHostingSetup: 'Допомога з налаштуванням хостингу',

@@ -1,7 +1,7 @@
 import { type Chat, chatRequests, type SavedMessage } from '../../shared/cloud/index.ts';
 import { beginningOf } from '../../shared/excerpt.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
-import { ask, transientApiError } from '../cloud/index.ts';
+import { ask, isSaidAbove, transientApiError, untilReturn } from '../cloud/index.ts';
 import { errorText, ownedCopy, t } from '../language/index.ts';
 import { thisComputer } from '../this-computer/index.ts';
 import { keptName } from '../window/index.ts';
@@ -149,25 +149,32 @@ export class Conversation {
   }: Parameters<Answer>[0]): AsyncGenerator<ReplyUpdate, ReplyOutcome> {
     const bridge = window.trellane;
     if (!joins) this.unsaved = [...this.unsaved, message];
-    const reply = this.replyTo(message, joins);
-    if (!bridge || !reply)
-      return {
-        kind: 'failed',
-        error: thisComputer().runsAi
-          ? ownedCopy('Connect your AI and choose a model in the Mac app to send a message.')
-          : t('chat.NoAiOnThisSystem'),
-      };
-    return yield* streamResponse({
-      bridge,
-      orgId: this.orgId,
-      signal,
-      reply,
-      onStop: (stop) => {
-        this.stopReply = stop;
-        if (stop) this.press.started();
-        else setTimeout(this.press.settled);
-      },
-    });
+    const { orgId } = this;
+    const onStop = (stop: (() => void) | undefined) => {
+      this.stopReply = stop;
+      if (stop) this.press.started();
+      else setTimeout(this.press.settled);
+    };
+    for (;;) {
+      const reply = this.replyTo(message, joins);
+      if (!bridge || !reply)
+        return {
+          kind: 'failed',
+          error: thisComputer().runsAi
+            ? ownedCopy('Connect your AI and choose a model in the Mac app to send a message.')
+            : t('chat.NoAiOnThisSystem'),
+        };
+      const outcome = yield* streamResponse({ bridge, orgId, signal, reply, onStop });
+      const isUnsaved = outcome.kind === 'failed' && this.unsaved.includes(message);
+      if (!isUnsaved || !(await isSaidAbove())) return outcome;
+      yield { warning: t('chat.goesOutByItself') };
+      const stopped = new AbortController();
+      onStop(() => stopped.abort());
+      const isBack = await untilReturn(AbortSignal.any([signal, stopped.signal]));
+      onStop(undefined);
+      if (!isBack) return { kind: 'stopped' };
+      yield { warning: '' };
+    }
   }
 
   private replyTo(message: UserMessage, joins: boolean) {

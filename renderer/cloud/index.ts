@@ -12,7 +12,7 @@ export {
 export { isOutdated, isSuperseded, transientApiError, workspaceIsClosed } from './api-error.ts';
 export { onChange, tellActionsChanged, tellChanged, useChange } from './changes.ts';
 export { retryRequest } from './retry-request.ts';
-export { awayText, isSaidAbove, onReturn, service } from './service.ts';
+export { awayText, isSaidAbove, onReturn, service, untilReturn } from './service.ts';
 export { thisDevice } from './this-device.ts';
 export { unchangedParts } from './unchanged-parts.ts';
 export {

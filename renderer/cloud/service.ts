@@ -104,6 +104,19 @@ export const onReturn = (listener: () => void) =>
     if (!service.getState().isAway) listener();
   });
 
+/** Waits for as long as the service is away. Answers false when nobody waits any more. */
+export const untilReturn = (signal: AbortSignal) =>
+  new Promise<boolean>((resolve) => {
+    if (!service.getState().isAway) return resolve(true);
+    const end = onReturn(() => settle(true));
+    const settle = (isBack: boolean) => {
+      end();
+      resolve(isBack);
+    };
+    signal.addEventListener('abort', () => settle(false), { once: true });
+    if (signal.aborted) settle(false);
+  });
+
 /** Whether the service is away, for a read that failed: that is said above, and not by the page. */
 export async function isSaidAbove(): Promise<boolean> {
   await service.doubt();
