@@ -229,6 +229,29 @@ test('what was sent while the service was away goes out once it is back, in its 
   await field(page).fill('');
 });
 
+test('what is written in a conversation that is gone goes on in a new one', async () => {
+  const page = await opened('North Trail Outfitters');
+  await page.getByRole('button', { name: 'New conversation', exact: true }).click();
+  await write(page, 'About the tents');
+  await ai(page, 'say', 'Yes?');
+  await ai(page, 'end');
+  await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
+  await page.getByRole('button', { name: 'New conversation', exact: true }).click();
+  await page.getByRole('tab', { name: 'About the tents' }).click();
+  const { database } = example.cloud;
+  await field(page).fill('Show them first');
+  await database.deleteFrom('chats').where('title', '=', 'About the tents').execute();
+  await field(page).press('Enter');
+  await page.getByText('Your words are in a new one.').waitFor();
+  await expect.poll(() => field(page).inputValue()).toBe('Show them first');
+  await expect.poll(() => page.locator(':focus').inputValue()).toBe('Show them first');
+  expect(await page.getByRole('tab', { name: 'About the tents' }).count()).toBe(0);
+  await page.keyboard.press('Enter');
+  await ai(page, 'say', 'They are.');
+  await ai(page, 'end');
+  await conversation(page).getByText('They are.').waitFor();
+});
+
 test('a prepared message is the person’s own as soon as they have changed it', async () => {
   const page = await opened('Harbor Bakery');
   await write(page, 'Take your time');

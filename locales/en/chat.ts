@@ -120,6 +120,8 @@ export default {
     'This message is over the chat upload limit. Remove an image or shorten the text, then send again.',
   ChatPanelNewConversation: 'New conversation',
   goesOutByItself: 'Your message goes out by itself as soon as Trellane can be reached.',
+  wordsHandedOn:
+    'The conversation in which you were writing no longer exists. Your words are in a new one.',
   ChatPanelExplorationCouldNotStartYourMessage:
     'Exploration could not start. Your message is kept below; try sending it again.',
   ChatPanelHelpWithHostingSetup: 'Help with hosting setup',

@@ -20,6 +20,7 @@ export { formatTokens } from './activity/summary.ts';
 export {
   BackgroundChatScope,
   forgetConversations,
+  handWordsOn,
   leaveNewConversation,
 } from './kept-conversations.tsx';
 export {

@@ -11,7 +11,7 @@ import type { Chat } from '../../shared/cloud/index.ts';
 import { forgetKeptWords, usePerson } from '../window/index.ts';
 import { Conversation } from './conversation.ts';
 import type { ThreadMessage } from './thread/messages.ts';
-import { moveUnsentWords, unsentKey, waitingKey } from './unsent-words.ts';
+import { moveUnsentWords, unsentKey, unsentWords, waitingKey } from './unsent-words.ts';
 
 /** Conversations by scope, workspace and chat; a new one is found under its own name as well. */
 const kept = new Map<string, Conversation>();
@@ -99,6 +99,25 @@ export function leaveNewConversation({ personId, orgId, siteId, tabId }: ClosedT
       conversation.end();
     }
   moveUnsentWords(unsentKey(personId, orgId, tabId), waitingKey(personId, orgId, siteId));
+}
+
+/**
+ * The conversation no longer exists: a new one takes up what the person has written there and nobody has got. Answers
+ * whether there is anything.
+ */
+export function handWordsOn(
+  { personId, orgId }: Pick<ClosedTab, 'personId' | 'orgId'>,
+  { from, to }: { from: string; to: string },
+): boolean {
+  for (const [key, conversation] of kept)
+    if (conversation.chat?.id === from) {
+      kept.delete(key);
+      conversation.end();
+    }
+  const left = unsentKey(personId, orgId, from);
+  const { text, images } = unsentWords(left);
+  moveUnsentWords(left, unsentKey(personId, orgId, to));
+  return text !== '' || images.length > 0;
 }
 
 /** The person has signed out: nothing that they wrote stays behind. */

@@ -1,9 +1,11 @@
 import { useEffect } from 'react';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { handWordsOn } from '../chat/index.tsx';
 import { unchangedParts } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { keepWords, keptWords, usePerson, useStore, useWorkspace } from '../window/index.ts';
 import { GENERAL, layoutKey, restoreLayout, syncChatTitles } from './layout/index.ts';
+import { focusActiveSurface, restoreFocus } from './tab-focus.ts';
 import type { WorkbenchStore } from './workbench-store.ts';
 
 /**
@@ -11,8 +13,9 @@ import type { WorkbenchStore } from './workbench-store.ts';
  * every later one, and written after every change.
  */
 export function useStoredLayout(workbench: WorkbenchStore) {
-  const key = layoutKey(usePerson().id, useWorkspace().orgId);
-  const { data, ready } = useWorkspace();
+  const { id: personId } = usePerson();
+  const { orgId, data, ready } = useWorkspace();
+  const key = layoutKey(personId, orgId);
   const { layout, hydrated } = useStore(workbench);
 
   useEffect(() => {
@@ -20,9 +23,20 @@ export function useStoredLayout(workbench: WorkbenchStore) {
     if (!ready) return;
     const known = workbench.getState();
     const text = known.hydrated ? JSON.stringify(known.layout) : readStored(key, workbench.say);
-    const layout = unchangedParts(known.layout, fittedTo(data, text));
-    workbench.change({ layout, hydrated: true });
-  }, [ready, data, key, workbench]);
+    let hasWords = false;
+    const fitted = fittedTo(data, text, (words) => {
+      const isAny = handWordsOn({ personId, orgId }, words);
+      hasWords ||= isAny;
+      return isAny;
+    });
+    workbench.change({ layout: unchangedParts(known.layout, fitted), hydrated: true });
+    if (!hasWords) return;
+    workbench.say(t('chat.wordsHandedOn'));
+    // Whoever was writing goes on.
+    workbench.focusAfterChange((layout) =>
+      restoreFocus(document.activeElement, layout, focusActiveSurface),
+    );
+  }, [ready, data, key, personId, orgId, workbench]);
 
   useEffect(() => {
     if (!hydrated) return;
@@ -43,12 +57,17 @@ function readStored(key: string, onNotice: (notice: string) => void) {
   }
 }
 
-function fittedTo({ sites, chats, skills }: WorkspaceSnapshot, text: string | null | undefined) {
+function fittedTo(
+  { sites, chats, skills }: WorkspaceSnapshot,
+  text: string | null | undefined,
+  handOn: Parameters<typeof restoreLayout>[4],
+) {
   const layout = restoreLayout(
     text,
     new Set(sites.map(({ id }) => id)),
     new Map(chats.map(({ id, site_id }) => [id, site_id ?? GENERAL])),
     new Set(skills.map(({ id }) => id)),
+    handOn,
   );
   return syncChatTitles(layout, new Map(chats.map(({ id, title }) => [id, title])));
 }

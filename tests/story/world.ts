@@ -37,7 +37,7 @@ import { EXAMPLE_HOSTINGS, SERVED_WEBSITES } from '../../shared/example-websites
 import { freePort } from '../../stand-ins/free-port.ts';
 import { type Manner, startGitHub } from '../../stand-ins/services/github/index.ts';
 import { Broken } from './broken.ts';
-import type { Website } from './now.ts';
+import type { Conversation, Website } from './now.ts';
 import type { Places } from './places.ts';
 
 /** Who is there when a story begins. The second workspace belongs to somebody who knows none of the first. */
@@ -166,6 +166,8 @@ export async function createWorld(places: Places, isAtGitHub = false) {
   };
   /** The conversation of each message that the service has taken. */
   const said = new Map<string, string>();
+  /** Conversations that their people have deleted, and may still have on a screen. */
+  const deleted: Conversation[] = [];
 
   async function callerOf({ email }: Person, anew = false) {
     const known = callers.get(email);
@@ -218,6 +220,7 @@ export async function createWorld(places: Places, isAtGitHub = false) {
     people,
     computers,
     said,
+    deleted,
     ...counts,
     note: (what: keyof typeof counts, action: string) =>
       void counts[what].set(action, (counts[what].get(action) ?? 0) + 1),

@@ -108,6 +108,27 @@ test('leaves out what no longer exists, and selects what is left', () => {
   expect(layout.views.w1?.activePaneId).toBe('q');
 });
 
+test('a new conversation stands where words were left in one that is gone', () => {
+  const left = ['c8'];
+  const moved: { from: string; to: string }[] = [];
+  const tabs = [
+    tab('one', { chatId: 'c1' }),
+    tab('a', { chatId: 'c8' }),
+    tab('b', { chatId: 'c9' }),
+  ];
+  const { views } = restoreLayout(
+    JSON.stringify(record(pane('p', tabs, { activeTabId: 'a' }))),
+    new Set(['w1']),
+    new Map([['c1', 'w1']]),
+    new Set(),
+    (words) => left.includes(words.from) && moved.push(words) > 0,
+  );
+  const [first, next, ...others] = tabsOf(views.w1);
+  expect([first?.id, next?.chatId, others]).toEqual(['one', undefined, []]);
+  expect(moved).toEqual([{ from: 'c8', to: next?.id }]);
+  expect(views.w1?.root).toMatchObject({ activeTabId: next?.id });
+});
+
 test('a new tab shows the conversation that was made for it before the window ended', () => {
   const tabs = [tab('c1'), tab('new'), tab('c2')];
   const { views } = restore(record(pane('p', tabs)));

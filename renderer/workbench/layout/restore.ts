@@ -34,6 +34,8 @@ type Existing = {
   /** The view of every conversation: its website, or "general". */
   chats: ReadonlyMap<string, string>;
   skills: ReadonlySet<string>;
+  /** Brings the unsent words of a conversation that is gone to a new tab. Answers whether there are any. */
+  handWordsOn: (words: { from: string; to: string }) => boolean;
 };
 
 /**
@@ -45,10 +47,11 @@ export function restoreLayout(
   websites: Existing['websites'],
   chats: Existing['chats'],
   skills: Existing['skills'],
+  handWordsOn: Existing['handWordsOn'] = () => false,
 ): WorkbenchLayout {
   if (!text || text.length > MAX_TEXT) return initialLayout();
   try {
-    return readLayout(JSON.parse(text), { websites, chats, skills });
+    return readLayout(JSON.parse(text), { websites, chats, skills, handWordsOn });
   } catch {
     return initialLayout();
   }
@@ -117,9 +120,13 @@ function readNode(value: unknown, place: ViewReading, depth: number): LayoutNode
 
 function readPane(id: string, stored: JsonObject, place: ViewReading): WorkbenchPane {
   if (!Array.isArray(stored.tabs) || stored.tabs.length > MAX_TABS) throw new Error('No tabs.');
-  const kept = stored.tabs.flatMap((tab) => readTab(fields(tab), place));
+  const read = stored.tabs.map((tab) => ({
+    was: fields(tab).id,
+    tabs: readTab(fields(tab), place),
+  }));
+  const kept = read.flatMap(({ tabs }) => tabs);
   const first = kept[0] ?? newTab(place.key);
-  const active = kept.find((tab) => tab.id === stored.activeTabId) ?? first;
+  const [active = first] = read.find(({ was }) => was === stored.activeTabId)?.tabs ?? [];
   return { kind: 'pane', id, tabs: kept.length ? kept : [first], activeTabId: active.id };
 }
 
@@ -132,6 +139,10 @@ function readTab(stored: JsonObject, { key, existing, seen }: ViewReading): Work
   // Its conversation has the tab's own id, and may have been made without the window hearing of it.
   const isMade = kind === 'chat' && existing.chats.get(id) === key;
   const chatId = stored.chatId ?? (isMade ? id : undefined);
+  if (isId(chatId) && !existing.chats.has(chatId)) {
+    const next = newTab(key);
+    return existing.handWordsOn({ from: chatId, to: next.id }) ? [next] : [];
+  }
   if (chatId !== undefined && !(isId(chatId) && existing.chats.get(chatId) === key)) return [];
   if (kind === 'skill' && !(isId(skillId) && existing.skills.has(skillId))) return [];
   const program = programs.find((known) => known === stored.terminalProgram);

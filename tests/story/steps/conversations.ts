@@ -221,8 +221,28 @@ export const CONVERSATIONS = [
     name: 'is deleted by its person',
     to: ({ conversations }) => conversations,
     expected: () => 'either',
-    does: ({ world, thing: { person, org, id } }) =>
-      world.ask(person, chatRequests.remove, { org, chat: id }),
+    async does({ world, thing }) {
+      const { person, org, id } = thing;
+      const answer = await world.ask(person, chatRequests.remove, { org, chat: id });
+      if (answer.content) world.deleted.push(thing);
+      return answer;
+    },
+  }),
+  step<Conversation>({
+    name: 'is written to on a screen that still has it',
+    to: (_, { deleted }) => deleted,
+    expected: () => 'refused',
+    async does({ world, thing: { name, person, org, id, site } }) {
+      const words = { role: 'user', content: name, status: 'complete', provider: null } as const;
+      const send = (chat: string) =>
+        say(world, person, { org, chat, body: { ...words, id: randomUUID(), images: [] } });
+      const refusal = await send(id);
+      const about = { title: name, siteId: site.id };
+      // The app hands the words on, where the person may still write about the website.
+      const next = await world.ask(person, chatRequests.create, { org, body: about });
+      if (refusal.error !== undefined && next.content) await send(next.content.id);
+      return refusal;
+    },
   }),
 ];
 
