@@ -5,24 +5,23 @@ import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { tellSkillsChanged } from '../window/index.ts';
 import { draftedPackage } from './drafted-package.ts';
-import { SkillEditor } from './skill-editor.tsx';
-import type { SkillPackage } from './skill-package.ts';
+import { type DraftedSkill, SkillEditor } from './skill-editor.tsx';
 
 /** Below a conversation in which an agent writes a skill: takes it over into the workspace. */
 export function SaveAsSkill({ orgId, chatId }: { orgId: string; chatId: string }) {
   const t = useT();
-  const [draft, setDraft] = useState<SkillPackage>();
+  const [drafted, setDrafted] = useState<DraftedSkill>();
   const [outcome, setOutcome] = useState<'unfinished' | 'saved'>();
 
   async function read() {
     setOutcome(undefined);
-    const written = await ask(chatRequests.messages, { org: orgId, chat: chatId }).then(
-      ({ messages }) =>
-        draftedPackage(messages.findLast(({ role }) => role === 'assistant')?.content ?? ''),
+    const reply = await ask(chatRequests.messages, { org: orgId, chat: chatId }).then(
+      ({ messages }) => messages.findLast(({ role }) => role === 'assistant'),
       () => undefined,
     );
-    setDraft(written);
-    if (!written) setOutcome('unfinished');
+    const content = reply && draftedPackage(reply.content);
+    if (content) setDrafted({ chatId, replyId: reply.id, content });
+    else setOutcome('unfinished');
   }
 
   return (
@@ -34,13 +33,13 @@ export function SaveAsSkill({ orgId, chatId }: { orgId: string; chatId: string }
         text={outcome === 'unfinished' && t('actions.TaskListAskTheAssistantForTheFinished')}
       />
       {outcome === 'saved' && <p role="status">{t('actions.TaskListSkillSavedInMySkills')}</p>}
-      {draft && (
+      {drafted && (
         <SkillEditor
           orgId={orgId}
-          draft={draft}
-          onClose={() => setDraft(undefined)}
+          drafted={drafted}
+          onClose={() => setDrafted(undefined)}
           onSaved={() => {
-            setDraft(undefined);
+            setDrafted(undefined);
             setOutcome('saved');
             tellSkillsChanged(orgId);
           }}

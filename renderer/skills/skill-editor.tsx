@@ -24,10 +24,13 @@ type SkillEditorProps = {
   orgId: string;
   /** Gets a new version; without it, a skill is made. */
   skill?: WorkflowSkill;
-  draft?: SkillPackage;
+  /** As an agent has written it in a conversation. */
+  drafted?: DraftedSkill;
   onClose: () => void;
   onSaved: (id: string) => void;
 };
+
+export type DraftedSkill = { chatId: string; replyId: string; content: SkillPackage };
 
 const MOST_BYTES = 500_000;
 const json = (value: unknown) => JSON.stringify(value ?? {}, null, 2);
@@ -41,10 +44,11 @@ const formOf = (content: Partial<SkillPackage>) => ({
 });
 
 /** Writes a whole version of a skill: typed, uploaded, or as an agent has drafted it. */
-export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEditorProps) {
+export function SkillEditor({ orgId, skill, drafted, onClose, onSaved }: SkillEditorProps) {
   const label = useT();
-  const written = useDraft(`skill:${orgId}:${skill?.id ?? draft?.name ?? 'new'}`, () => ({
-    ...formOf(skill ?? draft ?? {}),
+  const written = useDraft(`skill:${orgId}:${skill?.id ?? drafted?.chatId ?? 'new'}`, () => ({
+    ...formOf(skill ?? drafted?.content ?? {}),
+    ...(drafted && { proposal: drafted.replyId }),
     changeNote: skill ? '' : 'Initial version',
     suggestedCadence: skill?.suggested_cadence ?? ('weekly' as const),
     // A newer one by somebody else must not be replaced unread.
@@ -54,7 +58,7 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
   const { fields: form, edit } = written;
   const { isBusy, failure, setFailure, operate: run } = useOperation();
   const field = (
-    name: Exclude<keyof typeof form, 'suggestedCadence' | 'expectedVersion' | 'requestId'>,
+    name: 'name' | 'description' | 'instructions' | 'defaults' | 'files' | 'changeNote',
   ) => ({
     value: form[name],
     onChange: (event: { target: { value: string } }) => edit({ [name]: event.target.value }),
@@ -72,21 +76,23 @@ export function SkillEditor({ orgId, skill, draft, onClose, onSaved }: SkillEdit
 
   const save = () =>
     run(async () => {
-      const { id } = await written.save(({ expectedVersion, requestId, ...content }) => {
-        const body = {
-          ...content,
-          defaults: JSON.parse(content.defaults),
-          files: JSON.parse(content.files),
-          siteId: skill?.site_id ?? null,
-        };
-        return skill
-          ? ask(skillRequests.publish, {
-              org: orgId,
-              skill: skill.id,
-              body: { ...body, expectedVersion },
-            })
-          : ask(skillRequests.create, { org: orgId, body: { ...body, requestId } });
-      });
+      const { id } = await written.save(
+        ({ expectedVersion, requestId, proposal: _, ...content }) => {
+          const body = {
+            ...content,
+            defaults: JSON.parse(content.defaults),
+            files: JSON.parse(content.files),
+            siteId: skill?.site_id ?? null,
+          };
+          return skill
+            ? ask(skillRequests.publish, {
+                org: orgId,
+                skill: skill.id,
+                body: { ...body, expectedVersion },
+              })
+            : ask(skillRequests.create, { org: orgId, body: { ...body, requestId } });
+        },
+      );
       written.saved();
       onSaved(id);
     });

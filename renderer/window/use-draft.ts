@@ -135,8 +135,8 @@ export function useDraft<Fields extends object & { onto?: never }>(
   };
 }
 
-/** What a record calls its version. */
-const VERSIONS = ['revision', 'expectedVersion'];
+/** What a record calls its version. A proposal is an agent's. */
+const VERSIONS = ['revision', 'expectedVersion', 'proposal'];
 
 /** The version of the record, where the form was begun on another one. */
 function newerVersion<Fields extends object>(record: Fields, fields: Fields) {
@@ -152,17 +152,19 @@ const typedIn = <Fields extends object>(fields: Fields, start: Fields) =>
 
 /**
  * The record has got a newer version since the form was begun. What was typed goes on top of it, unless somebody else
- * has changed the same fields: then all of it stays on the version that it was begun on.
+ * has changed the same fields: then all of it stays on the version that it was begun on. An agent that proposes something
+ * else for a field was asked for that, and the field has the newest.
  */
 function caughtUp<Fields extends object>(state: State<Fields>, record: Fields): State<Fields> {
   if (!newerVersion(record, state.record)) return state;
   const { start, fields, sent = [] } = state;
   const typed = typedIn(fields, start);
-  const isApart = typed.every((key) =>
+  const apart = typed.filter((key) =>
     [start, fields, ...sent].some((own) => isSame(record[key], own[key])),
   );
-  const joined = { ...record, ...Object.fromEntries(typed.map((key) => [key, fields[key]])) };
-  return { ...state, record, start: record, fields: isApart ? joined : fields };
+  const joined = { ...record, ...Object.fromEntries(apart.map((key) => [key, fields[key]])) };
+  const goesOnTop = apart.length === typed.length || 'proposal' in record;
+  return { ...state, record, start: record, fields: goesOnTop ? joined : fields };
 }
 
 /** With what the record said in the fields that were typed. */
