@@ -48,6 +48,7 @@ export default {
   ContactSupportSending: 'Sending…',
   ContactSupportRetryRequest: 'Retry request',
   ContactSupportSendMessage: 'Send message',
+  takeBack: 'Change it and send it again',
   category_bug: 'Bug',
   category_idea: 'Idea',
   category_question: 'Question',

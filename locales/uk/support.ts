@@ -52,6 +52,7 @@ export default {
   ContactSupportSending: 'Надсилаємо…',
   ContactSupportRetryRequest: 'Повторити запит',
   ContactSupportSendMessage: 'Надіслати повідомлення',
+  takeBack: 'Змінити й надіслати ще раз',
   category_bug: 'Помилка',
   category_idea: 'Ідея',
   category_question: 'Запитання',

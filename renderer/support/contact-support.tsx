@@ -1,4 +1,4 @@
-import { type FormEvent, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { supportAttachmentTypes, supportCategories } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { useSupportSubmissions } from '../cloud/index.ts';
@@ -15,6 +15,14 @@ export function ContactSupport({ email, kept }: { email: string; kept: KeptDraft
   const submissions = useSupportSubmissions();
   const support = useSupportDraft(email, kept);
   const { delivery } = support;
+  const takeBack = useEffectEvent(support.takeBack);
+  const refused =
+    delivery.kind === 'queued' &&
+    submissions.some(({ id, isKept }) => isKept && id === delivery.request.requestId) &&
+    delivery.request.requestId;
+  useEffect(() => {
+    if (refused) takeBack(refused);
+  }, [refused]);
   const request = delivery.kind === 'none' ? '' : ` · Request ${delivery.request.requestId}`;
   const subject = encodeURIComponent(`Trellane support${request}`);
   return (
@@ -23,7 +31,10 @@ export function ContactSupport({ email, kept }: { email: string; kept: KeptDraft
         title={t('support.ContactSupportHowCanWeHelp')}
         text={t('support.ContactSupportReportABugShareAnIdea')}
       />
-      <RecentSubmissions submissions={submissions} />
+      <RecentSubmissions
+        submissions={submissions}
+        onTakeBack={support.isEmpty && delivery.kind !== 'open' ? support.takeBack : undefined}
+      />
       {delivery.kind === 'queued' || delivery.kind === 'sent' ? (
         <DeliveredMessage
           delivery={delivery}

@@ -20,8 +20,13 @@ const AFTER_QUEUE: Record<Status, LabelKey> = {
   rejected: 'support.ContactSupportSupportDeclinedThisSubmission',
 };
 
+type RecentSubmissionsProps = Submissions & {
+  /** Brings a refused message back; left out while another one is being written. */
+  onTakeBack: ((id: string) => void) | undefined;
+};
+
 /** The last messages that were written in this form; problem reports are shown in their conversations. */
-export function RecentSubmissions({ submissions }: Submissions) {
+export function RecentSubmissions({ submissions, onTakeBack }: RecentSubmissionsProps) {
   const t = useT();
   const messages = submissions.filter(({ path }) => path === '/api/support').slice(0, 5);
   if (!messages.length) return null;
@@ -30,9 +35,14 @@ export function RecentSubmissions({ submissions }: Submissions) {
       aria-label={t('support.ContactSupportRecentSupportSubmissions')}
       className="flex flex-col gap-1 text-muted text-small"
     >
-      {messages.map(({ id, status, reference = id }) => (
+      {messages.map(({ id, status, reference = id, isKept }) => (
         <li key={id} className="wrap-anywhere">
-          {t(IN_LIST[status])} · {reference}
+          {t(IN_LIST[status])} · {reference}{' '}
+          {isKept && onTakeBack && (
+            <Button variant="link" size="sm" onClick={() => onTakeBack(id)}>
+              {t('support.takeBack')}
+            </Button>
+          )}
         </li>
       ))}
     </ul>

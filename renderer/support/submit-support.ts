@@ -1,4 +1,8 @@
-import { type SupportMessage, supportRequests } from '../../shared/cloud/index.ts';
+import {
+  type RefusedSupportMessage,
+  type SupportMessage,
+  supportRequests,
+} from '../../shared/cloud/index.ts';
 import { diagnostics } from '../diagnostics/index.ts';
 import { t } from '../language/index.ts';
 
@@ -39,6 +43,12 @@ export async function submitSupport(body: SupportMessage): Promise<Delivery> {
     typeof status === 'number' ? status : undefined,
     answer.supportError && reference,
   );
+}
+
+/** A message that was refused after it had been left to the app. */
+export async function readRefused(id: string): Promise<RefusedSupportMessage> {
+  const path = `/api/support/local-submissions/${id}`;
+  return (await window.trellane?.api({ path, method: 'GET' })) as RefusedSupportMessage;
 }
 
 const send = (body: SupportMessage): Promise<unknown> => {

@@ -22,6 +22,13 @@ export async function readSupportFiles(files: readonly File[]): Promise<HeldAtta
   );
 }
 
+/** Files of a message that was sent once: their names were not. */
+export const heldAgain = (attachments: readonly SupportAttachment[]): HeldAttachment[] =>
+  attachments.map((attachment, at) => {
+    const ending = attachment.type.replace(/.*\//, '').replace('plain', 'txt');
+    return { id: crypto.randomUUID(), name: `${at + 1}.${ending}`, attachment };
+  });
+
 const base64Of = (file: File) =>
   new Promise<string>((resolve, reject) => {
     const reader = new FileReader();

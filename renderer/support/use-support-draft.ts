@@ -3,14 +3,16 @@ import {
   MOST_ATTACHMENTS,
   type SupportMessage,
   type supportCategories,
+  supportRequests,
 } from '../../shared/cloud/index.ts';
+import { parsed } from '../../shared/parsed.ts';
 import type { SupportDiagnostics } from '../../shared/support-diagnostics.ts';
 import { collectSupportDiagnostics } from '../diagnostics/index.ts';
 import { t } from '../language/index.ts';
 import { useDraft, useOperation } from '../window/index.ts';
 import type { KeptDraft } from './kept-draft.ts';
-import { SupportDeliveryError, submitSupport } from './submit-support.ts';
-import { type HeldAttachment, readSupportFiles } from './support-files.ts';
+import { readRefused, SupportDeliveryError, submitSupport } from './submit-support.ts';
+import { type HeldAttachment, heldAgain, readSupportFiles } from './support-files.ts';
 
 export type SupportCategory = (typeof supportCategories)[number];
 
@@ -119,6 +121,8 @@ export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
       const requestId = draft.requestId ?? crypto.randomUUID();
       const request = delivery.kind === 'open' ? delivery.request : requestOf(draft, requestId);
       await operate(async () => {
+        // What waits for the service is refused only when nobody looks any more.
+        if (delivery.kind === 'none') parsed(supportRequests.submit.body, request);
         setStep('sending');
         setDelivery({ kind: 'open', request });
         files.edit({ requestId });
@@ -139,6 +143,24 @@ export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
         }
       });
     },
+
+    /** Nothing stands in the form that would be lost by another message. */
+    isEmpty: !draft.message.trim() && !attachments.length,
+
+    /** A refused message stands in the form again, with the reason. */
+    takeBack: (id: string) =>
+      operate(async () => {
+        const { message, reason } = await readRefused(id);
+        const { email, category, message: text, diagnostics } = message;
+        words.edit({
+          ...{ email, category, message: text },
+          diagnostics: diagnostics as SupportDiagnostics | undefined,
+          withDiagnostics: diagnostics !== undefined,
+        });
+        files.edit({ attachments: heldAgain(message.attachments) });
+        setDelivery({ kind: 'none' });
+        throw new Error(reason);
+      }),
 
     reset() {
       discard();

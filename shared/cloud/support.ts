@@ -51,4 +51,12 @@ export interface LocalSupportSubmission {
   reference: string | undefined;
   /** In milliseconds. */
   recorded: number;
+  /** It was refused, and its person can have it back. */
+  isKept: boolean;
+}
+
+/** A message that was refused after its person had left it to the app. */
+export interface RefusedSupportMessage {
+  message: SupportMessage;
+  reason: string;
 }

@@ -78,6 +78,22 @@ test.each([
   expect(post).toHaveBeenCalledTimes(seconds ? 2 : 1);
 });
 
+test('a refused message is there for its person to change, and for nobody else', async () => {
+  const { outbox, post, person } = scene();
+  const message = draft();
+  post.mockRejectedValueOnce(new TypeError('fetch failed'));
+  await outbox.submit(message);
+  vi.setSystemTime(Date.now() + 15_000);
+  post.mockRejectedValueOnce(new CloudRequestError('Enter a whole address.', 400));
+  await outbox.reconcile();
+  expect(await outbox.status()).toMatchObject([{ status: 'rejected', isKept: true }]);
+  const { requestId } = message.body;
+  const kept = { message: message.body, reason: 'Enter a whole address.' };
+  expect(await outbox.refused(requestId)).toEqual(kept);
+  person.id = 'u2';
+  await expect(outbox.refused(requestId)).rejects.toThrow('no longer');
+});
+
 test('messages wait for their own person', async () => {
   const { outbox, post, person, list } = scene();
   post.mockRejectedValueOnce(new TypeError('fetch failed'));

@@ -1,4 +1,9 @@
-import type { LocalSupportSubmission } from '../../../shared/cloud/index.ts';
+import {
+  type LocalSupportSubmission,
+  type RefusedSupportMessage,
+  type SupportMessage,
+  supportRequests,
+} from '../../../shared/cloud/index.ts';
 import { CloudRequestError, isFinalRefusal } from '../../base/errors/index.ts';
 import { type SupportRequest, supportConsent } from './consent.ts';
 import { OutboxRows, type SupportOutboxRow } from './rows.ts';
@@ -18,6 +23,9 @@ interface SupportOutboxOptions {
   supportActor: () => string | undefined;
   post: (path: string, body: unknown) => Promise<unknown>;
 }
+
+const isRefused = ({ status, body }: SupportOutboxRow) =>
+  status === 'rejected' && body !== undefined;
 
 /**
  * Keeps every message to support on this computer until the cloud has taken or refused it. However often one
@@ -44,13 +52,18 @@ export class SupportOutbox {
   async status(): Promise<LocalSupportSubmission[]> {
     const actor = this.#supportActor();
     if (!actor) return [];
-    return this.#rows.of(actor).map(({ row: { id, path, status, reference, recorded } }) => ({
-      id,
-      path,
-      status,
-      reference,
-      recorded,
-    }));
+    return this.#rows.of(actor).map(({ row }) => {
+      const { id, path, status, reference, recorded } = row;
+      return { id, path, status, reference, recorded, isKept: isRefused(row) };
+    });
+  }
+
+  /** A message that was refused, for its person to change it. */
+  async refused(id: string): Promise<RefusedSupportMessage> {
+    const actor = this.#supportActor();
+    const row = actor && this.#rows.readable(this.#rows.file(actor, id));
+    if (!row || !isRefused(row)) throw new Error('This message is no longer on this computer.');
+    return { message: row.body as SupportMessage, reason: row.reason ?? '' };
   }
 
   /** Answers what the cloud says, "pending" when the message has to wait, or how it ended the last time. */
@@ -125,8 +138,13 @@ export class SupportOutbox {
     } catch (error) {
       if (isFinalRefusal(error)) {
         const { reference } = error;
-        const status = reference ? 'unknown' : 'rejected';
-        this.#rows.save(file, { ...finished, status, reference });
+        const isWritten = row.path === supportRequests.submit.path;
+        this.#rows.save(file, {
+          ...finished,
+          reference,
+          status: reference ? 'unknown' : 'rejected',
+          ...(isWritten && !reference && { body, reason: error.message }),
+        });
         throw error;
       }
       const asked = error instanceof CloudRequestError ? error.retryAfterMs : undefined;

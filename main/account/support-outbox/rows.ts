@@ -10,8 +10,10 @@ const row = z.object({
   fingerprint: z.string(),
   path: z.string(),
   recorded: z.number(),
-  /** Gone as soon as the message is finished. */
+  /** Gone as soon as the message is finished, unless it was refused. */
   body: z.unknown().optional(),
+  /** Why it was refused. */
+  reason: z.string().optional(),
   status: z.enum(['pending', 'sent', 'rejected', 'unknown']),
   retryAt: z.number().optional(),
   reference: z.string().optional(),

@@ -104,6 +104,7 @@ export const isSupportReportRequest = either(
   route('GET', [
     '/api/me/repository-requests',
     '/api/support/local-submissions',
+    '/api/support/local-submissions/{id}',
     '/api/support/cases/{any}',
     reports,
   ]),

@@ -111,6 +111,7 @@ test('support messages go through the queue while it can be kept secret', async 
     accepts: ({ path }) => path === '/api/support',
     submit: vi.fn(async () => ({ status: 'pending' })),
     status: async () => [{ id }],
+    refused: async () => ({}),
   };
   const { gate, api, account } = start(outbox);
   const submit = () => gate({ path: '/api/support', method: 'POST', body: { requestId: id } });

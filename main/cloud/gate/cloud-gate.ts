@@ -16,6 +16,8 @@ export interface SupportOutbox {
   submit(request: WindowRequest): Promise<unknown>;
   /** The signed-in person's messages, newest first. */
   status(): Promise<unknown[]>;
+  /** One of them that was refused. */
+  refused(id: string): Promise<unknown>;
 }
 
 export interface CloudGateOptions {
@@ -53,6 +55,7 @@ const ownerPreparation = cloudPath('/api/workspaces/{any}/owner-preparation');
 const websites = cloudPath('/api/workspaces/{any}/sites');
 const conversation = cloudPath('/api/workspaces/{any}/chats/{any}');
 const messages = cloudPath('/api/workspaces/{any}/chats/{any}/messages');
+const refusedMessage = cloudPath('/api/support/local-submissions/{id}');
 const newWebsite = z.looseObject({ id: z.string() });
 
 /**
@@ -66,6 +69,8 @@ export function createCloudGate(options: CloudGateOptions): (raw: unknown) => Pr
     const { path, method, body } = request;
     if (path === '/api/support/local-submissions')
       return { submissions: outbox?.usable() ? await outbox.status() : [] };
+    const [refused] = refusedMessage(path) ?? [];
+    if (refused) return outbox?.refused(refused);
     const [workspace] = (method === 'POST' && ownerPreparation(path)) || [];
     if (workspace) {
       const orgId = parsed(z.uuid(), workspace);
