@@ -206,7 +206,7 @@ async function startReply(run: Run) {
   };
   reporter.showStep({ ...connecting, state: 'running' });
 
-  const asker = { website: website?.name, title: chat.title };
+  const asker = { orgId, website: website?.name, title: chat.title };
   const interaction: InteractionOptions = {
     signal,
     send: (request) =>

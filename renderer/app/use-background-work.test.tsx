@@ -48,11 +48,43 @@ function Ticking({ state, isShown }: { state: WindowState; isShown: boolean }) {
   return null;
 }
 
+const inWorkspaces = (orgId: string, fields: object = {}) =>
+  ({
+    user: { id: 'u' },
+    workspaces: [{ id: 'o' }, { id: 'p' }, { id: 'q' }],
+    orgId,
+    busy: false,
+    data: {},
+    ...fields,
+  }) as unknown as WindowState;
+
+test('every workspace has its turn, also while another one is on screen', async () => {
+  const ends: (() => void)[] = [];
+  const asked: string[] = [];
+  const workflow = vi.fn(({ orgId, siteId }: { orgId: string; siteId?: string }) => {
+    asked.push(siteId ?? orgId);
+    return new Promise<void>((resolve) => ends.push(resolve));
+  });
+  Object.assign(window, { trellane: { workflow } });
+  const root = createRoot(document.createElement('div'));
+  const show = (state: WindowState) =>
+    act(async () => root.render(<Ticking state={state} isShown />));
+  await show(inWorkspaces('p'));
+  const end = () => act(async () => ends.shift()?.());
+  // The work of the first goes on while the person turns to another one.
+  const sites = [{ id: 's2' }, { id: 's1' }];
+  await show(inWorkspaces('q', { readyOrg: 'q', data: { shared: true, sites } }));
+  expect(asked).toEqual(['p']);
+  for (let turn = 0; turn < 7; turn++) await end();
+  expect(asked).toEqual(['p', 'o', 'q', 's1', 's2', 'o', 'p']);
+  act(() => root.unmount());
+});
+
 test('work begins at once after a decision, or as soon as that under way has ended', async () => {
   const ends: (() => void)[] = [];
   const workflow = vi.fn(() => new Promise<void>((resolve) => ends.push(resolve)));
   Object.assign(window, { trellane: { workflow } });
-  const state = { user: { id: 'u' }, orgId: 'o', busy: false, data: {} } as unknown as WindowState;
+  const state = inWorkspaces('o', { workspaces: [{ id: 'o' }] });
   const root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Ticking state={state} isShown />));
   await act(async () => ends[0]?.());

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { actionRequests, filled, managesWorkspace } from '../../shared/cloud/index.ts';
 import { onChange, onReturn } from '../cloud/index.ts';
 import type { WindowState, WindowStore } from '../window/index.ts';
@@ -8,52 +8,69 @@ const TICK_EVERY = 15_000;
 const LOOK_EVERY = 4000;
 
 /**
- * Lets the main process take up waiting tasks, unless a reply is at work there: regularly, and at once when Actions have
- * changed here. What running ones have asked comes at once, so there must be somebody to show it.
+ * Lets the main process take up waiting tasks, in each workspace in turn: regularly, at once when Actions have changed
+ * here, and when a reply has ended. What running ones have asked comes at once, so there must be somebody to show it.
  */
-export function useTaskTick({ user, orgId, busy, data }: WindowState, isShown: boolean) {
-  const userId = user?.id;
-  const sharedSites = data.shared
-    ? data.sites
-        .map(({ id }) => id)
-        .sort()
-        .join(',')
-    : undefined;
+export function useTaskTick(state: WindowState, isShown: boolean) {
+  const { user, orgId, busy } = state;
+  const userId = isShown ? user?.id : undefined;
+  const ticker = useRef<() => void>(undefined);
+  const places = useEffectEvent(() => placesOf(state));
+
   useEffect(() => {
     const bridge = window.trellane;
-    if (!bridge || !userId || !orgId || !isShown) return;
+    if (!bridge || !userId) return;
+    const end = new AbortController();
     let isRunning = false;
     let isAskedAgain = false;
     async function tick() {
-      if (isRunning) return;
+      if (isRunning || end.signal.aborted) return;
       isRunning = true;
       isAskedAgain = false;
-      const scopes =
-        sharedSites === undefined
-          ? [{}]
-          : sharedSites
-              .split(',')
-              .filter(Boolean)
-              .map((siteId) => ({ siteId }));
-      // What fails is tried again by the next tick, and keeps no other website waiting.
-      for (const scope of scopes)
-        await bridge?.workflow({ orgId, ...scope, action: 'tick' }).catch(() => {});
+      for (const place of places()) {
+        // What fails is tried again by the next tick, and keeps nobody else waiting.
+        await bridge?.workflow({ ...place, action: 'tick' }).catch(() => {});
+        if (end.signal.aborted) return;
+      }
       isRunning = false;
       if (isAskedAgain) tick();
     }
-    // What the person has just asked for goes first.
-    if (!busy) tick();
-    const timer = setInterval(tick, TICK_EVERY);
-    const { path } = filled(actionRequests.list, { org: orgId, query: {} });
-    const end = onChange(path, () => {
+    ticker.current = () => {
       isAskedAgain = true;
       tick();
-    });
+    };
+    const timer = setInterval(tick, TICK_EVERY);
     return () => {
       clearInterval(timer);
-      end();
+      end.abort();
+      ticker.current = undefined;
     };
-  }, [userId, orgId, busy, isShown, sharedSites]);
+  }, [userId]);
+
+  // What the person has just asked for goes first.
+  useEffect(() => {
+    if (userId && orgId && !busy) ticker.current?.();
+  }, [userId, orgId, busy]);
+
+  useEffect(() => {
+    if (!orgId) return;
+    const { path } = filled(actionRequests.list, { org: orgId, query: {} });
+    return onChange(path, () => ticker.current?.());
+  }, [orgId]);
+}
+
+/** The workspace on screen first. One that is only shared with the person is asked for each of its websites. */
+function placesOf({ workspaces, orgId, readyOrg, data }: WindowState) {
+  const shown = workspaces.filter(({ id }) => id === orgId);
+  const others = workspaces.filter(({ id }) => id !== orgId);
+  return [...shown, ...others].flatMap(({ id }): { orgId: string; siteId?: string }[] =>
+    id === readyOrg && data.shared
+      ? data.sites
+          .map((site) => site.id)
+          .sort()
+          .map((siteId) => ({ orgId: id, siteId }))
+      : [{ orgId: id }],
+  );
 }
 
 /**

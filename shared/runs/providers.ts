@@ -87,6 +87,8 @@ export interface ProviderQuestion {
 
 /** The work that a request belongs to, by the names that the person knows it by. */
 export interface Asker {
+  /** Its workspace, which need not be the one on screen. */
+  orgId: string;
   /** Absent for work that belongs to no website. */
   website?: string;
   /** Of the conversation or the Action; absent for work on the website itself. */

@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { CONVERSATION_SOURCE } from '../../cloud/actions/index.ts';
-import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
-import { type Caller, signInCookie } from '../../cloud/test-cloud.ts';
+import type { Row } from '../../cloud/database/index.ts';
+import { EXAMPLE_ACCOUNT, placeHandedOverWebsite } from '../../cloud/seed/index.ts';
+import { type Caller, PASSWORD, signInCookie } from '../../cloud/test-cloud.ts';
 import { actionRequests } from '../../shared/cloud/index.ts';
 import { placeAiTools } from '../support/ai-tools.ts';
 import { type RunningApp, startApp } from '../support/app.ts';
@@ -14,29 +15,48 @@ import { Drawing } from './drawing.ts';
 import { MARKS } from './places.ts';
 import { markOf } from './steps/computers.ts';
 
-/** Here real apps do the work, on two computers of one person. They take their time, so these stories are short. */
+/**
+ * Here real apps do the work, on two computers of one person, who belongs to two workspaces. One WordPress has a place in
+ * both, and the second is on no screen. They take their time, so these stories are short.
+ */
 describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
   const environment = { TRELLANE_AI_TOOLS: placeAiTools().folder };
   let started: Awaited<ReturnType<typeof startSignedIn>>;
   let server: Awaited<ReturnType<typeof serveExampleWebsites>>;
   let robin: Caller;
   let apps: RunningApp[] = [];
-  let [org, bakery, folder] = ['', '', ''];
+  let sites: Pick<Row<'websites'>, 'id' | 'name' | 'workspace_id' | 'verification'>[] = [];
 
   beforeAll(async () => {
     started = await startSignedIn(environment);
     const { cloud, app } = started;
+    const { database } = cloud;
+    await placeHandedOverWebsite(cloud, PASSWORD);
+    // Its owner works there without an account at GitHub.
+    await database.deleteFrom('prepared_workspaces').execute();
     apps = [app, await startSignedInApp(cloud.origin, environment)];
     server = await serveExampleWebsites(cloud);
     for (const { page } of apps) await connectAiTool(page, 'Claude');
     robin = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
-    const site = await cloud.database
+    sites = await database
       .selectFrom('websites')
-      .select(['id', 'workspace_id', 'verification'])
-      .where('name', '=', 'Harbor Bakery')
+      .select(['id', 'name', 'workspace_id', 'verification'])
+      .where('name', 'in', ['Harbor Bakery', 'Harbor Bakery shop'])
+      .orderBy('name')
+      .execute();
+    const { id: user_id } = await database
+      .selectFrom('users')
+      .select('id')
+      .where('email', '=', EXAMPLE_ACCOUNT)
       .executeTakeFirstOrThrow();
-    [org, bakery, folder] = [site.workspace_id, site.id, site.verification.sitePath ?? ''];
-    await cloud.database.deleteFrom('tasks').execute();
+    const elsewhere = { workspace_id: sites[1]?.workspace_id ?? '', user_id };
+    await database
+      .insertInto('members')
+      .values({ ...elsewhere, role: 'admin' })
+      .execute();
+    // The apps learn of it.
+    for (const { page } of apps) await page.reload();
+    await database.deleteFrom('tasks').execute();
   });
   afterAll(async () => {
     for (const app of apps) await app.stop();
@@ -47,12 +67,12 @@ describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
   const all = () =>
     started.cloud.database
       .selectFrom('tasks')
-      .select(['id', 'title', 'status', 'error', 'revision'])
+      .select(['id', 'title', 'status', 'error', 'revision', 'workspace_id'])
       .orderBy('title')
       .execute();
   const decide = (
     action: 'approve' | 'retry',
-    { id, revision }: { id: string; revision: number },
+    { id, revision, workspace_id: org }: { id: string; revision: number; workspace_id: string },
   ) => robin.send(actionRequests.decide, { org, task: id, body: { action, revision } });
 
   /** Whoever meets somebody else's work leaves a word of it. */
@@ -62,12 +82,13 @@ describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
   const steps = [
     {
       name: 'an Action is approved',
-      async does(title: string) {
+      async does(title: string, drawing: Drawing) {
+        const { id: site_id, workspace_id } = drawing.of('site').one(sites) ?? {};
         const task = await started.cloud.database
           .insertInto('tasks')
           .values({
-            workspace_id: org,
-            site_id: bakery,
+            workspace_id: workspace_id ?? '',
+            site_id: site_id ?? '',
             title,
             details: `\`\`\`\n${workOf(title)}\n\`\`\``,
             status: 'needs_approval',
@@ -75,7 +96,7 @@ describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
             source: JSON.stringify(CONVERSATION_SOURCE),
             selection: JSON.stringify({ provider: 'claude-code', model: 'sonnet' }),
           })
-          .returning(['id', 'revision'])
+          .returning(['id', 'revision', 'workspace_id'])
           .executeTakeFirstOrThrow();
         await decide('approve', task);
       },
@@ -93,7 +114,7 @@ describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
   test.each([4, 13])(
     'all that was approved is live, once (%i)',
     async (seed) => {
-      const marks = join(folder, MARKS);
+      const marks = join(sites[0]?.verification.sitePath ?? '', MARKS);
       rmSync(marks, { force: true });
       const titles: string[] = [];
       for (const moment of [1, 2, 3, 4, 5]) {
@@ -101,7 +122,7 @@ describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
         const step = moment === 1 ? steps[0] : drawing.one(steps);
         const title = `Action ${seed}.${moment}`;
         if (step === steps[0]) titles.push(title);
-        await step?.does(title);
+        await step?.does(title, drawing);
         // Some die in the middle of it.
         await pause(drawing.lot('pause') * 15_000);
       }

@@ -113,7 +113,7 @@ test('brings a question to the person, and again to a window that was loaded ane
   expect([...state.runs.values()].map(({ taskId }) => taskId)).toEqual([task.id]);
   expect(await tick({ orgId })).toEqual({ busy: true });
   const [runId] = state.runs.keys();
-  const asker = { website: 'Shop', title: 'Menu' };
+  const asker = { orgId, website: 'Shop', title: 'Menu' };
   const asked = { runId, type: 'provider-request', request: { ...request, asker } };
   expect(pushed).toEqual([asked, asked]);
   expect(showWindow).toHaveBeenCalledOnce();

@@ -89,7 +89,7 @@ export async function carryOut(attempt: Attempt) {
       ),
     },
     chatId: session.chatId,
-    asker: { website: websiteName, title: task.title },
+    asker: { orgId: options.orgId, website: websiteName, title: task.title },
     note: backedUp.note,
     facts: {
       task,

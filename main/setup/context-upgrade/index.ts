@@ -149,7 +149,7 @@ function refuseOtherVersion({ target, procedure }: UpgradePlan) {
 
 async function proposalOf(
   { aiTools }: ContextUpgradeOptions,
-  { runId, selection }: Request,
+  { runId, orgId, selection }: Request,
   { signal, push }: Run,
   { plan, folder }: { plan: UpgradePlan; folder: string },
 ) {
@@ -183,7 +183,7 @@ async function proposalOf(
                 push({
                   runId,
                   type: 'provider-request',
-                  request: request && { ...request, asker: { website: website.name } },
+                  request: request && { ...request, asker: { orgId, website: website.name } },
                 }),
             }),
           onEvent(event) {
