@@ -366,6 +366,39 @@ test('a workspace that answers late does not cover the one chosen since', async 
   );
 });
 
+test('whoever comes to another workspace reads so, on a page that it has', async () => {
+  const { page } = await opened();
+  await page.request.post(`${example.cloud.origin}/api/workspaces`, {
+    data: { name: 'Lantern Studio' },
+    headers: { origin: example.cloud.origin },
+  });
+  await page.reload();
+  await tabs(page).first().waitFor();
+  await page.evaluate(() => {
+    window.location.hash = '/actions?section=00000000-0000-4000-8000-000000000001';
+  });
+  await page.getByText('It may have been removed').waitFor();
+  await chooseWorkspace(page, 'Lantern Studio');
+  await page.getByText('You are in the workspace “Lantern Studio” now.').waitFor();
+  await page.getByRole('heading', { name: 'Actions' }).first().waitFor();
+  expect(await page.getByText('It may have been removed').count()).toBe(0);
+
+  // It is there again after a restart, and then it is not the person's any more.
+  await choose(page, 'Team');
+  await page.reload();
+  await page.getByRole('heading', { name: 'Team' }).first().waitFor();
+  const shown = () => page.getByRole('button', { name: 'Choose workspace' }).textContent();
+  await expect.poll(shown).toContain('Lantern Studio');
+  const { database } = example.cloud;
+  await database.deleteFrom('workspaces').where('name', '=', 'Lantern Studio').execute();
+  await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+  await page.getByText('You no longer have access to the workspace “Lantern Studio”.').waitFor();
+  await tabs(page).first().waitFor();
+  await expect.poll(shown).toContain('Vale Studio');
+  await choose(page, 'Dismiss');
+  expect(await page.getByText('You no longer have access').count()).toBe(0);
+});
+
 test('a first message that is saved only after a change of workspace is found in its tab', async () => {
   const { page } = await opened();
   await page.request.post(`${example.cloud.origin}/api/workspaces`, {

@@ -35,6 +35,8 @@ export default {
   noAnswerInTime: 'Trellane did not answer in time.',
   serviceAway:
     'Trellane can’t be reached. Check your connection; everything here goes on by itself as soon as it answers.',
+  workspaceShown: 'You are in the workspace “{name}” now.',
+  workspaceClosed: 'You no longer have access to the workspace “{name}”.',
   AppActionsAgentsAndAutoRun: 'Actions, agents and auto-run',
   AppYourWorkspaceIsWaiting: 'Your workspace is waiting',
   AppOpenTheInvitationFromYourWorkspace:

@@ -38,6 +38,8 @@ export default {
   noAnswerInTime: 'Trellane не відповів вчасно.',
   serviceAway:
     'Немає зв’язку з Trellane. Перевірте підключення; щойно він відповість, усе тут продовжиться саме.',
+  workspaceShown: 'Тепер ви в робочому просторі «{name}».',
+  workspaceClosed: 'Ви більше не маєте доступу до робочого простору «{name}».',
   AppActionsAgentsAndAutoRun: 'Дії, агенти й автоматичний запуск',
   AppYourWorkspaceIsWaiting: 'Робочий простір чекає на вас',
   AppOpenTheInvitationFromYourWorkspace:

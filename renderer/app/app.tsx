@@ -31,6 +31,7 @@ import { hasUnsavedWords } from './unsaved-words.ts';
 import { startUsageAnalytics, type UsageAnalytics } from './usage/index.ts';
 import { useArrival } from './use-arrival.ts';
 import { useForegroundRefresh, useTaskTick } from './use-background-work.ts';
+import { useMove } from './use-move.ts';
 import { useProviders } from './use-providers.ts';
 import { useRoute } from './use-route.ts';
 import { useSession } from './use-session.ts';
@@ -72,6 +73,7 @@ export function App() {
   });
   useTaskTick(state, !loading);
   useForegroundRefresh(store, state, refreshProvider);
+  useMove(store, state, { route, replace });
   useWindowEvent(outdatedEvent, () => store.refresh({ silent: true }));
   useEffect(() => {
     // On the web a workspace can be named in the address, before anybody is known.

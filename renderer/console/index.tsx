@@ -11,7 +11,7 @@ import {
   SheetTitle,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useStore, useWindowFailure, useWindowStore } from '../window/index.ts';
+import { useMovedText, useStore, useWindowFailure, useWindowStore } from '../window/index.ts';
 import { accountDestination, accountSection, addressInWorkspace, type Section } from './address.ts';
 import { ConsoleContexts } from './console-contexts.tsx';
 import { SectionContent } from './section-content.tsx';
@@ -30,6 +30,7 @@ export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
   const t = useT();
   const store = useWindowStore();
   const { refusal, orgId, workspaces } = useStore(store);
+  const moved = useMovedText();
   const failure = useWindowFailure();
   const [isNavigating, setNavigating] = useState(false);
   const section = accountSection(window.location.pathname);
@@ -92,6 +93,11 @@ export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
               <div className="mx-auto max-w-240 p-6 pb-0">
                 <Failure text={refusal} />
               </div>
+            )}
+            {moved && (
+              <p role="status" className="mx-auto max-w-240 p-6 pb-0">
+                {moved}
+              </p>
             )}
             <Contained key={`${orgId} ${section}`}>
               <SectionContent section={section} title={t(title)} />

@@ -23,6 +23,8 @@ export type PageEntry = {
   sidebar?: { place: number; label: LabelKey; icon: LucideIcon };
   /** The page whose line in the sidebar stands for this one. */
   within?: string;
+  /** It belongs to a website or hosting; whoever turns to another workspace stands on this page there. */
+  elsewhere?: string;
   /** It leads through the setup of a website, with the list of setup chats beside it. */
   isSetup?: boolean;
   /** It may show a conversation inside its own layout. */
@@ -94,6 +96,7 @@ export const PAGES = {
       hosting.find(({ id }) => id === hostingId)?.name ?? t('common.AppHostingConnection'),
     section: hostingSections,
     within: 'hostings',
+    elsewhere: 'hostings',
     showsChat: true,
     screen: whenOpened(async () => (await import('../hostings/index.tsx')).HostingPage),
   },
@@ -109,16 +112,20 @@ export const PAGES = {
     sidebar: { place: 4, label: 'common.SidebarAgents', icon: CalendarClock },
     screen: websiteAgents,
   },
-  'site-agents': { title: 'common.AppAgents', screen: websiteAgents },
+  'site-agents': { title: 'common.AppAgents', elsewhere: 'agents', screen: websiteAgents },
   'auto-run': { title: 'common.AppAutoRun', screen: actions },
-  'site-auto-run': { title: 'common.AppAutoRun', screen: actions },
+  'site-auto-run': { title: 'common.AppAutoRun', elsewhere: 'auto-run', screen: actions },
   schedules: {
     title: 'common.navigationSchedules',
     menu: { place: 6, label: 'common.navigationSchedules' },
     sidebar: { place: 5, label: 'common.navigationSchedules', icon: CalendarClock },
     screen: schedules,
   },
-  'site-schedules': { title: 'common.navigationSchedules', screen: schedules },
+  'site-schedules': {
+    title: 'common.navigationSchedules',
+    elsewhere: 'schedules',
+    screen: schedules,
+  },
   actions: {
     title: 'common.navigationActions',
     section: recordId,
@@ -129,11 +136,13 @@ export const PAGES = {
   'site-actions': {
     title: 'common.WorkbenchWebsiteActions',
     section: recordId,
+    elsewhere: 'actions',
     screen: actions,
   },
   'website-settings': {
     title: 'common.WorkbenchWebsiteSettings',
     section: sections,
+    elsewhere: 'chat',
     showsChat: true,
     screen: whenOpened(async () => (await import('../website-settings/index.tsx')).WebsiteSettings),
   },

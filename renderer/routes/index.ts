@@ -43,6 +43,11 @@ export function routeUrl(route: Route, desktop: boolean): string {
   return `${desktop ? '#' : ''}/${page === 'chat' ? '' : page}${query && `?${query}`}`;
 }
 
+/** The page's place in another workspace, which has no website, hosting, Action or skill of the first. */
+export const routeElsewhere = ({ page }: Route): Route => ({
+  page: knownPage(pageEntry(page).elsewhere ?? page),
+});
+
 function queryOf({ page, section, hostingId }: Route): string {
   const sectionPart =
     section && hasSection(page, section) ? `section=${encodeURIComponent(section)}` : '';

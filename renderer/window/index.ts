@@ -46,6 +46,7 @@ export { noticeTyping, pauseInTyping, untilNothingIsWritten } from './typing.ts'
 export { type DraftStore, useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';
 export { useLoad, useTriedLoad } from './use-load.ts';
+export { useMovedText } from './use-moved-text.ts';
 export { untilPageIsGone, useOperation } from './use-operation.ts';
 export { useStore } from './use-store.ts';
 export { useWindowEvent } from './use-window-event.ts';

@@ -19,6 +19,7 @@ async function answer(path: string, value: unknown) {
 }
 
 beforeEach(() => {
+  localStorage.clear();
   waiting.length = 0;
   const api = ({ path }: { path: string }) =>
     new Promise((resolve) => waiting.push({ path, answer: resolve }));
@@ -96,7 +97,8 @@ test('whoever was removed from a workspace goes on in what they still have', asy
   await answer('w1/snapshot', closed);
   await answer('/workspaces', { workspaces: [workspace('w2')] });
   await answer('w2/snapshot', snapshot('a'));
-  expect(store.getState()).toMatchObject({ orgId: 'w2', readyOrg: 'w2', error: '' });
+  const moved = { from: 'w1', isClosed: true };
+  expect(store.getState()).toMatchObject({ orgId: 'w2', readyOrg: 'w2', error: '', moved });
   const refresh = store.refresh();
   await answer('w2/snapshot', closed);
   await answer('/workspaces', { workspaces: [] });

@@ -59,9 +59,21 @@ export type WindowState = {
   error: string;
   /** What the person asked for and did not get. It stays until they dismiss it or ask again. */
   refusal: string;
+  /** How they have come to the workspace on screen from another one, until they have read it. */
+  moved: Moved | undefined;
+};
+
+export type Moved = {
+  /** The name of the workspace before. */
+  from: string;
+  /** They have no part in that one any more. */
+  isClosed: boolean;
 };
 
 const nothingSelected = { orgId: '', data: emptySnapshot, readyOrg: '' };
+
+/** Where somebody goes on after a restart. */
+const lastWorkspace = (userId: string) => `trellane:workspace:${userId}`;
 
 /**
  * Who is signed in, and what they see of which workspace. Answers that come late, to a person, workspace
@@ -86,6 +98,7 @@ export class WindowStore {
       busy: false,
       error: '',
       refusal: '',
+      moved: undefined,
     };
   }
 
@@ -123,7 +136,7 @@ export class WindowStore {
     const isAnother = previous?.id !== user?.id;
     this.change({
       user,
-      ...(isAnother && { error: '', refusal: '' }),
+      ...(isAnother && { error: '', refusal: '', moved: undefined }),
       ...(previous && isAnother && { ...nothingSelected, workspaces: [], workspacesLoaded: false }),
     });
   }
@@ -139,6 +152,11 @@ export class WindowStore {
 
   refuse(refusal: string) {
     this.change({ refusal });
+  }
+
+  /** The person knows how they have come here. */
+  hasArrived() {
+    this.change({ moved: undefined });
   }
 
   setBusy(busy: boolean) {
@@ -160,7 +178,8 @@ export class WindowStore {
     const isCurrent = () => account === this.accountIdentity && request === this.workspaceRequests;
     const workspaces = await this.readWorkspaces(isCurrent);
     if (!workspaces || !isCurrent()) return;
-    const wanted = preferred ?? this.state.orgId;
+    const { user, orgId } = this.state;
+    const wanted = preferred ?? (orgId || (user && localStorage.getItem(lastWorkspace(user.id))));
     const selected = workspaces.find(({ id }) => id === wanted) ?? workspaces[0];
     this.change({
       workspaces,
@@ -278,6 +297,7 @@ export class WindowStore {
     this.state = { ...this.state, ...fields };
     const isAnotherAccount = before.account !== this.accountIdentity;
     if (isAnotherAccount) invalidateAccountApiReads();
+    else if (before.orgId !== this.state.orgId) this.comeFrom(before);
     if (before.scope !== this.scopeKey) {
       if (isAnotherAccount || before.orgId) this.beginning++;
       this.snapshots.invalidate();
@@ -285,5 +305,13 @@ export class WindowStore {
     }
     for (const listener of this.listeners) listener();
     if (before.scope !== this.scopeKey || before.user !== this.state.user) this.refresh();
+  }
+
+  private comeFrom({ orgId, workspaces }: WindowState) {
+    const { user, orgId: next } = this.state;
+    if (user && next) localStorage.setItem(lastWorkspace(user.id), next);
+    const from = workspaces.find(({ id }) => id === orgId)?.name;
+    const isClosed = !this.state.workspaces.some(({ id }) => id === orgId);
+    if (from !== undefined) this.state = { ...this.state, moved: { from, isClosed } };
   }
 }

@@ -9,6 +9,7 @@ import {
   NavigationContext,
   SelectedWebsiteContext,
   useChatList,
+  useMovedText,
   useNavigation,
   useStore,
   useWindowEvent,
@@ -55,6 +56,7 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
   const store = useWindowStore();
   const failure = useWindowFailure();
   const refusal = useWindowState((state) => state.refusal);
+  const moved = useMovedText();
   const workspacesLoaded = useWindowState((state) => state.workspacesLoaded);
   const chats = useChatList();
   const workbench = useNewWorkbench();
@@ -123,10 +125,12 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
               )}
               <NoticeBar
                 error={failure.text}
-                notice={refusal || (notice?.text ?? '')}
-                onDismiss={() =>
-                  refusal ? store.refuse('') : workbench.change({ notice: undefined })
-                }
+                notice={refusal || moved || (notice?.text ?? '')}
+                onDismiss={() => {
+                  if (refusal) store.refuse('');
+                  else if (moved) store.hasArrived();
+                  else workbench.change({ notice: undefined });
+                }}
                 onRetry={isChatPage && !isKnown && !failure.isAway ? undefined : failure.retry}
               />
               <div className="workbench-stage">
