@@ -98,12 +98,15 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
         const delivery = goingOn(task.delivery, decision);
         const asks = hasOpenQuestion(assigned) && { status: 'waiting_for_user' as const };
         const again = { ...queuedFor(userId), ...worker, ...asks, selection, question, delivery };
-        return changeTask(open, task, again, { kind: action });
+        return changeTask(open, task, again, { kind: action, ...(answer && { question }) });
       }
       case 'backlog':
         return changeTask(open, task, { ...PUT_ASIDE, status: 'backlog' }, { kind: 'backlog' });
       case 'decline':
-        return changeTask(open, task, declined(task, userId), { kind: 'decline' });
+        return changeTask(open, task, declined(task, userId), {
+          kind: 'decline',
+          ...(hasOpenQuestion(task) && { question: task.question }),
+        });
       case 'update':
         return edit(open, task, decision);
       case 'publish': {

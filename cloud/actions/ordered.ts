@@ -165,13 +165,24 @@ export async function withdrawRuns(
     )
     .forUpdate()
     .execute();
-  const event = { kind: 'decline', note: 'The skill was disabled for this website.' };
+  const note = 'The skill was disabled for this website.';
   for (const run of runs)
-    await changeTask(open, run, { status: 'declined', waiting: false }, event);
+    if (hasOpenQuestion(run)) await setAside(open, run, { note });
+    else
+      await changeTask(
+        open,
+        run,
+        { status: 'declined', waiting: false },
+        { kind: 'decline', note },
+      );
 }
 
-/** Takes back what a schedule has queued by itself and no computer has begun. */
-export async function withdrawScheduled(open: Database, scheduleId: string) {
+/** Takes back what a schedule has queued by itself, or on these occasions, and no computer has begun. */
+export async function withdrawScheduled(
+  open: Database,
+  scheduleId: string,
+  occasions: readonly Occasion[] = ['Schedule'],
+) {
   const occasion = sql<Occasion>`(
     select coalesce(details->>'note', case kind when 'generated' then 'Schedule' end) from task_events
     where task_id = tasks.id and kind in ('generated', 'queued', 'approve', 'retry')
@@ -185,7 +196,7 @@ export async function withdrawScheduled(open: Database, scheduleId: string) {
     )
     .where('status', 'in', NOT_BEGUN)
     .where('waiting', '=', true)
-    .where(occasion, '=', 'Schedule')
+    .where(occasion, 'in', occasions)
     .forUpdate()
     .execute();
   for (const run of runs) await setAside(open, run, { note: 'Its schedule has ended.' });

@@ -1,5 +1,5 @@
 import { sql } from 'kysely';
-import { UNFINISHED } from '../../shared/cloud/index.ts';
+import { type ActionQuestion, UNFINISHED } from '../../shared/cloud/index.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
 import { ofAction } from './live.ts';
@@ -8,6 +8,7 @@ import type { Task } from './tasks.ts';
 const LONGEST_WORDS = 8000;
 const MOST_STEPS = 40;
 const MOST_MESSAGES = 50;
+const MOST_ANSWERS = 20;
 const STOPS = ['stopped', 'canceled', 'verification_failed', ...UNFINISHED];
 
 /**
@@ -61,7 +62,8 @@ export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
     .orderBy('position', 'desc')
     .limit(MOST_MESSAGES)
     .execute();
-  if (!stop && !last && !people.length) return;
+  const answeredBefore = task.phase === 'generate' ? await answersTo(open, id) : [];
+  if (!stop && !last && !people.length && !answeredBefore.length) return;
   return {
     ...(stop && { error: stop.details.note ?? '' }),
     ...(last && {
@@ -78,7 +80,36 @@ export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
     people: people
       .reverse()
       .map(({ author, text, at }) => ({ author: author ?? '', text, at: at.toISOString() })),
+    ...(answeredBefore.length && { answeredBefore }),
   };
+}
+
+/**
+ * What the looks of a schedule have asked so far, with people's answers. One that was declined has none. What somebody has
+ * permitted was for that look alone.
+ */
+async function answersTo(open: Database, taskId: string) {
+  const question = sql<ActionQuestion>`details->'question'`;
+  const answered = await open
+    .selectFrom('task_events')
+    .select([question.as('question'), 'created_at'])
+    .where('task_id', 'in', (look) =>
+      look
+        .selectFrom('schedule_runs')
+        .innerJoin('schedule_runs as this', 'this.schedule_id', 'schedule_runs.schedule_id')
+        .select('schedule_runs.task_id')
+        .where('this.task_id', '=', taskId),
+    )
+    .where(question, 'is not', null)
+    .where(sql`details->'question'->'permission'`, 'is', null)
+    .orderBy('created_at', 'desc')
+    .limit(MOST_ANSWERS)
+    .execute();
+  return answered.reverse().map(({ question: { text, answer }, created_at }) => ({
+    question: text,
+    ...(answer !== undefined && { answer }),
+    at: created_at.toISOString(),
+  }));
 }
 
 /** The first one of the order as it stands now: what was said before went into the order, or was done. */

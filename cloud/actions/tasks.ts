@@ -186,12 +186,19 @@ export async function demandStillAllowed(
   if (!(await isStillAllowed(open, workspace_id, work))) throw movedOn();
 }
 
+interface Happening {
+  kind: string;
+  note?: string | undefined;
+  /** What people have answered, or declined to. */
+  question?: ActionQuestion | null;
+}
+
 /** Changes the Action and tells its history what was before. */
 export async function changeTask(
   open: Database,
   task: Task,
   changes: Partial<Task>,
-  event: { kind: string; note?: string },
+  event: Happening,
 ): Promise<Task> {
   const changed = { ...task, ...changes };
   if (changes.waiting) await demandStillAllowed(open, changed);
@@ -214,10 +221,15 @@ export async function changeTask(
 export async function recordEvent(
   open: Database,
   task: Task,
-  { kind, note }: { kind: string; note?: string | undefined },
+  { kind, note, question }: Happening,
   previous?: TaskEvent['details']['previous'],
 ) {
-  const details = { ...(note && { note }), ...(previous && { previous }), current: recorded(task) };
+  const details = {
+    ...(note && { note }),
+    ...(question && { question }),
+    ...(previous && { previous }),
+    current: recorded(task),
+  };
   await open
     .insertInto('task_events')
     .values({ task_id: task.id, kind, revision: task.revision, details: JSON.stringify(details) })

@@ -610,6 +610,25 @@ test('an agent’s waiting work follows its settings, which leave its schedule o
   expect(await tasks()).toMatchObject([{ waiting: false, status: 'declined' }]);
 });
 
+test('what an agent has asked stays when it is disconnected, and its work ends with the answer', async () => {
+  const { save, run } = await securityAgent();
+  const { id } = await run();
+  const attempt = (await claim(owner, laptop))?.attempt ?? '';
+  const question = 'Did you add the account wp_support7?';
+  const report = { summary: 'I looked.', disposition: 'waiting_for_user', question };
+  await owner.ask(attemptRequests.report, { org, task: id, body: { attempt, report } });
+  // The next round has taken it along.
+  const { id: next } = await run();
+  await save(1, { connected: false });
+  expect(await tasks()).toMatchObject([
+    { status: 'complete' },
+    { id: next, status: 'waiting_for_user', waiting: false, question: { text: question } },
+  ]);
+  const answer = { action: 'retry' as const, revision: 1, answer: 'No, remove it.' };
+  await owner.ask(actionRequests.decide, { org, task: next, body: answer });
+  expect(await claim(owner, laptop)).toMatchObject({ id: next, question: { text: question } });
+});
+
 test('an agent runs after one interval once it is enabled, and no more when it is disconnected', async () => {
   const place = { org, site, agent: 'agent-seo-basics' };
   const me = (await owner.ask(websiteAgentRequests.ofWebsite, place)).currentUserId;

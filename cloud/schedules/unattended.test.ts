@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { actionRequests, attemptRequests, workspaceRequests } from '../../shared/cloud/index.ts';
-import { withdrawScheduled } from '../actions/index.ts';
+import { withdrawRuns, withdrawScheduled } from '../actions/index.ts';
 import { scheduledSkill } from '../skills/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { startDueWork } from './due.ts';
@@ -90,7 +90,7 @@ async function approvedAction(title: string) {
 }
 
 const read = async (task: string) => (await robin.ask(actionRequests.read, { org, task })).task;
-async function decide(task: string, action: 'approve' | 'retry', words: object = {}) {
+async function decide(task: string, action: 'approve' | 'retry' | 'decline', words: object = {}) {
   const { revision } = await read(task);
   return robin.ask(actionRequests.decide, { org, task, body: { action, revision, ...words } });
 }
@@ -146,7 +146,7 @@ test('what a look at a website asks stands among its Actions until it is answere
 });
 
 test('only the latest look of a schedule asks, and knows what the one before wanted to know', async () => {
-  const schedule = await dailyLook();
+  await dailyLook();
   await onDay(1);
   await report(await claimed(), asking);
   await onDay(2);
@@ -156,12 +156,20 @@ test('only the latest look of a schedule asks, and knows what the one before wan
   expect(next).toMatchObject({ id: tasks[0]?.id, question: { text: QUESTION } });
   await report(next, { summary: 'All is well.' });
   expect((await list()).tasks).toEqual([]);
+});
 
-  // No computer takes up what its schedule has left, but people can still answer.
-  await onDay(3);
+test.each([
+  { ended: 'schedule', end: (schedule: string) => withdrawScheduled(cloud.database, schedule) },
+  {
+    ended: 'skill',
+    end: () => withdrawRuns(cloud.database, { siteId: site, skillId: skill }),
+  },
+])('what a look has asked can be answered also when its $ended has ended', async ({ end }) => {
+  const schedule = await dailyLook();
+  await onDay(1);
   await report(await claimed(), asking);
-  await onDay(4);
-  await withdrawScheduled(cloud.database, schedule);
+  await onDay(2);
+  await end(schedule);
   expect(await claim()).toBeNull();
   const [left] = (await list()).tasks;
   expect(left).toMatchObject({ status: 'waiting_for_user', question: { text: QUESTION } });
@@ -191,6 +199,27 @@ test('a look that was cut off keeps its question, or the answer, for the next on
   expect((await list()).tasks).toEqual([]);
   await onDay(4);
   expect(await claimed()).toMatchObject({ question: { ...question, answer: 'No, remove it.' } });
+});
+
+test('later looks know what people have answered, and what they have declined', async () => {
+  await dailyLook();
+  await onDay(1);
+  const first = await claimed();
+  await report(first, asking);
+  await decide(first.id, 'retry', { answer: 'Yes, we did.' });
+  const again = await claimed();
+  const declined = { ...asking, question: 'May I remove it?' };
+  await report(again, declined);
+  await decide(first.id, 'decline');
+  await onDay(2);
+  const next = await claimed();
+  expect(next.question).toBeUndefined();
+  const at = expect.any(String);
+  const answeredBefore = [
+    { question: QUESTION, answer: 'Yes, we did.', at },
+    { question: declined.question, at },
+  ];
+  expect(next.recovery).toMatchObject({ answeredBefore });
 });
 
 test('the first answer counts, and the look stays with the computer of its schedule', async () => {

@@ -216,25 +216,18 @@ async function approveRuns(open: Database, siteAgentId: string, by: 'saved' | 'e
     .execute();
 }
 
-/** Without the agent, or anybody who runs it, a website gets no more runs, not even those that still wait. */
+/**
+ * Without the agent, or anybody who runs it, a website gets no more runs, not even those that still wait. What one has
+ * asked stays until somebody answers or declines.
+ */
 async function endWork(open: Database, siteAgentId: string) {
-  await open
+  const schedules = await open
     .updateTable('schedules')
     .set({ status: 'paused', next_due: null })
     .where('site_agent_id', '=', siteAgentId)
+    .returning('id')
     .execute();
-  await open
-    .updateTable('tasks')
-    .set({ waiting: false, status: 'declined' })
-    .where(({ or, eb }) => or([eb('waiting', '=', true), eb('status', '=', 'waiting_for_user')]))
-    .where('id', 'in', (run) =>
-      run
-        .selectFrom('schedule_runs')
-        .innerJoin('schedules', 'schedules.id', 'schedule_id')
-        .select('schedule_runs.task_id')
-        .where('site_agent_id', '=', siteAgentId),
-    )
-    .execute();
+  for (const { id } of schedules) await withdrawScheduled(open, id, ['Schedule', 'Run now']);
 }
 
 /** Queues one run, whatever was changed since the person looked. Answers its id, also when it is asked again. */
