@@ -95,8 +95,15 @@ export async function readWebsite(
   const read = parts.flatMap(({ path, content }) =>
     'links' in content ? { own: path, ...content.links } : [],
   );
+  // A link that lies in the way of what WordPress has elsewhere is none of the website's.
+  const isInTheWay = (path: string, own: string) =>
+    elsewhere.some(
+      (part) => part.path.length > own.length && `${path}/`.startsWith(`${part.path}/`),
+    );
   const linked = read.flatMap(({ own, linked }) =>
-    linked.map(({ path, place }) => ({ path: posix.join(own, path), place })),
+    linked
+      .map(({ path, place }) => ({ path: posix.join(own, path), place }))
+      .filter(({ path }) => !isInTheWay(path, own)),
   );
   const others = read.flatMap(({ own, others }) => others.map((path) => posix.join(own, path)));
   const beside = leftBeside(places, linked);

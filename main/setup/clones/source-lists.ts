@@ -8,6 +8,8 @@ import type { StagedTree } from './folders.ts';
 // What the agent has had the server list beside its files.
 
 const LINKS = 'source-links.tsv';
+/** In what WordPress has elsewhere. */
+const PART_LINKS = 'source-part-links.tsv';
 const TABLES = 'source-tables.txt';
 const OTHER_TABLES = 'source-other-tables.txt';
 const PLACES = 'source-places.tsv';
@@ -52,15 +54,18 @@ export async function listedLinks(
   tree: StagedTree,
 ): Promise<ListedLinks | undefined> {
   const listed = linksIn(await listAt(staging, LINKS));
-  if (!listed) return;
+  const within = linksIn(await listAt(staging, PART_LINKS));
+  if (!listed || !within) return;
   const places = placesIn(await listAt(staging, PLACES));
   const { elsewhere = [], missing = [] } = places ?? {};
-  const { linked, others } = listed;
   // What a link leads to that lies in the way of WordPress's own is not wanted.
   const isWanted = (path: string) =>
     !elsewhere.some((place) => path === place.path || path.startsWith(`${place.path}/`));
+  const linked = [...listed.linked.filter(({ path }) => isWanted(path)), ...within.linked];
+  const others = [...listed.others, ...within.others];
   const leftOut = [
     ...listed.leftOut.filter(({ path }) => isWanted(path)),
+    ...within.leftOut,
     ...missing.map((link) => ({ ...link, isInside: false })),
   ];
   const here = new Set([...tree.directories, ...tree.files].map(({ path }) => path));
@@ -68,9 +73,7 @@ export async function listedLinks(
   const unlisted = tree.links.filter((path) => !known.has(path));
   return {
     leftOut: [...leftOut, ...unlisted.map((path) => ({ path, place: '', isInside: false }))],
-    missing: [...listed.folders, ...listed.files].filter(
-      (path) => isWanted(path) && !here.has(path),
-    ),
+    missing: linked.flatMap(({ path }) => (here.has(path) ? [] : path)),
     places: places
       ? { folder: places.folder, elsewhere, linked, others, beside: leftBeside(places, linked) }
       : null,
