@@ -57,12 +57,17 @@ function useWhereabouts({ folder, deviceId }: WayBackRequest) {
   const [place, setPlace] = useState<'here' | 'gone' | 'elsewhere'>();
   useEffect(() => {
     let isCurrent = true;
-    window.trellane?.wayBack({ folder, deviceId }).then(
-      (found) => isCurrent && setPlace(found),
-      () => {},
-    );
+    const look = () =>
+      window.trellane?.wayBack({ folder, deviceId }).then(
+        (found) => isCurrent && setPlace(found),
+        () => {},
+      );
+    look();
+    // Another Action's may have needed its room meanwhile.
+    window.addEventListener('focus', look);
     return () => {
       isCurrent = false;
+      window.removeEventListener('focus', look);
     };
   }, [folder, deviceId]);
   return place;

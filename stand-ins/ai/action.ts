@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { parsedJson } from '../../shared/parsed.ts';
 import type { Turn } from './behaviour.ts';
+import { documentAt } from './documents.ts';
 import type { Action } from './prompt.ts';
 import { type Instruction, instructionsOf } from './words.ts';
 
@@ -76,11 +77,10 @@ const commandsIn = (message: string) =>
   [...message.matchAll(/^```.*\n([\s\S]*?)^```/gm)].map(([, block = '']) => block.trim());
 
 /** An update goes as the agent is told to do it: with the way back prepared, and taken where the website breaks. */
-async function asInstructed({ instructions }: Turn, command: string): Promise<string> {
+async function asInstructed(turn: Turn, command: string): Promise<string> {
   const [, kind, name] = /^wp (plugin|theme) update ([\w-]+)$/.exec(command) ?? [];
-  const [, core = ''] = /skills and agents are under (.+\/cores\/\w+)\./.exec(instructions) ?? [];
-  if (!kind || !core) return command;
-  const guide = join(core, 'system-skills/brightfen-project/update.md');
+  const guide = documentAt(turn, 'system-skills/brightfen-project/update.md');
+  if (!kind || !guide) return command;
   const update = /^TRELLANE_PUTS_BACK=1 bash <<"END"\nkind=.*?^END$/ms.exec(
     await readFile(guide, 'utf8'),
   )?.[0];

@@ -11,6 +11,7 @@ import { historyIn, readPrompt } from './prompt.ts';
 import { asksForStudy, studyWebsite } from './study.ts';
 import { until } from './until.ts';
 import { upgradeContext } from './upgrade.ts';
+import { backupNamed, bringBack } from './way-back.ts';
 import { type Instruction, instructionsOf, wordTable } from './words.ts';
 import {
   recommendsWorkflow,
@@ -83,6 +84,11 @@ export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
   }
   if (asksForStudy(message)) {
     await studyWebsite(turn, message);
+    return 'complete';
+  }
+  const backup = backupNamed(message);
+  if (!instructions.length && backup) {
+    await bringBack(turn, backup);
     return 'complete';
   }
   if (!instructions.length && recommendsWorkflow(turn)) {
