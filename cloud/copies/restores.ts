@@ -6,9 +6,13 @@ import type { ServerPlace } from '../website-server/index.ts';
 
 type Parts = Pick<Services, 'database' | 'servers'>;
 
-/** Names a restore of this website that was cut off halfway, or says that this command had brought back all of it. */
+/**
+ * Says whether a restore of this website was cut off halfway, and whether it is put back at this moment, or that this
+ * command had brought back all of it.
+ */
 const lookFor = (command: string) => `kept=$(cat ~/trellane-restore/under-way 2>/dev/null) &&
-[ "$(cat ~/trellane-restore/"$kept"/website)" = "$(pwd -P)" ] && echo closed
+[ "$(cat ~/trellane-restore/"$kept"/website)" = "$(pwd -P)" ] &&
+{ flock -n ~/trellane-restore/lock true && echo closed || echo puttingBack; }
 grep -qsxF ${command} ~/trellane-restore/replaced-*/done && echo back`;
 
 /** How the website's last restore stands, as long as that is news; nothing where there was none. */
@@ -40,7 +44,8 @@ export async function lastRestore(
     limit: 15_000,
   });
   if (exitCode === null) throw new Refusal(409, 'The website’s server does not answer.');
-  if (stdout.includes('closed')) return { ...known, state: 'closed' };
+  for (const state of ['closed', 'puttingBack'] as const)
+    if (stdout.includes(state)) return { ...known, state };
   return told(stdout.includes('back') ? 'back' : 'before');
 }
 
@@ -58,11 +63,18 @@ const isOldNews = async (
     .limit(1)
     .executeTakeFirst()) !== undefined;
 
-/** Ends a restore that was cut off: the website is as it was before. */
+/** It goes on by itself where it takes longer than anybody waits for an answer. */
+const PUT_BACK = `cd ~/trellane-restore || exit
+bash put-back </dev/null >put-back.log 2>&1 &
+for second in $(seq 45); do
+  kill -0 $! 2>/dev/null || { wait $! && exit; cat put-back.log >&2; exit 1; }
+  sleep 1
+done`;
+
+/** Ends a restore that was cut off: the website is as it was before, or will be soon. */
 export async function putBack({ servers }: Pick<Parts, 'servers'>, place: ServerPlace | string) {
   if (typeof place === 'string') throw new Refusal(409, place);
-  const command = 'TRELLANE_PUTS_BACK=1; bash ~/trellane-restore/put-back';
-  const { exitCode, stderr } = await servers.run(place, { command });
+  const { exitCode, stderr } = await servers.run(place, { command: PUT_BACK });
   if (exitCode === 0) return;
   console.error('A website could not be put back:', stderr);
   throw new Refusal(

@@ -25,7 +25,7 @@ interface RestoreNoteProps {
 
 /**
  * How a website stands that this conversation was bringing back from its backup when its reply ended early. One that is
- * closed since then is so in all of its conversations.
+ * closed since then is so in all of its conversations, until it has been put back.
  */
 export function RestoreNote({ orgId, site, chatId, isCutOff }: RestoreNoteProps) {
   const t = useT();
@@ -33,14 +33,16 @@ export function RestoreNote({ orgId, site, chatId, isCutOff }: RestoreNoteProps)
   const { value, reload } = useRemote(copyRequests.lastRestore, place);
   const { isBusy, failure, operate } = useOperation();
   const isClosed = value?.last?.state === 'closed';
-  const last = isClosed || value?.last?.chatId === chatId ? value?.last : undefined;
-  const isUnderWay = last?.state === 'running' || last?.state === 'puttingBack';
+  const isPuttingBack = value?.last?.state === 'puttingBack';
+  const concernsAll = isClosed || isPuttingBack;
+  const last = concernsAll || value?.last?.chatId === chatId ? value?.last : undefined;
+  const isUnderWay = isPuttingBack || last?.state === 'running';
   useEffect(() => {
     if (!isUnderWay) return;
     const looking = setInterval(reload, LOOK_EVERY);
     return () => clearInterval(looking);
   }, [isUnderWay, reload]);
-  if (!last || (!isClosed && !isCutOff)) return null;
+  if (!last || (!concernsAll && !isCutOff)) return null;
 
   const putBack = () =>
     operate(async () => {
