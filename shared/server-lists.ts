@@ -1,6 +1,7 @@
 import asVisitors from './as-visitors.sh?raw';
 import type { CopyLink } from './cloud/index.ts';
 import ownWebsite from './own-website.sh?raw';
+import replaced from './replaced.sh?raw';
 import websiteLinks from './website-links.sh?raw';
 
 // What a website's server tells of itself, in the service's exports and in the clones that agents make.
@@ -25,6 +26,19 @@ export const LINK_COMMANDS = `${ownWebsite}\n${websiteLinks}`;
 /** How a visitor finds a page, asked from the website's own server: a line that begins with "works", or with what came. */
 export const visitorAt = (address: string) =>
   `bash <<"END"\n${asVisitors}\nas_visitors <<"PAGE"\n${address}\nPAGE\nEND`;
+
+/**
+ * Removes what websites had before they were brought back from their backups, once a month is over, and what was cut off on
+ * its way there.
+ */
+export const TIDY_REPLACED = `[ ! -d ~/trellane-restore ] || bash >/dev/null 2>&1 <<"END"
+shopt -s nullglob
+work=~/trellane-restore
+exec 9>>"$work/lock"
+flock -n 9 && [ ! -f "$work/under-way" ] || exit
+${replaced}
+tidy
+END`;
 
 interface FoundLinks {
   /** Folders and files elsewhere in the account, by the paths that lead to them. */

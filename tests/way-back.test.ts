@@ -4,6 +4,7 @@ import {
   chmodSync,
   copyFileSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -29,7 +30,7 @@ import { compareInventory } from '../main/setup/clones/inventory.ts';
 import { listedDatabaseSum, listedLinks, listedTables } from '../main/setup/clones/source-lists.ts';
 import { copyRequests } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
-import { EXPORT_OPTIONS, PLACE_COMMANDS } from '../shared/server-lists.ts';
+import { EXPORT_OPTIONS, PLACE_COMMANDS, TIDY_REPLACED } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import {
   done,
@@ -129,9 +130,13 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('a website with all that it has', 
     writeFileSync(join(home, 'shared/recipes/rye.txt'), 'rye');
     for (const name of ['recipes', 'bread'])
       symlinkSync('../shared/recipes', join(siteFolder, name));
+    symlinkSync('../shared/recipes', join(home, 'contents/recipes'));
     // As it came with WordPress, and is used no more.
     mkdirSync(join(siteFolder, 'wp-content/plugins'), { recursive: true });
     writeFileSync(join(siteFolder, 'wp-content/plugins/old.php'), '<?php');
+    mkdirSync(join(home, 'contents/media'));
+    writeFileSync(join(home, 'contents/media/oven.txt'), 'oven');
+    symlinkSync('../../shared', join(siteFolder, 'wp-content/media'));
     await wp(
       'db query',
       `SET NAMES utf8mb4; UPDATE wp_options SET option_value = 'Rye 🥯' WHERE option_name = 'blogname';
@@ -237,6 +242,7 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     expect(await run(database)).toBe('The database is here.');
 
     const copy = join(destination, 'website');
+    expect(readFileSync(join(copy, 'wp-content/recipes/rye.txt'), 'utf8')).toBe('rye');
     const { signal } = new AbortController();
     const tree = await stagedTree(copy, signal);
     const inventory = join(destination, 'source-inventory.tsv');
@@ -252,7 +258,10 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
           { path: 'wp-content', place: join(home, 'contents') },
         ],
         linked: expect.arrayContaining(
-          ['bread', 'recipes'].map((path) => ({ path, place: join(home, 'shared/recipes') })),
+          ['bread', 'recipes', 'wp-content/recipes'].map((path) => ({
+            path,
+            place: join(home, 'shared/recipes'),
+          })),
         ),
         others: ['clients/shop'],
         beside,
@@ -342,10 +351,11 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     });
     expect(await facts()).toBe(before);
     expect(readdirSync(website.siteFolder)).not.toContain('sale.php');
-    for (const name of ['recipes', 'bread']) {
+    for (const name of ['recipes', 'bread', '../contents/recipes']) {
       expect(readlinkSync(join(website.siteFolder, name))).toBe(join(home, 'shared/recipes'));
       expect(readFileSync(join(website.siteFolder, name, 'rye.txt'), 'utf8')).toBe('rye');
     }
+    expect(lstatSync(join(home, 'contents/media')).isDirectory()).toBe(true);
     expect(statSync(join(website.siteFolder, 'index.php')).mode & 0o777).toBe(0o644);
     expect(statSync(join(home, 'wp-config.php')).mode & 0o777).toBe(0o600);
   }, 600_000);
@@ -441,8 +451,13 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     expect(existsSync(join(website.siteFolder, 'wp-cron.php'))).toBe(false);
     await run(bring, part);
 
-    // Nothing of it stays once nobody wants it.
-    const kept = (await done(website.run('ls ~/trellane-restore | grep replaced'))).split('\n');
+    // Nothing of it stays once nobody wants it, or a month is over.
+    const listed = async () =>
+      (await done(website.run('ls ~/trellane-restore | grep replaced'))).split('\n');
+    const [former = '', ...kept] = await listed();
+    await done(website.run(`touch -d '31 days ago' ~/trellane-restore/${former}`));
+    await done(website.run(TIDY_REPLACED));
+    expect(await listed()).toEqual(kept);
     for (const forget of kept) await run(bring, { forget });
     expect(await wp('db query', "SHOW TABLES LIKE 'replaced%'")).toBe('');
     const work = resolve(home, '../trellane-restore');
@@ -460,6 +475,38 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     rmSync(df);
     expect(await state()).toBe('back');
     await change('DROP TABLE wp_loaves; DROP FUNCTION newer');
+  }, 600_000);
+
+  test('is as it was when it is cut off between two disks', async () => {
+    const before = await facts();
+    const files = () => done(website.run('find . ../contents ! -name .maintenance | sort'));
+    const former = await files();
+    const stat = join(website.server.programs, 'stat');
+    writeFileSync(
+      stat,
+      '#!/bin/sh\ncase $3 in */trellane-restore*) echo 1 ;; *) echo 2 ;; esac\n',
+      {
+        mode: 0o755,
+      },
+    );
+    // Cut off when a part of the folder has been copied, on the way there or back.
+    const cp = join(website.server.programs, 'cp');
+    const work = resolve(home, '../trellane-restore');
+    for (const place of [`${work}/replaced`, website.siteFolder]) {
+      const half = `case $4 in ${place}*wp-includes*) find "$4" -name "*.php" -delete; touch ${work}/copied; sleep 60 ;; esac`;
+      writeFileSync(cp, `#!/bin/sh\n/bin/cp "$@"\n${half}\n`, { mode: 0o755 });
+      const cut = run(bring);
+      await expect.poll(() => existsSync(join(work, 'copied')), { timeout: 60_000 }).toBe(true);
+      signal('KILL');
+      await cut;
+      rmSync(cp);
+      rmSync(join(work, 'copied'));
+      const ids = { org: website.site.workspace_id, site: website.site.id };
+      await website.person.ask(copyRequests.putBack, ids);
+      expect(await files()).toBe(former);
+      expect(await facts()).toBe(before);
+    }
+    rmSync(stat);
   }, 600_000);
 
   test('names all that is missing before it touches anything', async () => {

@@ -4,6 +4,7 @@ import type { CopyExport, CopyManifest } from '../../shared/cloud/index.ts';
 import {
   EXPORT_OPTIONS,
   OTHER_TABLES,
+  TIDY_REPLACED,
   tablesIn,
   UNREAD_ROUTINES,
 } from '../../shared/server-lists.ts';
@@ -97,6 +98,7 @@ const exportCommand = (php: string, others: readonly string[]) => `umask 077
 here=$(pwd -P) place=$HOME
 case "$place/" in "$here/"*) place=\${TMPDIR:-/tmp};; esac
 find "$place" -maxdepth 1 -name '.trellane-export.*' -mmin +1440 -exec rm -rf {} + 2>/dev/null
+${TIDY_REPLACED}
 folder=$(mktemp -d "$place/.trellane-export.XXXXXX") || exit
 trap 'rm -rf "$folder"' EXIT
 trap 'exit 1' HUP INT TERM PIPE
