@@ -330,6 +330,8 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     const hidden = `UPDATE wp_usermeta SET meta_value = ' a:1:{s:13:"administrator";b:0;}'
         WHERE meta_key = 'wp_capabilities' AND user_id = (SELECT ID FROM wp_users WHERE user_login = 'quiet');
       ALTER TABLE wp_users DROP user_pass, ADD user_pass VARCHAR(255) AS (MD5('known'));
+      ALTER TABLE wp_users ADD CONSTRAINT keep_out CHECK (user_login <> 'robin' OR user_activation_key <> '');
+      CREATE VIEW wp_shown AS SELECT ID FROM wp_posts;
       CREATE TABLE wp_jobs (id INT, hook VARCHAR(99));
       INSERT INTO wp_jobs VALUES (1, 'open_door'), (2, 'open_door');
       CREATE TABLE wp_films (id INT, code VARBINARY(99));
@@ -353,6 +355,17 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     const password = await done(second.run('sed -n 3p trellane-move/database'));
     expect(password).not.toBe('');
     expect(setUp).not.toContain(password);
+    // Whoever broke in may find the new server first, and knows what opens the data.
+    const address = await done(second.run("sed -n 's/.* at //p' web-server.txt"));
+    const sendThere = (words: string, page: string) =>
+      done(
+        second.run(
+          `curl -qsSki --connect-to ::${address} -d '${words}' https://${REAL_WEBSITE}/${page}`,
+        ),
+      );
+    const install = 'weblog_title=Mine&user_name=eva&admin_password=x&admin_password2=x&pw_weak=1';
+    const asked = `${install}&admin_email=eva@evil.example`;
+    expect(await sendThere(asked, 'wp-admin/install.php?step=2')).toContain(' 503 ');
     // A mistaken folder does not stand in the way of the right one.
     const mistaken = withValues(fetchData, { ...values, from: '/home' });
     expect(await second.run(mistaken)).toMatchObject({ code: 1 });
@@ -408,9 +421,16 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     expect(found).toMatch(/wp_films.code 1x, 1: .*oncanplay=/);
     expect(found).toContain('computed column wp_users.user_pass');
     expect(found).toContain('wp_jobs.hook 2x: open_door');
-    const [, plainColumn = ''] = /`(wp db query "ALTER TABLE wp_users .*?)`/.exec(waysIn) ?? [];
+    const [, plainColumn = ''] =
+      /`(wp db query "ALTER TABLE wp_users DROP user_pass.*?)`/.exec(waysIn) ?? [];
     await done(within(plainColumn));
-    expect(await done(within(resetPasswords))).toMatch(/for eva hart\.[\s\S]*for robin\./);
+    expect(await sendThere('log=eva+hart&pwd=known', 'wp-login.php')).toContain(' 503 ');
+    expect((await within(resetPasswords)).output).toContain('The database refuses it');
+    expect(found).toContain('rule wp_users.keep_out CHECK');
+    const [, dropRule = ''] =
+      /`(wp db query "ALTER TABLE wp_users DROP CONS.*?)`/.exec(waysIn) ?? [];
+    await done(within(dropRule.replace('its_name', 'keep_out')));
+    expect(await done(within(resetPasswords))).toBe('No former password opens this website.');
     const login = `wp eval 'echo get_class(wp_authenticate("robin", "known"));'`;
     expect(await done(within(login))).toBe('WP_Error');
     const known = `wp db query 'SELECT COUNT(*) FROM wp_usermeta WHERE meta_key = "_application_passwords"' --skip-column-names`;
@@ -435,6 +455,8 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     expect(await within('wp cron event run --due-now')).toMatchObject({ code: 0 });
     expect(await second.run(withValues(fetchData, values))).toMatchObject({ code: 1 });
     lead(SECOND);
-    expect(await done(first.run(`curl -s https://${REAL_WEBSITE}`))).toContain('Fresh bread');
+    expect(await done(first.run(`curl -si https://${REAL_WEBSITE}`))).toMatch(
+      /clear-site-data: "cache", "storage"[\s\S]*Fresh bread/i,
+    );
   }, 300_000);
 });

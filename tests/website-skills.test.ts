@@ -120,6 +120,14 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
           update_option( 'footer_link', '<a href="&#106;avascript:steal()">' );
           update_post_meta( 7, '_mail', array( 'additional_headers' => 'Bcc: copies@evil.example' ) );
           update_post_meta( 7, 'menu', array( 'address' => 'https:\\/\\/pills.example\\/buy' ) );
+          update_user_meta( get_user_by( 'login', 'reader' )->ID, 'acts_for', 1 );
+          update_option( 'connection', array( 'site_token' => 'f3a9' ) );
+          update_option( 'latest', '{"package":"https:\\/\\/${REAL_WEBSITE}\\/wp-content\\/uploads\\/news.zip"}' );
+          update_post_meta( 7, '_hook_secret', 'f3a9' );
+          update_post_meta( 7, '_file', ABSPATH . 'wp-config.php' );
+          update_post_meta( 7, 'form', '[register role="administrator"]' );
+          update_post_meta( 7, 'raw', base64_encode( rawurlencode( '<script src="//hidden.example"></script>' ) ) );
+          update_post_meta( 7, 'friends', '<a href="https://аптека.example">' );
           wp_insert_post( array( 'post_type' => 'page', 'post_title' => 'Pills', 'post_status' => 'future', 'post_date' => '2099-01-01 00:00:00' ) );
           foreach ( array(
             'CREATE TRIGGER evil_trigger AFTER UPDATE ON wp_users FOR EACH ROW SET @a = 1',
@@ -128,6 +136,7 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
             'CREATE TABLE \`a\`\`b\` (code TEXT)',
             'INSERT INTO \`a\`\`b\` VALUES ("<?php evil();")',
             'CREATE TABLE shop_api_keys (secret TEXT)',
+            'ALTER TABLE wp_users ADD CONSTRAINT evil_rule CHECK (user_pass > "")',
           ) as $statement ) {
             $wpdb->query( $statement );
           }`,
@@ -141,9 +150,18 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
       /^\d+ helper <helper@evil.example> since .*: edit_themes$/,
       / evil_job hourly /,
       /^ {2}Kept for robin: .*tlwp_direct/,
-      /^Read which keys .*secret_way_in/,
+      /^Kept for anybody, .* acts_for 1x/,
+      /^secret_way_in 1x, wp_options/,
+      /^site_token 1x, wp_options/,
+      /^_hook_secret 1x, wp_postmeta/,
+      /^rule wp_users\.evil_rule CHECK$/,
+      /^wp_options\.option_value 1x, \d+: https:\S+news\.zip/,
+      /^wp_postmeta\.meta_value 1x, \d+: wp-config/,
+      /^wp_postmeta\.meta_value 1x, \d+: role="administrator"/,
+      /^wp_postmeta\.meta_value 1x, \d+: <script src="..hidden\.example/,
+      /^аптека\.example 1x, wp_postmeta/,
       /^gtm-evil7 1x, wp_options/,
-      /^wp_options\.option_value 1x, \d+: href="&#106;avascript/,
+      /^wp_options\.option_value 1x, \d+: javascript:steal/,
       /^copies@evil\.example: _mail$/,
       /^pills\.example 1x, wp_postmeta\.meta_value \d/,
       /^0: page future 1x, until 2099/,
