@@ -23,25 +23,36 @@ echo implode( "\n", array_unique( array_filter( $pages, "is_string" ) ) ), "\n";
 PHP
 }
 
-# Reads addresses, and says of each how a visitor finds it: "works ADDRESS", or what came instead, as "403 ADDRESS". Only a
-# whole page of this website counts. Where something before it turns programs away, its server is asked; or only the one at
-# an address that is given, as long as the website’s name does not lead there. [ADDRESS:PORT]
+# What somebody gets at an address: "works" for a whole page of this website, or what came instead, as "403". A cache may
+# show another page than the website has now, so it is asked both ways. ADDRESS [BEHIND]
+found() {
+  local host address page
+  host=${1#*//}
+  host=${host%%[/?]*}
+  for address in "$1" "$1$([[ $1 == *\?* ]] && echo "&" || echo "?")look=$(date +%s)"; do
+    page=$(
+      set -o pipefail
+      curl ${2:+-q --insecure --connect-to "::$2"} --compressed -sL --connect-timeout 5 --max-time 30 -A "Mozilla/5.0 (X11; Linux x86_64; rv:140.0) Gecko/20100101 Firefox/140.0" \
+        -w "\n%{http_code}" "$address" </dev/null | tr -d "\0"
+    ) || [ $? != 60 ] || { echo certificate; return; }
+    [[ $page == *"//$host"*"</html>"*2?? && $page == *"/wp-"* && $page != *"id=\"error-page\""* ]] ||
+      { tail -n 1 <<<"$page" | sed "s/^2../incomplete/"; return; }
+  done
+  echo works
+}
+
+# Reads addresses, and says of each how a visitor finds it: "works ADDRESS", or what came instead, as "403 ADDRESS". Where
+# something turns programs away, the website’s server is asked; a page that only this one shows, while visitors get another,
+# is "hidden". With an address, only the server there is asked, as long as the website’s name does not lead to it.
+# [ADDRESS:PORT]
 as_visitors() {
-  local address host behind page answer ways=("" 127.0.0.1:)
-  [ ! "${1-}" ] || ways=("$1")
+  local address answer
   grep "^https*://" | while IFS= read -r address; do
-    host=${address#*//}
-    host=${host%%[/?]*}
-    for behind in "${ways[@]}"; do
-      page=$(curl ${behind:+-q --insecure --connect-to "::$behind"} -sL --connect-timeout 5 --max-time 30 -A "Mozilla/5.0 (X11; Linux x86_64; rv:140.0) Gecko/20100101 Firefox/140.0" \
-        -w "\n%{http_code}" "$address$([[ $address == *\?* ]] && echo "&" || echo "?")look=$(date +%s)" </dev/null | tr -d "\0")
-      if [[ $page == *"//$host"*"</html>"*2?? && $page == *"/wp-"* && $page != *"id=\"error-page\""* ]]; then
-        answer=works
-        break
-      fi
-      [ "$behind" != "${ways[0]}" ] || answer=$(tail -n 1 <<<"$page" | sed "s/^2../incomplete/")
-      [[ $answer != 5?? ]] || break # so do visitors
-    done
+    answer=$(found "$address" ${1:+"$1"})
+    case ${1:+there }$answer in
+      there* | works | certificate | 5??) ;;
+      *) [ "$(found "$address" 127.0.0.1:)" != works ] || { [ "$answer" = incomplete ] && answer=hidden || answer=works; } ;;
+    esac
     echo "$answer $address"
   done
 }

@@ -149,12 +149,33 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     const front = `https://${REAL_WEBSITE}/`;
     expect(await status()).toBe('403');
     expect(await run(visitorAt(front))).toMatchObject({ code: 0, output: `works ${front}` });
+    // Or the wall is another server’s, and only the website’s own one shows what is behind it.
+    const seenBehind = (wall: string) =>
+      run(`curl() {
+          local port=$(sed -n 's/.*://p' ~/web-server.txt)
+          case "$*" in
+            *::127.0.0.1:*) command curl "\${@/#::127.0.0.1:/::127.0.0.1:$port}" ;;
+            *) printf '${wall}' ;;
+          esac
+        }
+        export -f curl; ${visitorAt(front)}`);
+    expect(await seenBehind('No\\n403')).toMatchObject({ output: `works ${front}` });
+    expect(await seenBehind('Are you a person?\\n200')).toMatchObject({
+      output: `hidden ${front}`,
+    });
     await run(`sed -i 's/^Version: .*/Version: 2.3.0/' ${main}`);
     expect(await run(updating)).toMatchObject({
       code: 1,
       errors: expect.stringContaining('Its former version is back, and the website works.'),
     });
     expect(await version('simple-forms')).toBe('2.3.0');
+
+    // A cache still shows visitors the page of a bad moment, and their browsers warn them of a bad certificate.
+    await wall(`if ( ! isset( $_GET['look'] ) ) { die( '<p>Our' ); }`);
+    expect(await run(visitorAt(front))).toMatchObject({ output: `incomplete ${front}` });
+    await run(`sed -i.kept /^cacert/d ~/.curlrc`);
+    expect(await run(visitorAt(front))).toMatchObject({ output: `certificate ${front}` });
+    await run(`mv ~/.curlrc.kept ~/.curlrc`);
     await run(
       `rm wp-content/mu-plugins/wall.php ~/db-backups/undone-*; sed -i 's/^Version: .*/Version: 2.4.0/' ${main}`,
     );
