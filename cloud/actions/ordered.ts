@@ -51,16 +51,39 @@ export async function assess(
   return task.id;
 }
 
-/** Has a skill carried out. Its Action says so, since an attempt does what its Action says and nothing else. */
+/**
+ * Has a skill carried out. Its Action says so, since an attempt does what its Action says and nothing else. One of the same
+ * schedule that waits for an answer is done once more in place of another, which would ask the same.
+ */
 export async function carryOut(
   open: Database,
-  { occasion, ...order }: Order & Worker & { occasion: Occasion },
-): Promise<string> {
+  {
+    scheduleId,
+    dueAt,
+    occasion,
+    ...order
+  }: Order & Worker & { scheduleId: string; dueAt: Date; occasion: Occasion },
+): Promise<string | undefined> {
+  const sourcePaths = new Set<string>();
+  const asking = await open
+    .updateTable('tasks')
+    .set({ source: JSON.stringify(order.source) })
+    .where('id', 'in', (run) =>
+      run.selectFrom('schedule_runs').select('task_id').where('schedule_id', '=', scheduleId),
+    )
+    .where('status', '=', 'waiting_for_user')
+    .where('waiting', '=', false)
+    .returning('id')
+    .executeTakeFirst();
+  if (asking) {
+    const again = { ...order, taskId: asking.id, dueAt, occasion, sourcePaths };
+    return (await repeat(open, again)) ? asking.id : undefined;
+  }
   const task = await create(open, order, {
     details: `Carry out the skill “${order.title}” on this website: all that its procedure asks for, with the website’s own settings for it.`,
     acceptance: 'Everything that the procedure asks for is done, and its own checks pass.',
   });
-  await queue(open, task, order.userId, { kind: 'queued', note: occasion, sourcePaths: new Set() });
+  await queue(open, task, order.userId, { kind: 'queued', note: occasion, sourcePaths });
   await give(open, task.id, order);
   return task.id;
 }

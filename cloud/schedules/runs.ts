@@ -59,7 +59,9 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, occasion, 
   const source = await skillSource(open, { siteId: site_id, skillId: skill_id, isScheduled: true });
   const title = source.skill?.name ?? '';
   const order = { ...worker, workspaceId: workspace_id, siteId: site_id, title, source };
-  return kind === 'skill' ? assess(open, order) : carryOut(open, { ...order, occasion });
+  return kind === 'skill'
+    ? assess(open, order)
+    : carryOut(open, { ...order, scheduleId: schedule.id, dueAt, occasion });
 }
 
 /** Work is done in the name of whoever scheduled it, so it ends with their access to the website. */

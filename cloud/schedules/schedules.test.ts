@@ -189,6 +189,18 @@ test('a schedule says wherever it shows that its computer is away', async () => 
   expect(await obstacles()).toEqual(['away', 'away', 'away']);
 });
 
+test('a schedule’s run that waits for an answer is done again by the next one, which knows the question', async () => {
+  await save({ startAt: '2030-03-01T09:00:00Z' });
+  await lookAt('2030-03-01T09:00:01Z');
+  const { id = '', attempt = '' } = (await claim(owner, laptop)) ?? {};
+  const text = 'Which links may I remove?';
+  const report = { summary: 'I looked.', disposition: 'waiting_for_user', question: text };
+  await owner.ask(attemptRequests.report, { org, task: id, body: { attempt, report } });
+  await lookAt('2030-03-02T09:00:01Z');
+  expect(await tasks()).toHaveLength(1);
+  expect(await claim(owner, laptop)).toMatchObject({ id, question: { text } });
+});
+
 test('work that can’t be ordered is told, and its schedule goes on', async () => {
   await save({ startAt: '2030-03-01T09:00:00Z' });
   await cloud.database.deleteFrom('site_skills').execute();
