@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, statSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -130,4 +130,17 @@ test('what was being written when the app was killed is saved as interrupted', a
       { name: 'Response ending', progress: { message: expect.stringContaining('interrupted') } },
     ],
   });
+});
+
+test('a copied profile sends what has ended, and not what its twin may still be writing', async () => {
+  const first = app('robin');
+  first.begin('r2').text('Half a word');
+  await first.begin().end(whole, {});
+  const twin = mkdtempSync(join(tmpdir(), 'copied-'));
+  cpSync(folder, twin, { recursive: true });
+  first.stop();
+  folder = twin;
+  isAway = false;
+  await app('robin').conversationWhole('org', 'chat');
+  expect(saved).toEqual([whole]);
 });

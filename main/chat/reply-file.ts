@@ -10,6 +10,7 @@ import {
   type ToolActivityStep,
   WAITING_FOR_COMMAND,
 } from '../../shared/runs/index.ts';
+import { numberOnDisk } from '../base/files/index.ts';
 import type { GeneratedImage } from './reporter.ts';
 
 export const INTERRUPTED =
@@ -30,6 +31,7 @@ const begun = z.object({
   answers: z.string().optional(),
 });
 export type BegunReply = z.infer<typeof begun>;
+const placed = begun.extend({ folder: z.string().optional() });
 
 type Entry =
   /** So many characters of the text stay, and these follow. */
@@ -60,7 +62,7 @@ export function createReplyFile(file: string, reply: BegunReply) {
     if (descriptor !== undefined) closeSync(descriptor);
     descriptor = undefined;
   }
-  const write = (entry: Entry | BegunReply) =>
+  const write = (entry: Entry | z.infer<typeof placed>) =>
     attempt(() => {
       if (descriptor !== undefined) writeSync(descriptor, `${JSON.stringify(entry)}\n`);
     });
@@ -69,7 +71,7 @@ export function createReplyFile(file: string, reply: BegunReply) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     descriptor = openSync(file, 'ax', 0o600);
   });
-  write(reply);
+  attempt(() => write({ ...reply, folder: numberOnDisk(dirname(file)) }));
   return {
     text(whole: string) {
       const stay = whole.startsWith(text) ? text.length : 0;
@@ -98,8 +100,9 @@ const withoutCommand = (step: ToolActivityStep): ToolActivityStep =>
 /** The reply in a file, as the cloud shall have it; nothing when the file holds none. */
 export async function readReplyFile(file: string) {
   const [first, ...entries] = (await readFile(file, 'utf8')).split('\n').map(parsedJson);
-  const reply = begun.safeParse(first).data;
-  if (!reply) return undefined;
+  const known = placed.safeParse(first).data;
+  if (!known) return undefined;
+  const { folder, ...reply } = known;
   let text = '';
   const steps = new Map<string, ToolActivityStep>();
   const images: GeneratedImage[] = [];
@@ -109,6 +112,8 @@ export async function readReplyFile(file: string) {
     if ('step' in entry) steps.set(entry.step.id, entry.step);
     if ('image' in entry) images.push(entry.image);
   }
+  // In a copy of the profile it is another computer's, which may still be writing it.
+  if (folder !== undefined && folder !== numberOnDisk(dirname(file))) return undefined;
   return {
     ...reply,
     interrupted: true,

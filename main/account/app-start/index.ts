@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { parsedJson } from '../../../shared/parsed.ts';
-import { atomicRewrite } from '../../base/files/index.ts';
+import { atomicRewrite, numberOnDisk } from '../../base/files/index.ts';
 
 /** One run of the app, from its start to its end. */
 export interface AppStart {
@@ -27,8 +27,7 @@ async function begin(profile: string): Promise<AppStart> {
   const id = randomUUID();
   const file = join(profile, 'last-start.json');
   try {
-    // The copy of a folder has another number on its disk.
-    const folder = `${(await stat(profile, { bigint: true })).ino}`;
+    const folder = numberOnDisk(profile);
     const last = lastStart.safeParse(parsedJson(await readFile(file, 'utf8').catch(() => ''))).data;
     await atomicRewrite(file, JSON.stringify({ id, folder }));
     return { id, ...(last?.folder === folder && { formerId: last.id }) };

@@ -10,6 +10,7 @@ export { copyWhole } from './copy-whole.ts';
 export { isFinderFile } from './finder-file.ts';
 export { inSlices } from './in-slices.ts';
 export { madeFolder } from './made-folder.ts';
+export { numberOnDisk } from './number-on-disk.ts';
 export { exclusiveQueue, keyedQueue } from './queue.ts';
 export { readRecord } from './read-record.ts';
 export { runFolder } from './run-folder.ts';

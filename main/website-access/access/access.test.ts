@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -110,4 +110,19 @@ test('the cloud has it back also after it was away, and after a sudden end of th
   await vi.advanceTimersByTimeAsync(10_000);
   await vi.waitFor(() => expect(noted()).toEqual([]));
   expect(requests).toEqual(['POST leave', 'POST leave']);
+});
+
+test('a copied profile gives back no access that its twin may be working with', async () => {
+  await app().open();
+  await vi.waitFor(() => expect(noted()).toEqual(['run.json']));
+  const twin = mkdtempSync(join(tmpdir(), 'copied-'));
+  cpSync(folder, twin, { recursive: true });
+  folder = twin;
+  // As an older app has noted them.
+  writeFileSync(join(twin, 'accesses/older.json'), JSON.stringify({ org: 'org', run: 'older' }));
+  requests = [];
+  answer = () => ({ ended: true });
+  app().returnLeft();
+  await vi.waitFor(() => expect(noted()).toEqual(['run.json']));
+  expect(requests).toEqual(['POST leave']);
 });

@@ -5,13 +5,21 @@ import { websiteAccessRequests } from '../../../shared/cloud/index.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
 import type { Session } from '../../account/session/index.ts';
 import { isFinalRefusal } from '../../base/errors/index.ts';
-import { atomicFile } from '../../base/files/index.ts';
+import { atomicFile, numberOnDisk } from '../../base/files/index.ts';
 import { createRepetition } from '../../base/repetition/index.ts';
 import { ask, tell } from '../../cloud/call/index.ts';
 
 /** How the cloud finds an access again. */
-const heldAccess = z.object({ org: z.string(), run: z.string() });
-type HeldAccess = z.infer<typeof heldAccess>;
+interface HeldAccess {
+  org: string;
+  run: string;
+}
+const notedAccess = z.object({
+  org: z.string(),
+  run: z.string(),
+  /** The one that it was noted in. A copy of the profile has accesses of another computer, which may be at work. */
+  folder: z.string().optional(),
+});
 
 const LONGEST_RETURN = 5000;
 const PAUSES = { first: 5000, longest: 60_000 };
@@ -62,7 +70,8 @@ export function createHeldAccesses({
     hold(person: Session, access: HeldAccess): () => Promise<void> {
       const folder = folderOf(person.userId);
       const noted = mkdir(folder, { recursive: true, mode: 0o700 })
-        .then(() => atomicFile(fileOf(person.userId, access), JSON.stringify(access)))
+        .then(() => ({ ...access, folder: numberOnDisk(folder) }))
+        .then((held) => atomicFile(fileOf(person.userId, access), JSON.stringify(held)))
         .catch(() => {});
       const held = { isOver: false, noted };
       own.set(access.run, held);
@@ -85,7 +94,8 @@ export function createHeldAccesses({
 async function readAll(folder: string): Promise<HeldAccess[]> {
   const names = await readdir(folder).catch(() => []);
   const texts = names.map((name) => readFile(join(folder, name), 'utf8').catch(() => ''));
-  return (await Promise.all(texts)).flatMap(
-    (text) => heldAccess.safeParse(parsedJson(text)).data ?? [],
-  );
+  return (await Promise.all(texts)).flatMap((text) => {
+    const access = notedAccess.safeParse(parsedJson(text)).data;
+    return access && (access.folder ?? numberOnDisk(folder)) === numberOnDisk(folder) ? access : [];
+  });
 }
