@@ -181,6 +181,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
   const workflowSetups = createWorkflowSetups({
     processes: aiProcesses,
     deviceId,
+    appStart,
     session: account.session,
     isAnswering,
     sources: websiteSources,
@@ -218,6 +219,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
   const hostingBrowser = createHostingBrowser(platform.browserBridge);
   const chatRuns = createChatRuns({
     state,
+    appStart,
     session: account.session,
     appVersion,
     aiTools,

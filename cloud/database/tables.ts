@@ -357,6 +357,7 @@ export interface Tables {
     site_id: string;
     user_id: string;
     device_id: string;
+    start_id: string | null;
     chat_id: string | null;
     revision: Generated<number>;
     state: Generated<DeliverySetup['state']>;
@@ -683,6 +684,7 @@ export interface Tables {
     chat_id: string | null;
     renewed_at: Time;
     request_id: string | null;
+    start_id: string | null;
   };
   ssh_channels: { id: string; run_id: string; instance_id: string | null };
   service_instances: {

@@ -197,6 +197,73 @@ test('a person goes on with their setup from another computer, unless it is answ
   expect(await change('cancel', back)).toMatchObject({ setup: { state: 'canceled' } });
 });
 
+test('two computers with one copied profile have one agent at work on a setup', async () => {
+  const { asker } = await prepared();
+  const app = (formerStartId?: string) => {
+    const start = { startId: randomUUID(), ...(formerStartId && { formerStartId }) };
+    const change = (change: object) =>
+      owner.send(deliverySetupRequests.change, {
+        ...place,
+        body: { ...asker, ...start, ...change } as never,
+      });
+    const read = async () =>
+      (await owner.ask(deliverySetupRequests.read, { ...place, query: { deviceId, ...start } }))
+        .setup as DeliverySetup;
+    return {
+      ...start,
+      read,
+      attach: async () => (await change({ action: 'attach' })).status,
+      async takeOver() {
+        const { revision } = await read();
+        const body = { action: 'takeOver', revision, chatId: undefined };
+        return (await change(body)).error;
+      },
+      async answer() {
+        const chat = { org: place.org, chat: asker.chatId };
+        const { startId } = start;
+        const { id: run } = await owner.ask(websiteAccessRequests.open, {
+          ...chat,
+          body: { startId },
+        });
+        return () => owner.ask(websiteAccessRequests.end, { org: place.org, run });
+      },
+      /** What its agent does. */
+      async write() {
+        const { revision, assessment: before } = await read();
+        const observedAt = new Date().toISOString();
+        const assessment = {
+          skillVersion: '2.4.0',
+          outcome: 'needs_user' as const,
+          criteria: [{ id: 'source', status: 'pass' as const, observedAt, observation: 'There.' }],
+        };
+        const previousAssessmentId = before?.id ?? null;
+        const body = { ...asker, ...start, revision, previousAssessmentId, assessment };
+        return (await owner.send(deliverySetupRequests.recordAssessment, { ...place, body }))
+          .status;
+      },
+    };
+  };
+  const [here, twin] = [app(), app()];
+  expect(await here.attach()).toBe(200);
+  const end = await here.answer();
+  expect(await here.read()).toMatchObject({ owned: true });
+  expect(await twin.read()).toMatchObject({ owned: false, elsewhere: true });
+  expect([await twin.attach(), await twin.write(), await here.write()]).toEqual([403, 403, 200]);
+  expect(await twin.takeOver()).toContain('still at work');
+  await end();
+  expect(await twin.read()).toMatchObject({ owned: true });
+
+  // Both are asked to go on at the same moment.
+  expect([await here.attach(), await twin.attach()]).toEqual([200, 200]);
+  const replies = await Promise.all([here.answer(), twin.answer()]);
+  expect([await here.write(), await twin.write()]).toEqual([403, 200]);
+
+  // After a crash the app goes on with what its former start has left.
+  const next = app(twin.startId);
+  expect([await next.attach(), await next.write()]).toEqual([200, 200]);
+  for (const end of replies) await end();
+});
+
 test('an id that was used before begins no other setup, and tells its own person how that has ended', async () => {
   const body = await start();
   const begin = (person = owner) => person.send(deliverySetupRequests.start, { ...place, body });

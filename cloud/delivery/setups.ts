@@ -1,3 +1,4 @@
+import type { SqlBool } from 'kysely';
 import type { z } from 'zod';
 import {
   type Delivery,
@@ -13,13 +14,19 @@ import type { Sendable } from '../http/route.ts';
 import { plansWithoutPerson } from '../rights/index.ts';
 import { presentAccesses } from '../website-server/index.ts';
 
-export type Setup = Row<'workflow_setups'>;
+export type Setup = Row<'workflow_setups'> & {
+  /** Whether the app that carries it on is answering in its conversation. */
+  is_answered?: SqlBool;
+};
 
 /** A person on one of their computers, and the website that they ask about. */
 export interface Asking {
   siteId: string;
   userId: string;
   deviceId: string;
+  /** Of the app there, and of the one before it, which has ended. Apps that send none are known by their computer alone. */
+  startId?: string | undefined;
+  formerStartId?: string | undefined;
 }
 
 /** Only agents make up an id that was there before. */
@@ -40,14 +47,34 @@ export function setupRecord(setup: Setup, asking: Asking): Sendable<DeliverySetu
   };
 }
 
-export const isOwn = (setup: Setup, { userId, deviceId }: Asking) =>
-  setup.user_id === userId && setup.device_id === deviceId;
+export const isOwn = (setup: Setup, asking: Asking) =>
+  setup.user_id === asking.userId &&
+  setup.device_id === asking.deviceId &&
+  !isAnsweredByTwin(setup, asking);
 
-const isElsewhere = (setup: Setup, { userId, deviceId }: Asking) =>
-  setup.user_id === userId && setup.device_id !== deviceId;
+/** A copied computer has the device id of the one that is at work. */
+const isAnsweredByTwin = (setup: Setup, { startId, formerStartId }: Asking) =>
+  isPending(setup) &&
+  setup.is_answered === true &&
+  startId !== undefined &&
+  setup.start_id !== startId &&
+  setup.start_id !== formerStartId;
+
+const isElsewhere = (setup: Setup, asking: Asking) =>
+  setup.user_id === asking.userId && !isOwn(setup, asking);
 
 const setupsOf = (database: Database, siteId: string) =>
-  database.selectFrom('workflow_setups').selectAll().where('site_id', '=', siteId);
+  database
+    .selectFrom('workflow_setups')
+    .selectAll()
+    .select(({ exists, ref }) =>
+      exists(
+        presentAccesses(database)
+          .where('chat_id', '=', ref('workflow_setups.chat_id'))
+          .where('start_id', '=', ref('workflow_setups.start_id')),
+      ).as('is_answered'),
+    )
+    .where('site_id', '=', siteId);
 
 /**
  * The setup of the route in force. People who share a local route have one each, on each of their computers; whoever has
@@ -152,6 +179,7 @@ export const beginSetup = (
         site_id: siteId,
         user_id: userId,
         device_id: deviceId,
+        start_id: asking.startId ?? null,
         target: JSON.stringify(target),
       })
       .onConflict((conflict) => conflict.doNothing())
@@ -189,6 +217,7 @@ export const changeSetup = (database: Database, asking: Asking, change: Change):
     const { action } = change;
     const mayMove = action === 'cancel' || action === 'takeOver';
     const setup = await lockedSetup(open, asking, change.id, mayMove);
+    const computer = { device_id: asking.deviceId, start_id: asking.startId ?? null };
     switch (action) {
       case 'cancel':
         if (setup.state === 'canceled') return setup;
@@ -196,11 +225,11 @@ export const changeSetup = (database: Database, asking: Asking, change: Change):
         return saved(open, setup, { state: 'canceled' });
       case 'takeOver':
         assertCurrent(setup, change.revision);
-        return saved(open, setup, { state: 'attention', device_id: asking.deviceId });
+        return saved(open, setup, { state: 'attention', ...computer });
       case 'attach':
         await assertChat(open, asking, change.chatId);
         if (!isPending(setup)) throw new Refusal(409, ENDED);
-        return update(open, setup, { state: 'preparing', chat_id: change.chatId });
+        return update(open, setup, { state: 'preparing', chat_id: change.chatId, ...computer });
       case 'settle':
         if (!isPending(setup) || setup.chat_id !== change.chatId) return setup;
         return update(open, setup, { state: 'attention' });
@@ -269,9 +298,8 @@ const ANSWERED_ELSEWHERE =
   'Your other computer is still at work on this setup. Stop the response there first.';
 
 /** What the agent of a setup says of itself in every request that changes something. */
-export interface Sender {
+export interface Sender extends Pick<Asking, 'deviceId' | 'startId' | 'formerStartId'> {
   id: string;
-  deviceId: string;
   chatId: string;
   revision: number;
 }
@@ -280,15 +308,16 @@ export interface Sender {
 export async function agentsSetup(
   open: Database,
   place: { siteId: string; userId: string },
-  { id, deviceId, chatId, revision }: Sender,
+  { id, chatId, revision, ...computer }: Sender,
 ): Promise<Setup> {
-  const setup = await lockedSetup(open, { ...place, deviceId }, id);
+  const setup = await lockedSetup(open, { ...place, ...computer }, id);
   if (setup.chat_id !== chatId) throw new Refusal(409, 'This conversation does not own the setup.');
   assertCurrent(setup, revision);
-  return setup;
+  const { startId = setup.start_id } = computer;
+  return startId === setup.start_id ? setup : update(open, setup, { start_id: startId });
 }
 
-type Changes = Partial<Omit<Setup, 'id' | 'site_id' | 'revision'>>;
+type Changes = Partial<Omit<Row<'workflow_setups'>, 'id' | 'site_id' | 'revision'>>;
 
 /** A change that the agent has to read before its next one. */
 export const saved = (open: Database, setup: Setup, changes: Changes): Promise<Setup> =>
@@ -296,7 +325,11 @@ export const saved = (open: Database, setup: Setup, changes: Changes): Promise<S
 
 const JSON_COLUMNS = ['target', 'assessment', 'documents'] as const;
 
-function update(open: Database, { id }: Setup, changes: Partial<Setup>): Promise<Setup> {
+function update(
+  open: Database,
+  { id }: Setup,
+  changes: Partial<Row<'workflow_setups'>>,
+): Promise<Setup> {
   const json = JSON_COLUMNS.filter((name) => changes[name]).map((name) => [
     name,
     JSON.stringify(changes[name]),

@@ -37,12 +37,12 @@ export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
   }),
 
   start: inWorkspace('edit', async ({ database, body, ...request }) => {
-    const asking = { ...placeOf(request), deviceId: body.deviceId };
+    const asking = { ...placeOf(request), ...body };
     return { setup: setupRecord(await beginSetup(database, asking, body), asking) };
   }),
 
   change: inWorkspace('edit', async ({ database, body, ...request }) => {
-    const asking = { ...placeOf(request), deviceId: body.deviceId };
+    const asking = { ...placeOf(request), ...body };
     return { setup: setupRecord(await changeSetup(database, asking, body), asking) };
   }),
 
@@ -141,8 +141,7 @@ export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
 
   saveDocuments: inWorkspace('edit', async ({ access, body, ...request }) => {
     const { documents, contextSignature, ...sender } = body;
-    const { chatId, deviceId } = sender;
-    const known = await setupContext(request, access, { ...placeOf(request), chatId, deviceId });
+    const known = await setupContext(request, access, { ...placeOf(request), ...sender });
     if (contextSignature && contextSignature !== known.contextSignature)
       throw changedElsewhere('publishing document');
     return transaction(request.database, async (open) => {
@@ -178,5 +177,5 @@ const setupOf = (request: Request, sender: Sender) =>
 const answerOf = (
   setup: Parameters<typeof setupRecord>[0],
   request: Pick<Request, 'parts' | 'user'>,
-  { deviceId }: Sender,
-) => ({ setup: setupRecord(setup, { ...placeOf(request), deviceId }) });
+  sender: Sender,
+) => ({ setup: setupRecord(setup, { ...placeOf(request), ...sender }) });

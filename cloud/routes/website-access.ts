@@ -11,14 +11,20 @@ import { ACCESS_ENDED, renewedAccess, serverFor } from '../website-server/index.
 
 export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
   open: inWorkspace('see', async (request) => {
-    const { database, parts, user, access } = request;
+    const { database, parts, user, access, body } = request;
     const { site_id } = await database
       .selectFrom('chats')
       .select('site_id')
       .where('id', '=', parts.chat)
       .executeTakeFirstOrThrow();
     if (!site_id) throw new Refusal(400, 'This conversation belongs to no website.');
-    return grantWebsiteAccess(request, { access, user, siteId: site_id, chatId: parts.chat });
+    return grantWebsiteAccess(request, {
+      access,
+      user,
+      siteId: site_id,
+      chatId: parts.chat,
+      startId: body.startId,
+    });
   }),
 
   renew: inWorkspace('see', async ({ database, parts, user, access }) => {

@@ -23,6 +23,8 @@ interface Request {
   user: User;
   siteId: string;
   chatId?: string;
+  /** Of the app that the work runs in. */
+  startId?: string | undefined;
   /** The caller's own id: asked again, it gets the same access while that lives. */
   requestId?: string;
 }
@@ -105,7 +107,10 @@ export const connectionRecord = ({ folder, php, isOwn }: ServerPlace) => ({
   scope: isOwn ? 'website' : 'hosting',
 });
 
-async function begin({ database }: Services, { access, user, siteId, chatId, requestId }: Request) {
+async function begin(
+  { database }: Services,
+  { access, user, siteId, chatId, startId, requestId }: Request,
+) {
   const { workspaceId } = access;
   await demandRepositoryAccess(database, { workspaceId, siteId, userId: user.id });
   await endExpiredAccesses(database);
@@ -116,6 +121,7 @@ async function begin({ database }: Services, { access, user, siteId, chatId, req
       user_id: user.id,
       site_id: siteId,
       chat_id: chatId ?? null,
+      start_id: startId ?? null,
       request_id: requestId ?? null,
     })
     .onConflict((conflict) =>

@@ -115,12 +115,14 @@ async function prepareFolder(
     ? options.workingFolders.readWebsiteDocuments(root, identity, { siteId, api }, signal)
     : undefined;
   documentsRead?.catch(() => {});
+  const { id: startId } = await options.appStart();
   run.access = await openConversationAccess({
     accesses: options.accesses,
     person,
     orgId,
     chat: { id: chatId, site_id: siteId },
     incidentId,
+    startId,
     signal,
     lost,
     onCommand: reporter.showCommand,

@@ -79,6 +79,7 @@ async function conversation(turns: Turn[], refused?: string) {
   });
   const runs = createChatRuns({
     state,
+    appStart: async () => ({ id: 'start' }),
     session: account.session,
     appVersion: '1.0.0',
     aiTools,

@@ -4,6 +4,7 @@ import { actionRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/index.ts';
+import type { AppStart } from '../account/app-start/index.ts';
 import type { Session } from '../account/session/index.ts';
 import type {
   AgentTools,
@@ -41,6 +42,7 @@ import { type Reservation, type RunState, reserveChatResponse } from './reservat
 
 export interface ChatRunOptions {
   state: RunState;
+  appStart: () => Promise<AppStart>;
   appVersion: string;
   session: () => Session | undefined;
   aiTools: AgentTools & Pick<AiTools, 'clearProviderSessions' | 'backgroundWork'>;

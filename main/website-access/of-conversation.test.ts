@@ -37,6 +37,7 @@ function reply({ seconds = 0, website = 'bakery', writes = true }) {
     orgId: 'org',
     chat: { id: 'chat', site_id: 'bakery' },
     incidentId: 'message',
+    startId: 'start',
     signal: stop.signal,
     lost() {},
     onCommand() {},

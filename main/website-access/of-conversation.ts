@@ -18,6 +18,8 @@ interface AccessOptions {
   orgId: string;
   chat: { id: string; site_id: string | null };
   incidentId: string;
+  /** Of the app. */
+  startId: string;
   signal: AbortSignal;
   lost: (message: string) => void;
   onCommand: NonNullable<SshRelayOptions['onActivity']>;
@@ -30,14 +32,15 @@ interface AccessOptions {
 export async function openConversationAccess(
   options: AccessOptions,
 ): Promise<ConversationAccess | undefined> {
-  const { accesses, person, orgId, chat, incidentId, signal, lost, onCommand } = options;
+  const { accesses, person, orgId, chat, signal, lost, onCommand } = options;
+  const { incidentId, startId } = options;
   if (!chat.site_id) return undefined;
   const opening = accesses.open({
     person,
     orgId,
     ask: (api) =>
       chatProject(
-        (path, method, body) => api(path, method, { ...(body as object), incidentId }),
+        (path, method, body) => api(path, method, { ...(body as object), incidentId, startId }),
         orgId,
         chat.id,
         chat,

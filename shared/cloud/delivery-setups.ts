@@ -55,10 +55,16 @@ export type DeliverySetup = z.infer<typeof deliverySetup>;
 export const isPending = (setup: Pick<DeliverySetup, 'state'>) =>
   setup.state === 'preparing' || setup.state === 'attention';
 
-const deviceId = id;
+/** Whose computer asks. A copied one shares the device id with its twin, so each start of the app has an id besides. */
+const computer = {
+  deviceId: id,
+  startId: id.optional(),
+  /** Of the start before it on this very computer, which has ended. */
+  formerStartId: id.optional(),
+};
 const revision = deliverySetup.shape.revision;
 /** Who asks: a setup, on its computer, in its conversation. */
-const asker = { id, deviceId, chatId: id };
+const asker = { id, ...computer, chatId: id };
 const identity = { ...asker, revision };
 
 const document = z.strictObject({
@@ -82,12 +88,12 @@ const stagingAccess = z.object({
 });
 
 export const deliverySetupRequests = {
-  read: request('GET', WORKFLOW_SETUP, { query: z.strictObject({ deviceId }), ...read }),
+  read: request('GET', WORKFLOW_SETUP, { query: z.strictObject(computer), ...read }),
   /** The same operation again answers the same setup. */
   start: request('POST', WORKFLOW_SETUP, {
     body: z.strictObject({
       operationId: id,
-      deviceId,
+      ...computer,
       /** Of the website's workflow setting; 0 without one. */
       revision: z.int32().min(0),
       target: delivery,
@@ -97,14 +103,14 @@ export const deliverySetupRequests = {
   change: request('PATCH', WORKFLOW_SETUP, {
     body: z.discriminatedUnion('action', [
       /** From any computer of its person. The second has it go on here. */
-      z.strictObject({ action: z.enum(['cancel', 'takeOver']), id, deviceId, revision }),
+      z.strictObject({ action: z.enum(['cancel', 'takeOver']), id, ...computer, revision }),
       /** Before each reply of the setup, and after it. */
       z.strictObject({ action: z.enum(['attach', 'settle']), ...asker }),
     ]),
     ...answered,
   }),
   context: request('GET', `${WORKFLOW_SETUP}/context`, {
-    query: z.strictObject({ deviceId, chatId: id }),
+    query: z.strictObject({ ...computer, chatId: id }),
     answer: z.looseObject({
       setup: deliverySetup,
       website: z.looseObject({ id, url: z.string() }),
@@ -118,7 +124,7 @@ export const deliverySetupRequests = {
     answer: z.object({ setup: deliverySetup, website: z.object({ id, url: z.string() }) }),
   }),
   activeRuntime: request('GET', `${WORKFLOW_SETUP}/active-runtime`, {
-    query: z.strictObject({ deviceId }),
+    query: z.strictObject(computer),
     answer: read.answer.extend({ pendingLocal: z.boolean().optional() }),
   }),
   openStaging: request('POST', `${WORKFLOW_SETUP}/staging-access`, {

@@ -34,7 +34,11 @@ const serverConnection = z.object({ root: z.string(), php: z.string(), scope: z.
 
 export const websiteAccessRequests = {
   open: request('POST', '/api/workspaces/{org}/chats/{chat}/project-runs', {
-    body: z.strictObject({ incidentId: id.optional() }),
+    body: z.strictObject({
+      incidentId: id.optional(),
+      /** Of the app that answers. */
+      startId: id.optional(),
+    }),
     answer: websiteAccess,
   }),
   /** Refused only when the access is really gone: a refusal ends the work at once. */

@@ -104,6 +104,7 @@ async function computer(refusals: Record<string, Error> = {}) {
   const processes = createAiProcesses({ ...shared, folder, hasFileModes: true });
   const setups = createWorkflowSetups({
     ...shared,
+    appStart: async () => ({ id: randomUUID() }),
     processes,
     sources: {
       status: async () => ({ bound: true, repository: 'a/b', path: preparedFolder(othersCopy) }),

@@ -8,6 +8,7 @@ import {
   stagingRoute,
 } from '../../../shared/cloud/index.ts';
 import type { RunInput } from '../../../shared/runs/index.ts';
+import type { AppStart } from '../../account/app-start/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import type { ToolGroup } from '../../ai/tool-group/index.ts';
 import { SafeToolError, WorkflowSetupEnded } from '../../base/errors/index.ts';
@@ -33,6 +34,7 @@ const NEEDS_COPIES =
 interface WorkflowSetupsOptions {
   processes: AiProcesses;
   deviceId: () => Promise<string>;
+  appStart: () => Promise<AppStart>;
   session: () => Session | undefined;
   /** Whether the conversation is being answered at this moment. */
   isAnswering: (orgId: string, chatId: string) => boolean;
@@ -56,12 +58,18 @@ export type WorkflowSetups = ReturnType<typeof createWorkflowSetups>;
 
 /** Has the person's AI recommend, prepare and check the route by which changes reach a website. */
 export function createWorkflowSetups(options: WorkflowSetupsOptions) {
-  const { processes, deviceId, session, isAnswering, startRun } = options;
+  const { processes, deviceId, appStart, session, isAnswering, startRun } = options;
   const { sources, backups, localWordPress, localFolder } = options;
   /** What every reply of a setup works with. */
-  const shared = { sources, backups, localWordPress, localFolder };
+  const shared = { sources, backups, localWordPress, localFolder, computer };
   const placeOf = ({ orgId, siteId }: Website) => ({ org: orgId, site: siteId });
   let isReturning = false;
+
+  /** Who asks, in every request about a setup. */
+  async function computer() {
+    const { id: startId, formerId: formerStartId } = await appStart();
+    return { deviceId: await deviceId(), startId, ...(formerStartId && { formerStartId }) };
+  }
 
   function signedIn(): Session {
     const person = session();
@@ -74,7 +82,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     website: Website,
     limits?: { signal?: AbortSignal },
   ): Promise<DeliverySetup | null> {
-    const place = { ...placeOf(website), query: { deviceId: await deviceId() } };
+    const place = { ...placeOf(website), query: await computer() };
     return (await ask(api, deliverySetupRequests.read, place, limits)).setup;
   }
 
@@ -102,7 +110,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
       throw new Error('The workflow setup conversation changed.');
     await tell(api, deliverySetupRequests.change, {
       ...placeOf(owner),
-      body: { action: 'attach', id: operationId, deviceId: await deviceId(), chatId },
+      body: { action: 'attach', id: operationId, ...(await computer()), chatId },
     });
     return startRun(run);
   };
@@ -179,7 +187,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
   /** A setup that the person has begun on another computer goes on here, in its conversation. */
   async function takeOver(api: CloudCall, request: Request<'resume'>, setup: DeliverySetup) {
     const { id, revision } = setup;
-    const body = { action: 'takeOver', id, deviceId: await deviceId(), revision } as const;
+    const body = { action: 'takeOver', id, ...(await computer()), revision } as const;
     return (await ask(api, deliverySetupRequests.change, { ...placeOf(request), body })).setup;
   }
 
@@ -187,7 +195,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     const { orgId, operationId: id, revision } = request;
     if (setup?.chatId && isAnswering(orgId, setup.chatId))
       throw new Error('Stop the setup response before canceling this workflow change.');
-    const body = { action: 'cancel', id, deviceId: await deviceId(), revision } as const;
+    const body = { action: 'cancel', id, ...(await computer()), revision } as const;
     return (await ask(api, deliverySetupRequests.change, { ...placeOf(request), body })).setup;
   }
 
@@ -212,7 +220,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
           const { operationId, revision, target } = request;
           if (!backups && localRoute(target.mode)) throw new SafeToolError(NEEDS_COPIES);
           const chatId = await continuedChat(request, setup);
-          const body = { operationId, deviceId: await deviceId(), revision, target };
+          const body = { operationId, ...(await computer()), revision, target };
           const answer = await ask(api, deliverySetupRequests.start, { ...placeOf(request), body });
           await carryOn(api, request, answer.setup, chatId);
           setup = await read(api, request);
@@ -286,7 +294,7 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
       const owner = await ownerOf(orgId, chatId, SETUP, person);
       const setup = owner && (await read(person.lastingApi, owner, limits));
       if (!setup || !serves(owner, setup)) return;
-      const body = { action: 'settle', id: setup.id, deviceId: await deviceId(), chatId } as const;
+      const body = { action: 'settle', id: setup.id, ...(await computer()), chatId } as const;
       const { lastingApi } = person;
       await tell(lastingApi, deliverySetupRequests.change, { ...placeOf(owner), body }, limits);
     },

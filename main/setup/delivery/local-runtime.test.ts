@@ -106,6 +106,7 @@ async function computer() {
   const setups = createWorkflowSetups({
     processes: { read: async () => undefined } as never,
     deviceId: async () => 'device',
+    appStart: async () => ({ id: 'start' }),
     session: account.session,
     isAnswering: () => false,
     startRun: async () => {},

@@ -37,6 +37,8 @@ export interface SetupToolOptions
   > {
   /** Whom the reply is for. */
   person: Session;
+  /** Who asks, in every request about the setup. */
+  computer: () => Promise<{ deviceId: string; startId: string; formerStartId?: string }>;
   /** The work that the reply's conversation serves. */
   owner: () => Promise<WorkRecord | undefined>;
   sources: Pick<WebsiteSources, 'status' | 'adopt' | 'rebind'>;
@@ -62,7 +64,7 @@ export type SetupCall = Awaited<ReturnType<typeof openSetup>>;
 
 /** The setup that a reply works on. Who asks comes from the reply alone, never from the agent. */
 export async function openSetup(options: SetupToolOptions) {
-  const { api, orgId, chatId, deviceId, signal } = options;
+  const { api, orgId, chatId, signal } = options;
 
   function assertAccess(): string {
     signal.throwIfAborted();
@@ -72,6 +74,7 @@ export async function openSetup(options: SetupToolOptions) {
   }
   const siteId = assertAccess();
   const owner = await options.owner();
+  const computer = await options.computer();
   assertAccess();
   if (owner?.process !== 'website-workflow-setup' || owner.siteId !== siteId)
     throw new SafeToolError('This conversation does not own a workflow setup.');
@@ -85,7 +88,7 @@ export async function openSetup(options: SetupToolOptions) {
   async function read(): Promise<SetupContext | undefined> {
     const context = await ask(api, setupContext, {
       ...place,
-      query: { deviceId, chatId },
+      query: { ...computer, chatId },
     });
     assertAccess();
     return isThis(context.setup) && isPending(context.setup) ? context : undefined;
@@ -153,7 +156,7 @@ export async function openSetup(options: SetupToolOptions) {
     async active(): Promise<DeliverySetup | undefined> {
       const { setup } = await ask(api, deliverySetupRequests.read, {
         ...place,
-        query: { deviceId },
+        query: computer,
       });
       assertAccess();
       return isThis(setup) && setup.state === 'active' ? setup : undefined;
@@ -162,7 +165,7 @@ export async function openSetup(options: SetupToolOptions) {
     context,
 
     /** What a request that changes the setup says of its sender. */
-    sender: (revision: number) => ({ id, deviceId, chatId, revision }),
+    sender: (revision: number) => ({ id, ...computer, chatId, revision }),
 
     /** The right to let a local website of this setup run, also when the reply has ended. */
     keepsRuntime: (website: { id: string; url: string }) =>
