@@ -32,9 +32,18 @@ const ordersIn = (workspaceId: string) => sql`hashtextextended(${`orders in ${wo
  * asked for it, or its website was disabled. Once `pendingOrders` has ended, nobody adds any by what they could do before.
  */
 export async function isStillAllowed(open: Database, workspaceId: string, work: Plan) {
-  await sql`select pg_advisory_xact_lock_shared(${ordersIn(workspaceId)})`.execute(open);
+  await beginOrder(open, workspaceId);
   return (await workWithoutAccess(open, workspaceId, [work])).size === 0;
 }
+
+/** The same by whoever has work repeat from now on. The plans of a disabled website wait for it. */
+export async function mayStillRepeat(open: Database, workspaceId: string, plan: Plan) {
+  await beginOrder(open, workspaceId);
+  return (await plansWithoutPerson(open, workspaceId, [plan])).size === 0;
+}
+
+const beginOrder = (open: Database, workspaceId: string) =>
+  sql`select pg_advisory_xact_lock_shared(${ordersIn(workspaceId)})`.execute(open);
 
 /** Ends when all who are about to order something have done so. They don't queue behind it: that could lock them up. */
 export async function pendingOrders(database: Database, workspaceId: string) {

@@ -34,7 +34,9 @@ export async function approvedBySaving(
   { siteId, known, worker, userId, byAgent, onlyMoves }: Saving,
 ): Promise<Schedule['approved']> {
   const isSame = known && (known.task_id ?? known.skill_id) === id;
-  if (worker !== userId || ((byAgent || onlyMoves) && isSame)) return known?.approved ?? null;
+  if (worker !== userId || ((byAgent || onlyMoves) && isSame))
+    // What a colleague has approved holds on their own computers alone.
+    return known?.user_id === worker ? known.approved : null;
   if (kind === 'skill') return (await scheduledSkill(open, { siteId, skillId: id }))?.order ?? null;
   const task = await taskOf(open, id);
   if (byAgent) await demandApproved(open, task);

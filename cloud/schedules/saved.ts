@@ -14,7 +14,7 @@ import type { Store } from '../github/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import { PERSON_LEFT, plansWithoutPerson } from '../rights/index.ts';
+import { mayStillRepeat, PERSON_LEFT, plansWithoutPerson } from '../rights/index.ts';
 import { approvedBySaving } from './approved.ts';
 import { savedScheduleRows } from './rows.ts';
 import { pathsFor, run } from './runs.ts';
@@ -120,7 +120,7 @@ export const saveSchedule = (
       // A computer works for whoever has it: another one comes with its own person.
       const worker = known?.device_id === saved.deviceId ? known.user_id : userId;
       const plan = { site_id: siteId, user_id: worker };
-      if (enabled && (await plansWithoutPerson(open, workspaceId, [plan])).size)
+      if (enabled && !(await mayStillRepeat(open, workspaceId, plan)))
         throw new Refusal(409, PERSON_LEFT);
       const { onlyMoves = false } = saved;
       const saving = { siteId, known, worker, userId, byAgent, onlyMoves };
@@ -183,7 +183,7 @@ export async function actOnSchedule(
         throw new Refusal(409, 'Edit this schedule first, and choose on which computer it runs.');
       const next = nextWhenActive(schedule, now);
       if (action === 'resume' && schedule.next_due && !next) throw new Refusal(409, PASSED);
-      if (action === 'resume' && (await plansWithoutPerson(open, workspaceId, [schedule])).size)
+      if (action === 'resume' && !(await mayStillRepeat(open, workspaceId, schedule)))
         throw new Refusal(409, PERSON_LEFT);
       switch (action) {
         case 'remove':

@@ -857,6 +857,25 @@ test('an Action runs by a schedule only as the person approved it whose computer
   await again(owner);
   expect(await runs('06')).toEqual(done);
 
+  // On another person's computer their own word counts, and their agent can't give it.
+  const theirs = await colleague.ask(chatRequests.create, {
+    org,
+    body: { title: 'Menu', siteId: site },
+  });
+  const { id, revision: known } = schedule;
+  const move = { ...body, id, revision: known, deviceId: desk, startAt: undefined };
+  await colleague.ask(actionRequests.useTool, {
+    org,
+    chat: theirs.id,
+    body: { operation: 'schedule-save', settings: { ...move, requestId: randomUUID() } },
+  });
+  expect(await listed()).toMatchObject({ device_id: desk, revision: known + 1 });
+  expect(await runs('07')).toEqual(leftOut);
+  schedule = { ...schedule, revision: known + 1 };
+  await again(colleague, { deviceId: desk });
+  expect(await runs('08')).toEqual(done);
+  await again(owner);
+
   // The owner's own agent is not the owner.
   const chat = await owner.ask(chatRequests.create, { org, body: { title: 'Menu', siteId: site } });
   const use = async (operation: string, input: object) =>

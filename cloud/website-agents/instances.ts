@@ -21,7 +21,13 @@ import { type Database, type Row, transaction } from '../database/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import { atLeast, plansWithoutPerson, RUNNERS_LEFT, readAccess } from '../rights/index.ts';
+import {
+  atLeast,
+  mayStillRepeat,
+  plansWithoutPerson,
+  RUNNERS_LEFT,
+  readAccess,
+} from '../rights/index.ts';
 import { AGENTS, agentById } from './definitions.ts';
 import { agentOrder, assignAgentRuns, runAgent } from './runs.ts';
 
@@ -258,7 +264,7 @@ export const activateAgent = (
     const { instance, schedule } = await scheduledInstance(open, place);
     if (instance.revision !== revision) throw changedElsewhere('agent');
     const plan = { ...schedule, runner_policy: instance.runner_policy };
-    if (enabled && (await plansWithoutPerson(open, place.workspaceId, [plan])).size)
+    if (enabled && !(await mayStillRepeat(open, place.workspaceId, plan)))
       throw new Refusal(409, RUNNERS_LEFT);
     const first = afterOneInterval(schedule, new Date());
     if (enabled) await approveRuns(open, instance.id, 'enabled');
