@@ -6,6 +6,7 @@ import { type Access, atLeast } from '../rights/index.ts';
 import { forgettingStudy } from '../study/index.ts';
 import { accessOf } from '../website-server/index.ts';
 import { DISABLED } from './known-website.ts';
+import { demandSameAccess } from './saved-connection.ts';
 import { takenBy, websitesIn } from './taken-folder.ts';
 import { keyToWithdraw } from './website-key/index.ts';
 import { installed, look } from './wordpress.ts';
@@ -118,19 +119,22 @@ export async function setFolder(services: Services, siteId: string, sitePath: st
   const changed = sitePath !== (site.verification.sitePath ?? site.connection.sitePath);
   const withdrawKey = await keyToWithdraw(services, siteId);
   const byPassword = site.verification.serverAccess === 'password';
-  const saved = await database
-    .updateTable('websites')
-    .set({
-      ...installed(found, place, { ...site, byPassword }),
-      last_check_at: new Date(),
-      last_check_error: null,
-      ...(changed && { study_status: 'none' }),
-    })
-    .where('id', '=', siteId)
-    .where('hosting_id', '=', site.hosting_id)
-    .where('status', '!=', 'disabled')
-    .returning('id')
-    .executeTakeFirst();
+  const saved = await transaction(database, async (open) => {
+    await demandSameAccess(open, server.signIn);
+    return open
+      .updateTable('websites')
+      .set({
+        ...installed(found, place, { ...site, byPassword }),
+        last_check_at: new Date(),
+        last_check_error: null,
+        ...(changed && { study_status: 'none' }),
+      })
+      .where('id', '=', siteId)
+      .where('hosting_id', '=', site.hosting_id)
+      .where('status', '!=', 'disabled')
+      .returning('id')
+      .executeTakeFirst();
+  });
   if (!saved) throw changedElsewhere('website');
   if (changed) {
     await database

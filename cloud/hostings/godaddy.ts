@@ -25,13 +25,11 @@ export async function verifyGoDaddyWebsite(
   if ('error' in signIn) return { ok: false, error: signIn.error };
   const place = { sitePath, phpBinary: 'php' };
   const found = await look(services, signIn, place);
-  if ('problem' in found) return endCheck(database, site, found);
+  if ('problem' in found) return endCheck(database, site, found, signIn);
   if (hostOf(found.home) !== hostOf(site.url)) {
     const problem = `The WordPress in this folder belongs to ${hostOf(found.home)}.`;
-    return endCheck(database, site, { problem });
+    return endCheck(database, site, { problem }, signIn);
   }
-  return endCheck(database, site, {
-    verified: installed(found, place, site),
-    serverId: server.serverId,
-  });
+  const verified = installed(found, place, site);
+  return endCheck(database, site, { verified, serverId: server.serverId }, signIn);
 }

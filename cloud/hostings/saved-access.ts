@@ -220,7 +220,7 @@ async function reconnected(services: Services, signIn: SavedSignIn) {
       if (!sitePath) continue;
       const folder = { sitePath, phpBinary: site.connection.phpBinary || 'php' };
       const found = await look(services, signIn, folder);
-      await endCheck(database, site, foundAgain(found, folder, site)).catch((error) => {
+      await endCheck(database, site, foundAgain(found, folder, site), signIn).catch((error) => {
         // It has moved meanwhile, which keeps no other one waiting.
         if (!(error instanceof Refusal)) throw error;
       });

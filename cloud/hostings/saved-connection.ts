@@ -1,6 +1,7 @@
-import type { HostingConnection } from '../../shared/cloud/index.ts';
+import { type HostingConnection, ownAccesses } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
-import { notFound } from '../http/refusal.ts';
+import { changedElsewhere, notFound } from '../http/refusal.ts';
+import type { SavedSignIn } from '../website-server/index.ts';
 
 /** Changes what is known of a hosting as it stands now. The caller's transaction holds it until then. */
 export async function changeConnection(
@@ -26,3 +27,24 @@ export async function changeConnection(
 /** Whoever else changes the hosting, or adds a website to it, waits for this transaction. */
 export const lockHosting = (open: Database, hostingId: string) =>
   open.selectFrom('hostings').select('id').where('id', '=', hostingId).forUpdate().execute();
+
+/**
+ * Refuses what was seen by an access that leads to another server or account by now, or is verified no more. It stays as it
+ * is until the transaction ends.
+ */
+export async function demandSameAccess(
+  open: Database,
+  { savedAt: { hostingId, serverId }, fingerprint, username }: SavedSignIn,
+) {
+  const hosting = await open
+    .selectFrom('hostings')
+    .select('connection')
+    .where('id', '=', hostingId)
+    .forUpdate()
+    .executeTakeFirst();
+  if (!hosting) throw notFound('hosting');
+  const { connection } = hosting;
+  const now = serverId ? ownAccesses(connection)[serverId] : connection.ssh;
+  if (!now?.verifiedAt || now.fingerprint !== fingerprint || now.username !== username)
+    throw changedElsewhere('access');
+}

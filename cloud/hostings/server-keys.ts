@@ -4,7 +4,7 @@ import { notFound, Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import {
   NothingStarted,
-  type ServerSignIn,
+  type SavedSignIn,
   saveServerSecret,
   serverSecretOf,
   usableSecretOf,
@@ -108,7 +108,7 @@ export async function verifyServerKey(
   services: Services,
   hostingId: string,
   { serverId, expectedPublicKey, trusted, server }: Check,
-): Promise<ServerSignIn | Refused> {
+): Promise<SavedSignIn | Refused> {
   const { database, servers } = services;
   const { connection } = await database
     .selectFrom('hostings')
@@ -143,8 +143,9 @@ export async function verifyServerKey(
   }
   await keepVerified(database, hostingId, serverId, access);
   if (server) services.servers.endLapsed();
-  await reconnect(services, { ...signIn, savedAt });
-  return signIn;
+  const verified = { ...signIn, savedAt };
+  await reconnect(services, verified);
+  return verified;
 }
 
 /** Two of these follow each other within the app's patience. */

@@ -1,5 +1,5 @@
 import type { InputOf, StepOutcome, siteGroundRequests } from '../../shared/cloud/index.ts';
-import { type Database, transaction } from '../database/index.ts';
+import { transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import {
@@ -9,6 +9,7 @@ import {
   serverSecretOf,
   TOO_SLOW,
 } from '../website-server/index.ts';
+import { MOST_NAMED, questionAboutAccount } from './account-question.ts';
 import { DISABLED } from './known-website.ts';
 import { changeConnection } from './saved-connection.ts';
 import { endCheck, foundAgain } from './website-check.ts';
@@ -26,7 +27,16 @@ export async function saveInventory(
   hostingId: string,
   { websites, isMeant }: InputOf<typeof siteGroundRequests.saveInventory>['body'],
 ): Promise<string | undefined> {
-  const question = isMeant ? undefined : await questionAbout(database, hostingId, websites);
+  const isSure = isMeant || !websites.length;
+  const question = isSure
+    ? undefined
+    : await questionAboutAccount(database, hostingId, {
+        provider: 'siteground',
+        has: websites,
+        listedIn: ({ sitegroundInventory }) => sitegroundInventory?.websites ?? [],
+        mayShare: true,
+        name: websites.slice(0, MOST_NAMED).join(', '),
+      });
   if (question) return question;
   await transaction(database, (open) =>
     changeConnection(open, hostingId, (connection) => ({
@@ -36,37 +46,6 @@ export async function saveInventory(
   );
   return;
 }
-
-/** An account is known by its websites alone, of which others may share some. */
-async function questionAbout(database: Database, hostingId: string, websites: readonly string[]) {
-  const hostings = await database
-    .selectFrom('hostings')
-    .select(['id', 'name', 'connection'])
-    .where('provider', '=', 'siteground')
-    .where('workspace_id', '=', (hosting) =>
-      hosting.selectFrom('hostings').select('workspace_id').where('id', '=', hostingId),
-    )
-    .execute();
-  const listed = ({ connection }: (typeof hostings)[number]) =>
-    connection.sitegroundInventory?.websites ?? [];
-  const own = hostings.find(({ id }) => id === hostingId);
-  const known = own ? listed(own) : [];
-  if (!websites.length || known.some((website) => websites.includes(website))) return;
-  const account = websites.slice(0, MOST_NAMED).join(', ');
-  const all = new Set(websites);
-  const other = hostings.find(
-    (hosting) =>
-      listed(hosting).length === all.size && listed(hosting).every((one) => all.has(one)),
-  );
-  if (other)
-    return `Chrome is signed in to the account ${account}, which ${other.name} has already.`;
-  return known.length
-    ? `Chrome is signed in to another account than before: ${account}.`
-    : undefined;
-}
-
-/** So many of its websites say which account it is. */
-const MOST_NAMED = 3;
 
 /**
  * Proves a website's WordPress over the server account that SiteGround has made for it, or else by the access and in the
@@ -110,7 +89,7 @@ export async function connectSiteGroundWebsite(
     const place = { sitePath, phpBinary: server.php || 'php' };
     const signal = AbortSignal.timeout(IN_TIME);
     const found = await look(services, server.signIn, place, { signal });
-    return endCheck(database, site, foundAgain(found, place, site));
+    return endCheck(database, site, foundAgain(found, place, site), server.signIn);
   }
   const savedAt = { hostingId, serverId };
   const signIn = { ...access, fingerprint: access.fingerprint, secret, savedAt };
@@ -118,13 +97,11 @@ export async function connectSiteGroundWebsite(
     if (error instanceof NothingStarted) return { problem: error.message };
     throw error;
   });
-  return endCheck(
-    database,
-    site,
+  const outcome =
     'problem' in wordpress
       ? wordpress
-      : { verified: installed(wordpress, wordpress.place, site), serverId },
-  );
+      : { verified: installed(wordpress, wordpress.place, site), serverId };
+  return endCheck(database, site, outcome, signIn);
 }
 
 /**

@@ -6,7 +6,7 @@ import { saveServerSecret, usableSecretOf } from '../website-server/index.ts';
 import { isAt } from './connection.ts';
 import { websiteAt } from './known-website.ts';
 import { newKey, publicKeyOf } from './own-key.ts';
-import { changeConnection, lockHosting } from './saved-connection.ts';
+import { changeConnection } from './saved-connection.ts';
 import { verifiedSignIn } from './sign-in.ts';
 import { type Existing, entryIn, whileNobodyAdds } from './taken-folder.ts';
 import { insertWebsite } from './websites.ts';
@@ -60,7 +60,6 @@ export async function addSiteGroundWebsite(
   if ('problem' in wordpress) return { error: wordpress.problem };
   const verified = installed(wordpress, installation, { url });
   return whileNobodyAdds(services, signIn, { workspaceId, sitePath }, async (open, inFolder) => {
-    await lockHosting(open, hostingId);
     const known = await websiteAt(open, hostingId, url);
     const taken = entryIn(inFolder, url, known?.id);
     if (taken) return taken;

@@ -5,7 +5,14 @@ import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { NothingStarted, quoted, type ServerSignIn, TOO_SLOW } from '../website-server/index.ts';
+import {
+  NothingStarted,
+  quoted,
+  type SavedSignIn,
+  type ServerSignIn,
+  TOO_SLOW,
+} from '../website-server/index.ts';
+import { demandSameAccess } from './saved-connection.ts';
 import { wpCommand } from './wordpress.ts';
 
 interface Neighbour {
@@ -62,16 +69,19 @@ export const addInTurn = <Result>(
   add: () => Promise<Result>,
 ) => inTurn(database, `new website of workspace ${workspaceId}`, add);
 
-/** The same, told of those that work in its folder. */
+/** The same, told of those that work in its folder, as long as the access leads there. */
 export const whileNobodyAdds = <Result>(
   services: Services,
-  signIn: ServerSignIn,
+  signIn: SavedSignIn,
   folder: { workspaceId: string; sitePath: string },
   add: (open: Database, inFolder: readonly Neighbour[]) => Promise<Result>,
 ): Promise<Result> =>
   addInTurn(services.database, folder.workspaceId, async () => {
     const inFolder = await websitesIn(services, signIn, folder);
-    return transaction(services.database, (open) => add(open, inFolder));
+    return transaction(services.database, async (open) => {
+      await demandSameAccess(open, signIn);
+      return add(open, inFolder);
+    });
   });
 
 /** A neighbour's folder that holds WordPress needs no question to it, which takes a second. */

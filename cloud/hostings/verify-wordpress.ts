@@ -5,7 +5,7 @@ import { DISABLED } from './known-website.ts';
 import { verifiedSignIn } from './sign-in.ts';
 import { takenBy, websitesIn } from './taken-folder.ts';
 import { endCheck, websiteToCheck } from './website-check.ts';
-import { type Found, type Installation, installed, look } from './wordpress.ts';
+import { type Installation, installed, look } from './wordpress.ts';
 
 /** Looks whether a website's WordPress is where the person says, and works there from now on. */
 export async function verifyWordPress(
@@ -16,22 +16,11 @@ export async function verifyWordPress(
   const { database } = services;
   const site = await websiteToCheck(database, hostingId, check.siteId);
   if (site.status === 'disabled') return { ok: false, error: DISABLED };
-  const { workspace_id: workspaceId } = site;
-  const found = await lookAnew(services, hostingId, { ...check, workspaceId });
-  return endCheck(
-    database,
-    site,
-    'problem' in found ? found : { verified: installed(found, check, site) },
-  );
-}
-
-async function lookAnew(
-  services: Services,
-  hostingId: string,
-  check: Installation & Seen & { siteId: string; workspaceId: string },
-): Promise<Found> {
   const signIn = await verifiedSignIn(services, hostingId, check);
-  if ('error' in signIn) return { problem: signIn.error };
-  const problem = takenBy(await websitesIn(services, signIn, check), check.siteId);
-  return problem ? { problem } : look(services, signIn, check);
+  if ('error' in signIn) return endCheck(database, site, { problem: signIn.error });
+  const folder = { ...check, workspaceId: site.workspace_id };
+  const taken = takenBy(await websitesIn(services, signIn, folder), site.id);
+  const found = taken ? { problem: taken } : await look(services, signIn, check);
+  const outcome = 'problem' in found ? found : { verified: installed(found, check, site) };
+  return endCheck(database, site, outcome, signIn);
 }

@@ -95,6 +95,33 @@ test('a disabled website is restored as connected only if its server still lets 
   expect(await restored()).toBe('not-connected');
 });
 
+test('what a check has seen on a former server says nothing of the one that has taken its place', async () => {
+  const { database } = cloud;
+  const site = await websiteNamed('North Trail Outfitters');
+  const seen = {
+    hostname: 'former.example',
+    port: 22,
+    username: 'trail',
+    fingerprint: 'SHA256:one',
+  };
+  const former = { ...seen, method: 'trellane-key', verifiedAt: new Date().toISOString() };
+  const end = async (changes: object) => {
+    const connection = JSON.stringify({ ssh: { ...former, ...changes } });
+    const hosting = database.updateTable('hostings').where('id', '=', site.hosting_id);
+    await hosting.set({ connection }).execute();
+    const savedAt = { hostingId: site.hosting_id, serverId: null };
+    const checked = await websiteToCheck(database, site.hosting_id, site.id);
+    const found = { wordpress: '6.8', wpCli: '2.12', home: site.url };
+    const verified = installed(found, { sitePath: '/srv/trail', phpBinary: 'php' }, checked);
+    const by = { ...seen, secret: { privateKey: '' }, savedAt };
+    return endCheck(database, checked, { verified }, by);
+  };
+  const elsewhere = [{ fingerprint: 'SHA256:other' }, { username: 'other' }, { verifiedAt: null }];
+  for (const changes of elsewhere)
+    await expect(end(changes)).rejects.toThrow('This access was changed elsewhere.');
+  expect(await end({ hostname: 'new-address.example' })).toEqual({ ok: true });
+});
+
 test('a SiteGround server that does not answer is told as that', async () => {
   const { database } = cloud;
   const site = await websiteNamed('Pinewood Dental');

@@ -3,7 +3,9 @@ import type { StepOutcome, Website } from '../../shared/cloud/index.ts';
 import { addressIdentity } from '../../shared/website-address.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { changedElsewhere, notFound } from '../http/refusal.ts';
+import type { SavedSignIn } from '../website-server/index.ts';
 import { DISABLED } from './known-website.ts';
+import { demandSameAccess } from './saved-connection.ts';
 import { type Found, type Installation, installed } from './wordpress.ts';
 
 /** A website as it was read before something slow. */
@@ -69,13 +71,18 @@ export function foundAgain(
   };
 }
 
-/** Keeps how the check has ended. A website that was proven is worked on there from now on. */
+/**
+ * Keeps how the check has ended. A website that was proven is worked on there from now on. What was seen `by` an access says
+ * nothing once that leads elsewhere.
+ */
 export async function endCheck(
   database: Database,
   site: Known,
   outcome: Outcome,
+  by?: SavedSignIn,
 ): Promise<StepOutcome> {
   const isSaved = await transaction(database, async (open) => {
+    if (by) await demandSameAccess(open, by);
     await demandUnmoved(open, site);
     return saveOutcome(open, site.id, outcome);
   });

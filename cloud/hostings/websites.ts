@@ -7,7 +7,7 @@ import {
 import { type Database, transaction } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { accessOf, type ServerSignIn, serverOfHosting } from '../website-server/index.ts';
+import { accessOf, type SavedSignIn, serverOfHosting } from '../website-server/index.ts';
 import { builtInServer } from './built-in-server.ts';
 import { discoveryOf } from './explorations/index.ts';
 import { knownWebsite, websiteAt } from './known-website.ts';
@@ -78,7 +78,6 @@ export async function addWebsite(
   const wordpress = await look(services, signIn, installation);
   if ('problem' in wordpress) return { error: wordpress.problem };
   return whileNobodyAdds(services, signIn, { workspaceId, sitePath }, async (open, inFolder) => {
-    await lockHosting(open, hostingId);
     const all = customDiscovery?.lastSuccess?.websites ?? [];
     const known = await knownWebsite(open, hostingId, found, all);
     const taken = entryIn(inFolder, url, known?.id);
@@ -128,7 +127,6 @@ export async function addFoundWebsite(
   const folder = { workspaceId, sitePath };
   return whileNobodyAdds(services, signIn, folder, async (open, inFolder) => {
     if (inFolder.length) return { error: IN_WORKSPACE };
-    await lockHosting(open, hostingId);
     const site = await insertWebsite(
       open,
       {
@@ -155,7 +153,7 @@ export async function freeWordPress(
   | {
       found: Exclude<Found, { problem: string }>;
       installation: Installation;
-      signIn: ServerSignIn;
+      signIn: SavedSignIn;
       serverId: string | undefined;
     }
 > {

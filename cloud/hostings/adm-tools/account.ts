@@ -7,6 +7,7 @@ import type {
 import { type Database, transaction } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
+import { questionAboutAccount } from '../account-question.ts';
 import { forgetProviderToken, providerToken, saveProviderToken } from '../provider-token.ts';
 import { changeConnection } from '../saved-connection.ts';
 import { type AdmToolsApi, AdmToolsProblem, admToolsApi } from './api.ts';
@@ -42,32 +43,13 @@ export async function connectAccount(
 }
 
 /** An account is known by its hosting accounts, which are nobody else's. */
-async function questionAbout(
-  database: Database,
-  hostingId: string,
-  { services }: Inventory,
-): Promise<string | undefined> {
-  const hostings = await database
-    .selectFrom('hostings')
-    .select(['id', 'name', 'connection'])
-    .where('provider', '=', 'adm-tools')
-    .where('workspace_id', '=', (hosting) =>
-      hosting.selectFrom('hostings').select('workspace_id').where('id', '=', hostingId),
-    )
-    .execute();
-  const ids = new Set(services.map(({ id }) => id));
-  const has = ({ connection }: (typeof hostings)[number]) =>
-    connection.api?.services?.some(({ id }) => ids.has(id)) ?? false;
-  const own = hostings.find(({ id }) => id === hostingId);
-  if (own && has(own)) return;
-  const account = services.map(({ id, name }) => name || id).join(', ');
-  const other = hostings.find(has);
-  if (other)
-    return `Chrome is signed in to the account ${account}, which ${other.name} has already.`;
-  if (own?.connection.api?.services?.length)
-    return `Chrome is signed in to another account than before: ${account}.`;
-  return;
-}
+const questionAbout = (database: Database, hostingId: string, { services }: Inventory) =>
+  questionAboutAccount(database, hostingId, {
+    provider: 'adm-tools',
+    has: services.map(({ id }) => id),
+    listedIn: ({ api }) => api?.services.map(({ id }) => id) ?? [],
+    name: services.map(({ id, name }) => name || id).join(', '),
+  });
 
 /** Reads the account anew. What was found before stays when that fails. */
 export async function refreshAccount(services: Services, hostingId: string): Promise<StepOutcome> {

@@ -7,6 +7,7 @@ import { type Database, transaction } from '../../database/index.ts';
 import type { Services } from '../../http/route.ts';
 import {
   NothingStarted,
+  type SavedSignIn,
   type ServerSignIn,
   saveServerSecret,
   usableSecretOf,
@@ -34,9 +35,9 @@ interface OpenAccount {
   api: AdmToolsApi;
 }
 
-export interface AccountServer {
+interface AccountServer<SignIn = SavedSignIn> {
   serverId: string;
-  signIn: ServerSignIn;
+  signIn: SignIn;
 }
 
 /**
@@ -47,12 +48,12 @@ export interface AccountServer {
 export const serverOfAccount = (place: OpenAccount): Promise<AccountServer> =>
   inTurn(place.services.database, `server of ADM Tools account ${place.account.id}`, async () => {
     const { serverId, signIn } = await prepare(place);
-    const savedAt = { hostingId: place.hostingId, serverId };
-    void reconnect(place.services, { ...signIn, savedAt });
-    return { serverId, signIn };
+    const saved = { ...signIn, savedAt: { hostingId: place.hostingId, serverId } };
+    void reconnect(place.services, saved);
+    return { serverId, signIn: saved };
   });
 
-async function prepare(place: OpenAccount): Promise<AccountServer> {
+async function prepare(place: OpenAccount): Promise<AccountServer<ServerSignIn>> {
   const { services, hostingId, account } = place;
   if (!account.ssh) throw new AdmToolsProblem(NO_LOGIN);
   const { host: hostname, port, login: username } = account.ssh;

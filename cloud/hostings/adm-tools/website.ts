@@ -8,7 +8,6 @@ import type { Database } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { AMBIGUOUS, DISABLED } from '../known-website.ts';
-import { lockHosting } from '../saved-connection.ts';
 import { type Existing, entryIn, whileNobodyAdds } from '../taken-folder.ts';
 import { endCheck, foundAgain, saveOutcome, websiteToCheck } from '../website-check.ts';
 import { insertWebsite } from '../websites.ts';
@@ -35,7 +34,7 @@ export async function connectAdmWebsite(
   if (site.status === 'disabled') return { ok: false, error: DISABLED };
   const outcome = await orProblem(connected(services, hostingId, { ...site, newPassword }));
   if ('asks' in outcome) return { ok: false, ...refusedFor(outcome) };
-  return endCheck(database, site, outcome);
+  return endCheck(database, site, outcome, 'signIn' in outcome ? outcome.signIn : undefined);
 }
 
 /** Adds a website that was found at ADM Tools. It has to be connected first: otherwise there is none. */
@@ -49,11 +48,15 @@ export async function addAdmWebsite(
   const outcome = await orProblem(
     connected(services, hostingId, { connection: { providerWebsiteId }, newPassword }),
   );
-  if ('problem' in outcome) return refusedFor(outcome);
+  if ('problem' in outcome) {
+    if (!('known' in outcome && outcome.known)) return refusedFor(outcome);
+    const { known, problem } = outcome;
+    await endCheck(services.database, known, outcome, outcome.signIn);
+    return { error: problem, existing: known.id };
+  }
   const { found, serverId, verified, signIn } = outcome;
   const folder = { workspaceId, sitePath: found.path ?? '' };
   return whileNobodyAdds(services, signIn, folder, async (open, inFolder) => {
-    await lockHosting(open, hostingId);
     const known = await recordOf(open, hostingId, found);
     if (known) {
       if (known.status === 'disabled') return { error: DISABLED };
@@ -149,8 +152,9 @@ async function connectedWith(
   const place = { sitePath: found.path, phpBinary: 'php' };
   const wordpress = await look(services, signIn, place);
   const serverAccess = 'password' in signIn.secret ? ('password' as const) : undefined;
+  const id = siteId ?? (await recordOf(services.database, hostingId, found))?.id;
   // Its server may have turned out to be another one just now.
-  const known = siteId ? await websiteToCheck(services.database, hostingId, siteId) : undefined;
+  const known = id ? await websiteToCheck(services.database, hostingId, id) : undefined;
   const { status = '', verification } = known ?? {};
   const outcome = foundAgain(wordpress, place, {
     url: url ?? `https://${found.host}`,
@@ -158,7 +162,7 @@ async function connectedWith(
     connection: { ...connection, providerWebsiteId: found.id, providerAccountId: account.id },
     verification: { ...verification, serverAccess },
   });
-  return 'problem' in outcome ? outcome : { found, serverId, signIn, ...outcome };
+  return { known, found, serverId, signIn, ...outcome };
 }
 
 interface Problem {
