@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { cpSync } from 'node:fs';
+import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { seal } from '../browser-extension/seal.ts';
@@ -276,6 +276,25 @@ test.skipIf(!hasSshServer)(
     });
     expect(await person.ask(admToolsRequests.connectWebsite, connect)).toEqual({ ok: true });
 
+    // Another website may lie there, which nobody has chosen by choosing its entry in the provider's list.
+    const { connection: now, sites } = await context();
+    const file = join(sites[0]?.connection.sitePath ?? '', '../site-data.json');
+    const data = readFileSync(file, 'utf8');
+    writeFileSync(file, data.replace(/"home": "[^"]*"/, '"home": "https://stranger.example"'));
+    await cloud.database
+      .updateTable('hostings')
+      .set({ connection: JSON.stringify({ ...now, admHostKeys: { [serverId]: moved } }) })
+      .where('id', '=', place.hosting)
+      .execute();
+    await check();
+    await check(shown);
+    const listed = { hostingId: place.hosting, discoveredWebsiteId: id };
+    const found = await person.ask(websiteRequests.create, { org: place.org, body: listed });
+    expect(found).toMatchObject({ ok: false, existing: siteId });
+    expect((await context()).sites).toMatchObject([{ status: 'not-connected' }]);
+    writeFileSync(file, data);
+    expect(await person.ask(admToolsRequests.connectWebsite, connect)).toEqual({ ok: true });
+
     // It is followed to another address, where it answers.
     const { username = '', port = 22 } = access ?? {};
     const follow = (hostname: string) =>
@@ -405,8 +424,12 @@ test.skipIf(!hasSshServer)(
     const { place, context } = await add('cloudways');
     const body = { runId: randomUUID() };
     const ofRun = { ...place, body };
-    const grant = await person.ask(cloudwaysRequests.open, ofRun);
-    if (!('publicKey' in grant)) throw new Error('There is no authorization to use again.');
+    const openRun = async (run: typeof ofRun) => {
+      const grant = await person.ask(cloudwaysRequests.open, run);
+      if (!('publicKey' in grant)) throw new Error('There is no authorization to use again.');
+      return grant;
+    };
+    const grant = await openRun(ofRun);
     const token = providers.cloudways.giveToken([
       'GET apps/flexible',
       'GET app/{appId}',
@@ -417,8 +440,22 @@ test.skipIf(!hasSshServer)(
       person.send(cloudwaysRequests.saveToken, { ...place, body: { ...body, envelope } });
     expect(await save()).toMatchObject({ status: 200 });
     expect(await save()).toMatchObject({ status: 409 });
-    const { applications } = await person.ask(cloudwaysRequests.applications, ofRun);
-    expect(applications.map(({ id }) => id)).toEqual(['4005', '512']);
+    const found = { applications: [{ id: '4005' }, { id: '512' }] };
+    const list = (run: typeof ofRun) => person.ask(cloudwaysRequests.applications, run);
+    expect(await list(ofRun)).toMatchObject(found);
+
+    // Chrome is still signed in there as somebody connects another account.
+    const { place: second } = await add('cloudways');
+    const run = { ...second, body: { runId: randomUUID() } };
+    const sealed = (await seal(token, await openRun(run))) as SealedToken;
+    const handedOver = { ...run, body: { ...run.body, envelope: sealed } };
+    await person.ask(cloudwaysRequests.saveToken, handedOver);
+    const question = expect.stringMatching(/account .+, which cloudways has already/);
+    expect(await list(run)).toEqual({ question });
+    const meant = { ...run, body: { ...run.body, isMeant: true } };
+    expect(await person.ask(cloudwaysRequests.applications, meant)).toMatchObject(found);
+    expect(await list(run)).toMatchObject(found);
+
     expect(await leadingBeyond()).toContain(place.hosting);
     const select = (applicationId: string) =>
       person.send(cloudwaysRequests.select, { ...place, body: { ...body, applicationId } });

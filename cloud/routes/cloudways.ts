@@ -44,9 +44,9 @@ export const cloudwaysRoutes: Routes<typeof cloudwaysRequests> = {
     await receiveToken(request as Services, runOf(request), request.body.envelope);
     return { received: true as const };
   }),
-  applications: inWorkspace('edit', async (request) => ({
-    applications: await listApplications(request as Services, runOf(request)),
-  })),
+  applications: inWorkspace('edit', (request) =>
+    listApplications(request as Services, runOf(request), request.body),
+  ),
   select: inWorkspace('edit', async (request) => {
     await selectApplication(request as Services, runOf(request), request.body.applicationId);
     return { selected: true as const };

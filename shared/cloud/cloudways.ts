@@ -55,8 +55,15 @@ export const cloudwaysRequests = {
     answer: z.strictObject({ received: z.literal(true) }),
   }),
   applications: request('POST', `${handoff}/applications`, {
-    body: ofRun,
-    answer: z.strictObject({ applications: z.array(application).max(MOST_APPLICATIONS) }),
+    body: ofRun.extend({
+      /** The person means this account, though it is another one than before or another hosting has it. */
+      isMeant: z.boolean().optional(),
+    }),
+    answer: z.union([
+      z.strictObject({ applications: z.array(application).max(MOST_APPLICATIONS) }),
+      /** A person has to say first whether they mean this account. */
+      z.strictObject({ question: z.string() }),
+    ]),
   }),
   select: request('POST', `${handoff}/select`, {
     body: ofRun.extend({ applicationId: number }),

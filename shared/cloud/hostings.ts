@@ -92,6 +92,8 @@ const hostingConnection = z.object({
   sitegroundAccess: serverAccesses.optional(),
   sitegroundInventory: z.object({ websites: z.array(z.string()), observedAt: time }).optional(),
   godaddy: serverAccesses.optional(),
+  /** The applications of the account that was authorized last. */
+  cloudways: z.object({ applications: z.array(z.string()) }).optional(),
   ssh: handAccess.optional(),
   /** Takes the place of a verified one as soon as the server lets Trellane in with it. */
   nextSsh: handAccess.optional(),

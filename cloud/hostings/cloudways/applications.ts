@@ -7,8 +7,9 @@ import { transaction } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { quoted, type ServerSignIn } from '../../website-server/index.ts';
+import { MOST_NAMED, questionAboutAccount } from '../account-question.ts';
 import { forgetProviderToken, providerToken } from '../provider-token.ts';
-import { lockHosting } from '../saved-connection.ts';
+import { changeConnection, demandSameAccess } from '../saved-connection.ts';
 import { signInOf } from '../sign-in.ts';
 import { insertWebsite } from '../websites.ts';
 import { hostOf, installed, look } from '../wordpress.ts';
@@ -20,11 +21,40 @@ type Verified = AnswerOf<typeof cloudwaysRequests.verifyWebsite>;
 
 const KEY_REQUIRED: Verified = { verified: false, reason: 'website-key-required' };
 
-export const listApplications = (services: Services, run: Run) =>
+const applicationsOf = (services: Services, run: Run) =>
   withAccount(services, run, (api) => api.applications());
 
+/** For another account than one would expect it answers what a person has to be asked first. */
+export async function listApplications(
+  services: Services,
+  run: Run,
+  { isMeant = false },
+): Promise<AnswerOf<typeof cloudwaysRequests.applications>> {
+  const { database } = services;
+  const applications = await applicationsOf(services, run);
+  const ids = applications.map(({ id }) => id);
+  const names = applications.map(({ label, hostname }) => hostname ?? label);
+  const question =
+    isMeant || !ids.length
+      ? undefined
+      : await questionAboutAccount(database, run.hostingId, {
+          provider: 'cloudways',
+          has: ids,
+          listedIn: ({ cloudways }) => cloudways?.applications ?? [],
+          name: names.slice(0, MOST_NAMED).join(', '),
+        });
+  if (question) return { question };
+  await transaction(database, (open) =>
+    changeConnection(open, run.hostingId, (connection) => ({
+      ...connection,
+      cloudways: { applications: ids },
+    })),
+  );
+  return { applications };
+}
+
 export async function selectApplication(services: Services, run: Run, applicationId: string) {
-  const applications = await listApplications(services, run);
+  const applications = await applicationsOf(services, run);
   const application = applications.find(({ id }) => id === applicationId);
   if (!application)
     throw new Refusal(409, 'This application is no longer available in the Cloudways account.');
@@ -73,7 +103,7 @@ export async function verifyApplication(services: Services, run: Run): Promise<V
   if (hostOf(wordpress.home) !== hostOf(url)) return KEY_REQUIRED;
   const verified = installed(wordpress, place, { url });
   await transaction(database, async (open) => {
-    await lockHosting(open, run.hostingId);
+    await demandSameAccess(open, signIn);
     const sites = await open
       .selectFrom('websites')
       .select(['id', 'url', 'status'])

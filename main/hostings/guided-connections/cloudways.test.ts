@@ -124,3 +124,30 @@ test.each<[string, Answers, string]>([
   });
   expect(run.asked.at(-1)).toBe(CANCEL);
 });
+
+test.each([
+  ['connect', 'complete'],
+  ['keep', 'failed'],
+])('another account than expected is used only by whoever means it: %s', async (answer, status) => {
+  const run = runConnector(connectCloudways, {
+    provider: 'cloudways',
+    browser: () => undefined,
+    cloud(path, body) {
+      if (path === 'cloudways-handoff') return { reuse: true, expiresAt: Date.now() + 60_000 };
+      if (path.endsWith('/ssh-readiness')) return { result: 'ready' };
+      if (path.endsWith('/verify-website')) return { verified: true };
+      if (!path.endsWith('/applications')) return { selected: true };
+      const { isMeant } = body as { isMeant?: boolean };
+      return isMeant ? { applications: [application('1')] } : { question: 'Another account.' };
+    },
+    choose: () => answer,
+  });
+  await run.ended;
+  expect(run.told).toContainEqual(
+    expect.objectContaining({ status: 'waiting', message: 'Another account.' }),
+  );
+  expect(run.told.at(-1)).toMatchObject({ status });
+  // The next run is to ask the browser again.
+  const isForgotten = run.asked.includes('DELETE cloudways-handoff/status');
+  expect(isForgotten).toBe(answer === 'keep');
+});

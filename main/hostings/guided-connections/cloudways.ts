@@ -8,6 +8,7 @@ import {
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { type BrowserBridgeSession, isRetryable, wasDone } from '../../browser-bridge/index.ts';
 import { ask, tell as send } from '../../cloud/call/index.ts';
+import { isMeant, NOT_MEANT } from './account-question.ts';
 import type { ConnectorRun } from './connector.ts';
 import { pause, withRunLimits } from './limits.ts';
 import { progressOf } from './progress.ts';
@@ -77,11 +78,7 @@ export async function connectCloudways(run: ConnectorRun): Promise<void> {
     failure =
       'Trellane could not discover WordPress applications with this Cloudways authorization.';
     report('running', 'Finding Cloudways applications…');
-    const { applications } = await ask(api, cloudwaysRequests.applications, ofRun, {
-      timeout: 52 * SECOND,
-      signal,
-    });
-    const applicationId = await chosen(applications, signal);
+    const applicationId = await chosen(await applicationsOf(signal), signal);
     failure = 'Trellane could not save the selected Cloudways application.';
     await ask(
       api,
@@ -109,6 +106,25 @@ export async function connectCloudways(run: ConnectorRun): Promise<void> {
         'Cloudways API access is saved. This website has no verified application key.',
       );
     finishStage();
+  }
+
+  async function applicationsOf(signal: AbortSignal): Promise<readonly CloudwaysApplication[]> {
+    const find = (more = {}) =>
+      ask(
+        api,
+        cloudwaysRequests.applications,
+        { ...place, body: { ...ofRun.body, ...more } },
+        { timeout: 52 * SECOND, signal },
+      );
+    const found = await find();
+    if ('applications' in found) return found.applications;
+    if (!(await isMeant(run, tell, signal, found.question))) {
+      // The next run asks the browser again, and not the account that was not meant.
+      await send(api, cloudwaysRequests.disconnect, place).catch(() => {});
+      throw new CloudwaysEnd(NOT_MEANT);
+    }
+    const meant = await find({ isMeant: true });
+    return 'applications' in meant ? meant.applications : [];
   }
 
   async function authorize(grant: CloudwaysGrant, signal: AbortSignal, lost: () => void) {
