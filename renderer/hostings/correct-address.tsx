@@ -63,7 +63,10 @@ function AddressForm({ site, reload, onEnd }: AddressFormProps) {
     event.preventDefault();
     const typed = manualWebsiteInput(site.hosting_id, address);
     if (!typed) return setFailure(t('websites.HostingConnectionEnterWebsiteAddress'));
-    const { name, url } = typed;
+    const { url } = typed;
+    const former = manualWebsiteInput(site.hosting_id, site.url);
+    // One that people have given it stays.
+    const name = site.name === former?.name ? typed.name : site.name;
     operate(async () => {
       const answer = await ask(websiteRequests.setAddress, { ...place, body: { name, url } });
       if (!answer.ok) throw new Error(answer.error);

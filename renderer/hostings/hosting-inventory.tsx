@@ -16,7 +16,7 @@ import { CustomServerDiscovery } from './custom-server-discovery.tsx';
 import { hostingInventory, type InventoryWebsite } from './inventory.ts';
 import { InventoryRow } from './inventory-row.tsx';
 import { InventoryWebsites } from './inventory-websites.tsx';
-import { isAccountConnected, isExploring } from './kinds.ts';
+import { isAccountConnected, isExploring, isServerRefused } from './kinds.ts';
 import { addSiteGroundWebsite, create } from './new-website.ts';
 import { RefreshWebsites } from './refresh-websites.tsx';
 import { useExisting } from './use-existing.tsx';
@@ -131,6 +131,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
             key={website.id}
             website={website}
             health={healthOf(website)}
+            isRefused={isServerRefused(hosting)}
             isBusy={isBusy || isRunning || isExploring(hosting)}
             isConnecting={
               connecting === website.id ||

@@ -1,11 +1,13 @@
 import { Badge, BusyText, Button } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
+import { errorText, useT } from '../language/index.ts';
 import { healthBadgeVariant, healthLabel, type WebsiteHealth } from '../websites/index.ts';
 import type { InventoryWebsite } from './inventory.ts';
 
 export type InventoryRowProps = {
   website: InventoryWebsite;
   health: WebsiteHealth | undefined;
+  /** Its server doesn't let Trellane in. */
+  isRefused: boolean;
   isBusy: boolean;
   isConnecting: boolean;
   onOpen: (siteId: string) => void;
@@ -19,6 +21,8 @@ export function InventoryRow(props: InventoryRowProps) {
   const t = useT();
   const { hostname, sitePath, inferredAddress, site } = props.website;
   const byPassword = site?.status === 'verified' && site.verification.serverAccess === 'password';
+  const isLost = site?.status === 'not-connected' && !props.isRefused;
+  const problem = isLost && site.last_check_error;
   return (
     <li>
       <div className="min-w-0">
@@ -29,6 +33,7 @@ export function InventoryRow(props: InventoryRowProps) {
             {t('websites.HostingInventoryAddressInferredFromFolderConnectionNot')}
           </p>
         )}
+        {problem && <p className="text-muted text-small">{errorText(problem)}</p>}
         {byPassword && (
           <p className="text-muted text-small">
             {t('websites.HostingInventoryConnectsWithAnSshPassword')}
@@ -42,9 +47,13 @@ export function InventoryRow(props: InventoryRowProps) {
 
 function Control(props: InventoryRowProps) {
   const t = useT();
-  const { website, health, isBusy, isConnecting, onOpen, onConnect, onSetUp } = props;
+  const { website, health, isRefused, isBusy, isConnecting } = props;
+  const { onOpen, onConnect, onSetUp } = props;
   const { site, rootChanged, canConnect, browserTarget, hostname } = website;
-  if (rootChanged && site)
+  // A person says which website it is, or where it lies.
+  const isStranger = site?.verification.otherAddress !== undefined;
+  const isLost = site?.status === 'not-connected' && !isRefused && !canConnect && !browserTarget;
+  if (site && (rootChanged || isStranger || isLost))
     return (
       <Button variant="outline" size="sm" onClick={() => onOpen(site.id)}>
         {t('websites.HostingInventoryReviewConnection')}

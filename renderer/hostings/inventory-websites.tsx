@@ -4,7 +4,7 @@ import { Input } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import type { InventoryAccount, InventoryWebsite } from './inventory.ts';
 import { InventoryAccountList } from './inventory-account.tsx';
-import { isAccountConnected, isCustomServerHosting, isServerReady } from './kinds.ts';
+import { isAccountConnected, isCustomServerHosting, isServerRefused } from './kinds.ts';
 
 /** Fewer than these are found by looking. */
 const SEARCHED_FROM = 6;
@@ -26,11 +26,9 @@ export function InventoryWebsites({ hosting, accounts, row }: InventoryWebsitesP
     return found ? [{ account, found }] : [];
   });
   const isAuthorized = isAccountConnected(hosting);
-  // Where Trellane doesn't get into the server, nothing is wrong with its websites.
-  const isRefused = isCustomServerHosting(hosting) && !isServerReady(hosting);
   const needsReview =
     !isAuthorized &&
-    !isRefused &&
+    !isServerRefused(hosting) &&
     websites.some(({ canConnect, site }) => !canConnect && site?.status !== 'verified');
   return (
     <>

@@ -37,6 +37,10 @@ export const isAccountConnected = (hosting: Hosting) =>
 export const isServerReady = ({ status, connection: { ssh } }: Hosting) =>
   Boolean(ssh?.fingerprint && (ssh.verifiedAt || status === 'verified'));
 
+/** Trellane doesn't get into its server: nothing has to be wrong with its websites. */
+export const isServerRefused = (hosting: Hosting) =>
+  isCustomServerHosting(hosting) && !isServerReady(hosting);
+
 /** Trellane gets into it, or is about to with what a person has entered: its websites can be chosen. */
 export function isHostingConnected(hosting: Hosting) {
   const { connection, status } = hosting;

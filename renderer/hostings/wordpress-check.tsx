@@ -52,6 +52,7 @@ function FolderForm({ site, place, busy, isLocked, seen, run }: FolderFormProps)
   }));
   const { sitePath, phpBinary } = draft.fields;
   const isVerified = site.status === 'verified';
+  const { otherAddress: address } = site.verification;
 
   async function submit(event: FormEvent) {
     event.preventDefault();
@@ -86,6 +87,7 @@ function FolderForm({ site, place, busy, isLocked, seen, run }: FolderFormProps)
             WordPress {site.verification.wordpress} · WP-CLI {site.verification.wpCli}
           </p>
         )}
+        {address && <p>{t('websites.HostingConnectionWordPressNamesAddress', { address })}</p>}
         <Button type="submit" className="self-start" disabled={isLocked}>
           {t(
             isVerified
