@@ -121,9 +121,9 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       .where('task_id', '=', task.id)
       .orderBy('position')
       .execute();
-    const live = await liveNow(services as Services, task);
+    const live = await liveNow(services, task);
     const waited = await waitsFor(database, task, user.id);
-    const heldBy = await isHeldBy(services as Services, task);
+    const heldBy = await isHeldBy(services, task);
     return {
       task: {
         ...taskRecord(task),
@@ -228,9 +228,8 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const { database, user, access } = request;
     const attempt = await attemptOnWebsite(request);
     const task = await taskOf(database, attempt.task_id);
-    if (attempt.site_id !== task.site_id)
-      await demandHarmless(request as Services, attempt.site_id);
-    const delivery = await deliveryThere(request as Services, attempt, task);
+    if (attempt.site_id !== task.site_id) await demandHarmless(request, attempt.site_id);
+    const delivery = await deliveryThere(request, attempt, task);
     const chat = await chatOf(database, task, user.id);
     const place = { workspaceId: access.workspaceId, siteId: attempt.site_id };
     const { id, context } = await grantWebsiteAccess(request, {
@@ -252,7 +251,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       .set({ taken_up_in: null })
       .where('id', '=', task.id)
       .execute();
-    await rememberHeldFiles(request as Services, attempt, task);
+    await rememberHeldFiles(request, attempt, task);
     await openRepository(request, { ...place, kind: 'context' });
     const documents = await database
       .selectFrom('documents')
@@ -301,7 +300,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const run = await renewedAccess(database, body.runId, user.id);
     if (run?.site_id !== attempt.site_id) throw new Refusal(404, ACCESS_ENDED);
     const place = {
-      services: request as Services,
+      services: request,
       workspaceId: access.workspaceId,
       siteId: attempt.site_id,
       access,
@@ -332,7 +331,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       database,
       { ...held(parts, user, body), stopped: body.stopped },
       async (attempt) => {
-        await demandHeldFilesKept(request as Services, attempt);
+        await demandHeldFilesKept(request, attempt);
         await acceptReport(request, attempt, body);
       },
     );

@@ -10,7 +10,7 @@ import {
   selectApplication,
   verifyApplication,
 } from '../hostings/index.ts';
-import type { Routes, Services } from '../http/route.ts';
+import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { demandProvider } from './of-provider.ts';
 
@@ -28,8 +28,7 @@ const runOf = ({ parts, user, body: { runId } }: RunRequest) => ({
 export const cloudwaysRoutes: Routes<typeof cloudwaysRequests> = {
   status: inWorkspace('see', async (request) => ({
     setupAvailable: true,
-    accountAuthorized:
-      (await providerToken(request as Services, request.parts.hosting)) !== undefined,
+    accountAuthorized: (await providerToken(request, request.parts.hosting)) !== undefined,
   })),
   disconnect: inWorkspace('edit', async (request) => {
     await demandProvider(request, 'cloudways');
@@ -38,25 +37,23 @@ export const cloudwaysRoutes: Routes<typeof cloudwaysRequests> = {
   }),
   open: inWorkspace('edit', async (request) => {
     await demandProvider(request, 'cloudways');
-    return openHandoff(request as Services, runOf(request));
+    return openHandoff(request, runOf(request));
   }),
   saveToken: inWorkspace('edit', async (request) => {
-    await receiveToken(request as Services, runOf(request), request.body.envelope);
+    await receiveToken(request, runOf(request), request.body.envelope);
     return { received: true as const };
   }),
   applications: inWorkspace('edit', (request) =>
-    listApplications(request as Services, runOf(request), request.body),
+    listApplications(request, runOf(request), request.body),
   ),
   select: inWorkspace('edit', async (request) => {
-    await selectApplication(request as Services, runOf(request), request.body.applicationId);
+    await selectApplication(request, runOf(request), request.body.applicationId);
     return { selected: true as const };
   }),
   sshReadiness: inWorkspace('edit', async (request) => ({
-    result: await readinessOf(request as Services, runOf(request)),
+    result: await readinessOf(request, runOf(request)),
   })),
-  verifyWebsite: inWorkspace('edit', (request) =>
-    verifyApplication(request as Services, runOf(request)),
-  ),
+  verifyWebsite: inWorkspace('edit', (request) => verifyApplication(request, runOf(request))),
   cancel: inWorkspace('edit', async (request) => {
     await cancelHandoff(request.database, runOf(request));
     return {};

@@ -47,7 +47,7 @@ export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
   }),
 
   context: inWorkspace('edit', (request) =>
-    setupContext(request as Services, request.access, { ...placeOf(request), ...request.query }),
+    setupContext(request, request.access, { ...placeOf(request), ...request.query }),
   ),
 
   runtime: inWorkspace('work', async ({ database, query, ...request }) => {
@@ -96,9 +96,9 @@ export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
   }),
 
   preflight: inWorkspace('edit', async (request) => {
-    const { target } = await setupOf(request as Services & typeof request, request.body);
+    const { target } = await setupOf(request, request.body);
     const { site: siteId } = request.parts;
-    return preflight(request as Services, { siteId, userId: request.user.id, mode: target.mode });
+    return preflight(request, { siteId, userId: request.user.id, mode: target.mode });
   }),
 
   recordAssessment: inWorkspace('edit', ({ database, body, ...request }) => {

@@ -7,15 +7,14 @@ import {
   exploreServer,
   refreshAccount,
 } from '../hostings/index.ts';
-import type { Routes, Services } from '../http/route.ts';
+import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { isOfProvider } from './of-provider.ts';
 
 export const explorationRoutes: Routes<typeof explorationRequests> = {
   begin: inWorkspace('edit', async (request) => {
     const { database, user, parts, body } = request;
-    if (await isOfProvider(request, 'adm-tools'))
-      return refreshAccount(request as Services, parts.hosting);
+    if (await isOfProvider(request, 'adm-tools')) return refreshAccount(request, parts.hosting);
     return beginExploration(database, { hostingId: parts.hosting, userId: user.id, ...body });
   }),
 
@@ -32,7 +31,7 @@ export const explorationRoutes: Routes<typeof explorationRequests> = {
     const { database, user, parts, body } = request;
     const { sourceChatId: chatId, incidentId: messageId } = body;
     await assertAsked(database, { userId: user.id, chatId, messageId });
-    return exploreServer(request as Services, { hostingId: parts.hosting, user }, body);
+    return exploreServer(request, { hostingId: parts.hosting, user }, body);
   }),
 
   cancel: inWorkspace('edit', async ({ database, parts }) => {

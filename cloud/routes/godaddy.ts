@@ -1,6 +1,6 @@
 import type { goDaddyRequests } from '../../shared/cloud/index.ts';
 import { prepareServerKey, recordServer, verifyGoDaddyWebsite } from '../hostings/index.ts';
-import type { Routes, Services } from '../http/route.ts';
+import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { demandProvider } from './of-provider.ts';
 
@@ -13,10 +13,10 @@ export const goDaddyRoutes: Routes<typeof goDaddyRequests> = {
   prepareAccess: inWorkspace('edit', async (request) => {
     await demandProvider(request, 'godaddy');
     const { parts, body } = request;
-    const publicKey = await prepareServerKey(request as Services, parts.hosting, 'godaddy', body);
+    const publicKey = await prepareServerKey(request, parts.hosting, 'godaddy', body);
     return { keyName: `brightfen-${body.serverId}`, publicKey };
   }),
   verifyWebsite: inWorkspace('edit', (request) =>
-    verifyGoDaddyWebsite(request as Services, request.parts.hosting, request.body),
+    verifyGoDaddyWebsite(request, request.parts.hosting, request.body),
   ),
 };

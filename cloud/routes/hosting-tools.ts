@@ -11,7 +11,7 @@ import {
   readFromProvider,
 } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import type { Route, Routes, Services } from '../http/route.ts';
+import type { Route, Routes } from '../http/route.ts';
 import { inWorkspace, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
 
@@ -27,7 +27,7 @@ export const hostingToolRoutes: Routes<typeof hostingToolRequests> = {
     throw new Refusal(409, NO_TOKEN);
   }),
   confirm: inWorkspace('edit', async (request) => {
-    await confirmRequest(request as Services, request.parts.hosting, request.parts.request);
+    await confirmRequest(request, request.parts.hosting, request.parts.request);
     return {};
   }),
   decline: inWorkspace('edit', async ({ database, parts }) => {

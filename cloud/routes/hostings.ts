@@ -16,7 +16,7 @@ import {
 } from '../hostings/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
 import { Refusal } from '../http/refusal.ts';
-import type { Routes, Services } from '../http/route.ts';
+import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 
 const askedBy = ({ parts, user }: { parts: { hosting: string }; user: { id: string } }) => ({
@@ -94,35 +94,33 @@ export const hostingRoutes: Routes<typeof hostingRequests> = {
   ),
 
   saveAccess: inWorkspace('edit', async (request) => {
-    await saveAccess(request as Services, request.parts.hosting, request.body);
+    await saveAccess(request, request.parts.hosting, request.body);
     return { ok: true };
   }),
   keepAccess: inWorkspace('edit', async (request) => {
-    await keepAccess(request as Services, request.parts.hosting);
+    await keepAccess(request, request.parts.hosting);
     return {};
   }),
-  readIdentity: inWorkspace('edit', (request) =>
-    readIdentity(request as Services, request.parts.hosting),
-  ),
+  readIdentity: inWorkspace('edit', (request) => readIdentity(request, request.parts.hosting)),
   verifyServer: inWorkspace('edit', (request) =>
-    verifyAndExplore(request as Services, askedBy(request), request.body),
+    verifyAndExplore(request, askedBy(request), request.body),
   ),
   checkServer: inWorkspace('edit', (request) =>
-    checkServer(request as Services, request.parts.hosting, request.body),
+    checkServer(request, request.parts.hosting, request.body),
   ),
   moveServer: inWorkspace('edit', (request) =>
-    moveAndExplore(request as Services, askedBy(request), request.body.server),
+    moveAndExplore(request, askedBy(request), request.body.server),
   ),
   verifyWordPress: inWorkspace('edit', (request) =>
-    verifyWordPress(request as Services, request.parts.hosting, request.body),
+    verifyWordPress(request, request.parts.hosting, request.body),
   ),
 
   createSiteGroundKey: inWorkspace('edit', async (request) => {
-    await createSiteGroundKey(request as Services, request.parts.hosting);
+    await createSiteGroundKey(request, request.parts.hosting);
     return {};
   }),
   saveSiteGroundServer: inWorkspace('edit', async (request) => {
-    await saveSiteGroundServer(request as Services, request.parts.hosting, request.body);
+    await saveSiteGroundServer(request, request.parts.hosting, request.body);
     return { ok: true };
   }),
 

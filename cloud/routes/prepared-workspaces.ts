@@ -2,7 +2,7 @@ import type { preparedWorkspaceRequests } from '../../shared/cloud/index.ts';
 import { endLostAccess } from '../agent-tools/index.ts';
 import { demandNothingBeyond, hostingsLeadingBeyond } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import type { Routes, Services } from '../http/route.ts';
+import type { Routes } from '../http/route.ts';
 import { type Access, inWorkspace, signedIn } from '../rights/index.ts';
 import {
   changeSupportCase,
@@ -22,7 +22,7 @@ export const preparedWorkspaceRoutes: Routes<typeof preparedWorkspaceRequests> =
   verifyPreparation: inWorkspace('edit', async (request) => {
     const { database, access, body } = request;
     demandRole(access, 'support');
-    await demandNothingBeyond(request as Services, access.workspaceId);
+    await demandNothingBeyond(request, access.workspaceId);
     await reviewPreparation(database, access.workspaceId, body.siteId);
     return {};
   }),
@@ -32,9 +32,7 @@ export const preparedWorkspaceRoutes: Routes<typeof preparedWorkspaceRequests> =
     const isHandedOver =
       access.role === 'owner' && (await isPrepared(database, access.workspaceId));
     return {
-      leadingBeyond: isHandedOver
-        ? await hostingsLeadingBeyond(request as Services, access.workspaceId)
-        : [],
+      leadingBeyond: isHandedOver ? await hostingsLeadingBeyond(request, access.workspaceId) : [],
     };
   }),
 
@@ -42,7 +40,7 @@ export const preparedWorkspaceRoutes: Routes<typeof preparedWorkspaceRequests> =
     const { access } = request;
     demandRole(access, 'support');
     // Hostings may have been added since the preparation was verified.
-    await demandNothingBeyond(request as Services, access.workspaceId);
+    await demandNothingBeyond(request, access.workspaceId);
     return inviteOwner(request, access.workspaceId);
   }),
   correctOwner: inWorkspace('edit', async ({ database, access, body }) => {

@@ -7,7 +7,7 @@ import {
   saveInventory,
   verifyServerKey,
 } from '../hostings/index.ts';
-import type { Routes, Services } from '../http/route.ts';
+import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { demandProvider } from './of-provider.ts';
 
@@ -26,19 +26,19 @@ export const siteGroundRoutes: Routes<typeof siteGroundRequests> = {
   }),
   prepareAccess: inWorkspace('edit', async (request) => {
     const { parts, body } = request;
-    const publicKey = await prepareServerKey(request as Services, parts.hosting, KIND, body);
+    const publicKey = await prepareServerKey(request, parts.hosting, KIND, body);
     return { keyName: `brightfen-${body.serverId}`, publicKey };
   }),
   verifyServer: inWorkspace('edit', async (request) => {
     const { parts, body } = request;
-    const outcome = await verifyServerKey(request as Services, parts.hosting, body);
+    const outcome = await verifyServerKey(request, parts.hosting, body);
     if ('error' in outcome) return { ok: false, error: outcome.error };
-    adoptWebsites(request as Services, parts.hosting, body.serverId).catch((error) =>
+    adoptWebsites(request, parts.hosting, body.serverId).catch((error) =>
       console.error('The website of a server account was not connected.', error),
     );
     return { ok: true };
   }),
   connectWebsite: inWorkspace('edit', (request) =>
-    connectSiteGroundWebsite(request as Services, request.parts.hosting, request.body.siteId),
+    connectSiteGroundWebsite(request, request.parts.hosting, request.body.siteId),
   ),
 };

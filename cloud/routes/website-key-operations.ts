@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { type CloudRequest, id } from '../../shared/cloud/index.ts';
 import { appOperation } from '../agent-tools/index.ts';
 import { KEY_PROVIDERS, prepareKey, verifyKey } from '../hostings/index.ts';
-import type { Route, Services } from '../http/route.ts';
+import type { Route } from '../http/route.ts';
 import { inWorkspace, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
 
@@ -29,10 +29,10 @@ const status: KeyRoute<typeof nothing> = inWorkspace('edit', async ({ database, 
   return { state: state ?? 'none', available, reason, username, checkedAt: checked_at };
 });
 const prepare: KeyRoute<typeof nothing> = inWorkspace('edit', (request) =>
-  prepareKey(request as Services, request.parts.site),
+  prepareKey(request, request.parts.site),
 );
 const verify: KeyRoute<typeof placed> = inWorkspace('edit', (request) =>
-  verifyKey(request as Services, request.parts.site, request.body),
+  verifyKey(request, request.parts.site, request.body),
 );
 
 /** How an agent gives a website a server login of its own. The key never leaves the service. */

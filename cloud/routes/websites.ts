@@ -15,7 +15,7 @@ import {
   setFolder,
 } from '../hostings/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
-import type { Routes, Services } from '../http/route.ts';
+import type { Routes } from '../http/route.ts';
 import { atLeast, demandWork, inWorkspace } from '../rights/index.ts';
 
 export const websiteRoutes: Routes<typeof websiteRequests> = {
@@ -29,7 +29,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .executeTakeFirst();
     if (!hosting || !atLeast(access.toHosting(hosting.id), 'operate')) throw notFound('hosting');
     if ('stagingOf' in body && body.stagingOf) await demandWork(database, access, body.stagingOf);
-    const services = request as Services;
+    const services = request;
     const added = await ('provider' in body
       ? addSiteGroundWebsite(services, access.workspaceId, body)
       : 'discoveredWebsiteId' in body
@@ -46,7 +46,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
 
   protectStaging: inWorkspace('work', async (request) => {
     try {
-      await demandHarmless(request as Services, request.parts.site);
+      await demandHarmless(request, request.parts.site);
       return {};
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
@@ -56,7 +56,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
 
   setEnvironment: inWorkspace('edit', async (request) => {
     const { access, parts, body } = request;
-    await setEnvironment(request as Services, access, parts.site, body);
+    await setEnvironment(request, access, parts.site, body);
     await endLostAccess(request, parts.org);
     return {};
   }),
@@ -66,10 +66,10 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
   ),
 
   setFolder: inWorkspace('edit', (request) =>
-    setFolder(request as Services, request.parts.site, request.body.sitePath),
+    setFolder(request, request.parts.site, request.body.sitePath),
   ),
 
-  checkKey: inWorkspace('edit', (request) => checkKey(request as Services, request.parts.site)),
+  checkKey: inWorkspace('edit', (request) => checkKey(request, request.parts.site)),
 
   disable: inWorkspace('manage', async (request) => {
     const { database, parts, body } = request;
@@ -111,7 +111,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .returning('status')
       .executeTakeFirst();
     if (!restored) throw changedElsewhere('website');
-    if (restored.status !== 'verified') await findLostWebsites(request as Services, parts.site);
+    if (restored.status !== 'verified') await findLostWebsites(request, parts.site);
     return {};
   }),
 
@@ -130,7 +130,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
         409,
         `The Actions of ${live} are tried on this website first. Choose another workflow for them, then remove it.`,
       );
-    const withdrawKey = await keyToWithdraw(request as Services, parts.site);
+    const withdrawKey = await keyToWithdraw(request, parts.site);
     const removed = await database
       .deleteFrom('websites')
       .where('id', '=', parts.site)
