@@ -43,8 +43,7 @@ class Copy {
   readonly parent = mkdtempSync(join(tmpdir(), 'computer-'));
   readonly folder = join(this.parent, 'context');
 
-  sync = () =>
-    syncContextRepository(this.folder, endpoint, example.api, undefined, undefined, true);
+  sync = () => syncContextRepository(this.folder, endpoint, example.api);
   save = () => saveContextRepository(this.folder, endpoint, example.api, []);
   read = (path: string) => readFile(join(this.folder, path), 'utf8');
   write = (path: string, text: string) => writeFile(join(this.folder, path), text);

@@ -78,7 +78,7 @@ export async function measure() {
 }
 
 const sync = (copy: string, endpoint: string, api: RepositoryApi) =>
-  syncContextRepository(copy, endpoint, api, undefined, undefined, true);
+  syncContextRepository(copy, endpoint, api);
 
 /** Git's own checkout of a copy's newest commit into an empty folder. */
 function checkOut(copy: string, target: string) {

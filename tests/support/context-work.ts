@@ -12,6 +12,6 @@ const api = createCloudCall({
   startBrowserBridge: async () => ({ ready: false }),
 });
 if (work === 'save') await saveContextRepository(copy, endpoint, api, []);
-else await syncContextRepository(copy, endpoint, api, undefined, undefined, true);
+else await syncContextRepository(copy, endpoint, api);
 // On a busy computer the kill may come only now.
 setInterval(() => {}, 1000);

@@ -291,9 +291,7 @@ export function createWorkingFolders(
   ) {
     const endpoint = repositoryAddress({ org: orgId, kind: 'skills' });
     try {
-      await inFolder(library, () =>
-        syncContextRepository(library, endpoint, api, undefined, undefined, true, onSetAside),
-      );
+      await inFolder(library, () => syncContextRepository(library, endpoint, api, { onSetAside }));
     } catch (error) {
       if (!(error instanceof CloudRequestError) || ![403, 404].includes(error.status)) throw error;
     }
@@ -408,15 +406,9 @@ async function syncWorkingCopies(
     }
     const endpoint = repositoryAddress({ ...place, kind: name });
     const copies = nearby.map((folder) => join(folder, '.trellane', name));
-    const { files } = await syncContextRepository(
-      copy,
-      endpoint,
-      withNearbyObjects(api, copies),
-      undefined,
-      undefined,
-      true,
+    const { files } = await syncContextRepository(copy, endpoint, withNearbyObjects(api, copies), {
       onSetAside,
-    );
+    });
     return files.map(({ path, oid }) => [`${name}/${path}`, oid] as const);
   };
   // A folder that still changes is not handed on, whatever has become of the other.

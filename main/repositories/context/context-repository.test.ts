@@ -111,7 +111,7 @@ beforeEach(() => {
   cloud = new CloudRepository();
   dir = join(mkdtempSync(join(tmpdir(), 'copy-')), 'context');
 });
-const sync = () => syncContextRepository(dir, endpoint, cloud.answer, undefined, undefined, true);
+const sync = () => syncContextRepository(dir, endpoint, cloud.answer);
 const save = (documents: Parameters<typeof saveContextRepository>[3] = []) =>
   saveContextRepository(dir, endpoint, cloud.answer, documents);
 const text = (path: string) => readFile(join(dir, path), 'utf8');
@@ -168,8 +168,7 @@ test('a save reaches the cloud, joins what others saved and sets nothing aside',
 test('two agents and a person write in one document, and every line is there', async () => {
   cloud.commit({ 'changelog/daily.md': '# Changes\n' });
   const other = join(mkdtempSync(join(tmpdir(), 'copy-')), 'context');
-  for (const copy of [dir, other])
-    await syncContextRepository(copy, endpoint, cloud.answer, undefined, undefined, true);
+  for (const copy of [dir, other]) await syncContextRepository(copy, endpoint, cloud.answer);
   const written: string[] = [];
   const add = async (path: string, line: string) => {
     written.push(line);

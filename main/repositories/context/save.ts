@@ -70,7 +70,7 @@ export async function saveContextRepository(
   } catch (error) {
     if (!(error instanceof CloudRequestError) || error.status !== 409) throw error;
     const before = await listCommit(dir, await savedBase(dir));
-    await syncContextRepository(dir, endpoint, api, undefined, undefined, true, listener.setAside);
+    await syncContextRepository(dir, endpoint, api, { onSetAside: listener.setAside });
     const after = await listCommit(dir, await savedBase(dir));
     const moved = documentChanges.filter(({ from }) => from !== undefined);
     const changed = moved.filter(
@@ -141,7 +141,7 @@ export async function saveContextDelta(
   for (const unit of isSkills(endpoint) ? packagesOf(changes) : [changes])
     for (const batch of batches(unit)) await save(batch);
   if (changes.length > refused)
-    await syncContextRepository(dir, endpoint, api, undefined, undefined, true, listener.setAside);
+    await syncContextRepository(dir, endpoint, api, { onSetAside: listener.setAside });
   return changes.length - refused;
 }
 

@@ -1,8 +1,4 @@
-import {
-  type RepositorySnapshot,
-  repositoryRequestsAt,
-  repositorySnapshot,
-} from '../../../shared/cloud/index.ts';
+import { type RepositorySnapshot, repositoryRequestsAt } from '../../../shared/cloud/index.ts';
 import { safeName } from '../../../shared/git/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import { absentFiles, checkOut } from './checkout.ts';
@@ -14,22 +10,26 @@ import { type OnSetAside, tellParked } from './set-aside.ts';
 
 type SyncResult = RepositorySnapshot & { recovery?: Recovery };
 
+interface SyncOptions {
+  /** What the cloud has, where the caller has just asked. */
+  newest?: RepositorySnapshot;
+  /** Hears how many objects have come. */
+  onProgress?: (count: number) => void;
+  onSetAside?: OnSetAside;
+}
+
 /**
  * Brings a working copy to the cloud's newest commit. Local edits are never overwritten: where they cannot be
- * joined with it, the copy is rebuilt and the old one parked (with `recoverConflicts`), or the sync refuses.
+ * joined with it, the copy is rebuilt and the old one parked.
  */
 export async function syncContextRepository(
   dir: string,
   endpoint: string,
   api: RepositoryApi,
-  progress?: (count: number) => void,
-  admittedSnapshot?: unknown,
-  recoverConflicts = false,
-  onSetAside?: OnSetAside,
+  { newest, onProgress, onSetAside }: SyncOptions = {},
 ): Promise<SyncResult> {
-  const snapshot = admittedSnapshot
-    ? repositorySnapshot.parse(admittedSnapshot)
-    : await ask(api, repositoryRequestsAt(endpoint).snapshot, { query: {} });
+  const snapshot =
+    newest ?? (await ask(api, repositoryRequestsAt(endpoint).snapshot, { query: {} }));
   if (!snapshot.files.every(({ path }) => path.split('/').every(safeName)))
     throw new Error('Unsafe context file path.');
   await finishRecovery(dir, endpoint, onSetAside);
@@ -50,27 +50,18 @@ export async function syncContextRepository(
     }
   }
 
-  const history = await downloadHistory(dir, { head, localHead }, endpoint, api, progress);
+  const history = await downloadHistory(dir, { head, localHead }, endpoint, api, onProgress);
   const rebuilt = async () => {
     const recovery = await recoverContextCheckout(dir, head);
     tellParked(endpoint, recovery, onSetAside);
     return { ...snapshot, recovery };
   };
-  if (missesFiles && recoverConflicts) return rebuilt();
-  if (localHead && !history.has(localHead)) {
-    if (recoverConflicts) return rebuilt();
-    throw new Error(
-      'Local context has its own commits. Preserve them and reconcile before syncing.',
-    );
-  }
+  if (missesFiles || (localHead && !history.has(localHead))) return rebuilt();
   const from = await listCommit(dir, localHead);
   const to = await listCommit(dir, head);
   const isOpen = ![...from.files.keys(), ...to.files.keys()].some((path) => leadsAway(links, path));
   if (isOpen && !(await checkOut(dir, from.files, to.files, head)).length) return snapshot;
-  if (recoverConflicts) return rebuilt();
-  throw new Error(
-    'Context changed both locally and in Trellane. Your local edits and both Git versions are preserved; reconcile the files before continuing.',
-  );
+  return rebuilt();
 }
 
 /** Must come before everything else that is done in a working copy: without its folder, all of it would count as deleted. */

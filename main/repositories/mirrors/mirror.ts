@@ -232,18 +232,14 @@ export class Mirror {
       });
       if (saved) remote = await newest();
     }
-    const held = await syncContextRepository(
-      folder,
-      this.#endpoint,
-      api,
-      (count) =>
+    const held = await syncContextRepository(folder, this.#endpoint, api, {
+      newest: remote,
+      onProgress: (count) =>
         this.#tell({
           detail: `Downloading Git history · ${count.toLocaleString()} objects verified`,
         }),
-      remote,
-      true,
       onSetAside,
-    );
+    });
     const { orgId, siteId, kind } = scope;
     if (kind === 'context' && siteId && held.head !== former?.head) {
       const documents = await ask(api, documentRequests.list, { org: orgId, site: siteId });
