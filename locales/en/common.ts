@@ -108,8 +108,6 @@ export default {
   RegistrationSetupOpenTrellaneAgain: 'Open Trellane again',
   ResourceSharingShare: 'Share',
   ResourceSharingRetryLoadingSharing: 'Retry loading sharing',
-  ResourceSharingSharingOneWebsiteNeedsServerAccess:
-    'Sharing one website needs server access of its own for that website, which is not set up yet. Share the hosting to give access now.',
   sharingNames:
     'Whoever {hosting} is shared with can work on all its websites: {websites}. Websites added later are included.',
   sharingLater:

@@ -538,6 +538,11 @@ export default {
   WebsiteKeyRowChecking: 'Checking…',
   WebsiteKeyRowCheckAgain: 'Check again',
   WebsiteKeyRowCreateKey: 'Create key',
+  sharedAloneWithKey:
+    'To share this website alone, create its key first, which opens no other website.',
+  sharedAloneOnceConnected: 'This website can be shared alone once it is connected.',
+  ownKeysNotOffered: 'The hosting of this website has no keys for single websites yet.',
+  notSharedAlone: 'So it can’t be shared alone.',
   WebsiteSettingsActions: 'Actions',
   WebsiteStudyCouldNotCheckAIConnections: 'Could not check AI connections.',
   WebsiteStudyCouldNotLoadStudyProgress: 'Could not load study progress.',

@@ -113,8 +113,6 @@ export default {
   RegistrationSetupOpenTrellaneAgain: 'Відкрити Trellane ще раз',
   ResourceSharingShare: 'Поділитися',
   ResourceSharingRetryLoadingSharing: 'Завантажити дані спільного доступу ще раз',
-  ResourceSharingSharingOneWebsiteNeedsServerAccess:
-    'Щоб поділитися лише одним сайтом, потрібен окремий доступ до сервера для цього сайту, а його ще не налаштовано. Щоб надати доступ зараз, поділіться хостингом.',
   sharingNames:
     'Ті, з ким ви поділитеся хостингом {hosting}, зможуть працювати з усіма його сайтами: {websites}. Додані згодом сайти також входять.',
   sharingLater:

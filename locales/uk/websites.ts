@@ -554,6 +554,11 @@ export default {
   WebsiteKeyRowChecking: 'Перевіряємо…',
   WebsiteKeyRowCheckAgain: 'Перевірити знову',
   WebsiteKeyRowCreateKey: 'Створити ключ',
+  sharedAloneWithKey:
+    'Щоб поділитися лише цим сайтом, спочатку створіть його ключ, який не відкриває інших сайтів.',
+  sharedAloneOnceConnected: 'Лише цим сайтом можна буде поділитися, коли його підключено.',
+  ownKeysNotOffered: 'На хостингу цього сайту ще немає ключів для окремих сайтів.',
+  notSharedAlone: 'Тому поділитися лише ним неможливо.',
   WebsiteSettingsActions: 'Дії',
   WebsiteStudyCouldNotCheckAIConnections: 'Не вдалося перевірити підключення ШІ.',
   WebsiteStudyCouldNotLoadStudyProgress: 'Не вдалося завантажити перебіг вивчення.',

@@ -13,6 +13,7 @@ import {
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useRunningWork } from '../running-work/index.tsx';
+import { LacksOwnKey } from '../websites/index.ts';
 import { useDraft, useOperation, useWorkspace } from '../window/index.ts';
 
 type Grant = SharingList['grants'][number];
@@ -113,7 +114,8 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
       setEnding(undefined),
     );
 
-  const isAlone = kind === 'site' && !nativeSupported;
+  /** To its hosting, with which alone it can be shared. */
+  const isBound = kind === 'site' && !nativeSupported;
   return (
     <Section
       aria-label={t('common.ResourceSharingSharingForTemplate21', { value1: name })}
@@ -126,11 +128,11 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
         retryText={t('common.ResourceSharingRetryLoadingSharing')}
       />
       {notice && <p role="status">{notice}</p>}
-      {(kind === 'hosting' || isAlone) && <SharedWebsites {...resource} />}
-      {isAlone ? (
-        <p className="text-muted">
-          {t('common.ResourceSharingSharingOneWebsiteNeedsServerAccess')}
-        </p>
+      {kind === 'hosting' && <SharedWebsites {...resource} />}
+      {isBound ? (
+        <LacksOwnKey site={resource}>
+          <SharedWebsites {...resource} />
+        </LacksOwnKey>
       ) : (
         <form onSubmit={invite}>
           <fieldset disabled={isBusy || !list} className="flex items-end gap-2">

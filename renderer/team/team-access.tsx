@@ -6,7 +6,7 @@ import {
   teamRequests,
 } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { ask, useRemote } from '../cloud/index.ts';
+import { asActionsChange, ask, useRemote } from '../cloud/index.ts';
 import {
   Button,
   ConfirmDialog,
@@ -18,6 +18,7 @@ import {
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { useRunningWork } from '../running-work/index.tsx';
+import { LacksOwnKey } from '../websites/index.ts';
 import { useOperation, useWorkspace } from '../window/index.ts';
 
 const LEVELS: Record<AccessLevel, LabelKey> = {
@@ -51,7 +52,11 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
   const t = useT();
   const { orgId } = useWorkspace();
   const place = { org: orgId, user: userId };
-  const { value: record, error, reload } = useRemote(teamRequests.memberAccess, place);
+  const {
+    value: record,
+    error,
+    reload,
+  } = useRemote(teamRequests.memberAccess, place, asActionsChange);
   const [notice, setNotice] = useState('');
   const [isRemoving, setRemoving] = useState(false);
   /** Waits for a yes, as it ends work that is under way. */
@@ -300,10 +305,14 @@ function ResourceLevels({ record, isBusy, onChange }: ChoiceProps) {
                       : 'common.TeamAccessWebsiteStudyNeeded',
                   )}
                 </p>
-                {!site.nativeSupported && (
-                  <p className="text-muted text-small">
-                    {t('common.TeamAccessAccessToThisWebsiteComesWith')} {site.hostingName}.
-                  </p>
+                {!site.nativeSupported && editable && site.effective !== 'operate' && (
+                  <div className="text-small">
+                    <LacksOwnKey site={site}>
+                      <p>
+                        {t('common.TeamAccessAccessToThisWebsiteComesWith')} {site.hostingName}.
+                      </p>
+                    </LacksOwnKey>
+                  </div>
                 )}
               </div>
               <LevelChoice

@@ -8,6 +8,7 @@ export { AwaitsAccess } from './awaits-access.tsx';
 export { ExistingWebsite, NewPasswordNeeded, notConnected } from './existing-website.ts';
 export { MembersOnly } from './members-only.tsx';
 export { NoWebsites } from './no-websites.tsx';
+export { LacksOwnKey, useOwnKey } from './own-key.tsx';
 export { RunsLive } from './runs-live.tsx';
 
 // What every screen says about a website's access, its last check, its platform and its key.
