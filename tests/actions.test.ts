@@ -307,7 +307,11 @@ test('an agent is given a website, a computer and a schedule, and makes a round'
     .last()
     .click();
   await page.getByLabel('Review administrator changes').click();
-  await button('Choose primary runner').click();
+  // The computer before which the person sits is chosen already.
+  await page
+    .getByRole('combobox', { name: 'Person and computer' })
+    .getByText('Studio Mac')
+    .waitFor();
   await button('Save settings').click();
   const row = page.getByRole('listitem').filter({ hasText: 'Website security' });
   await row.getByText('Paused').waitFor();

@@ -15,7 +15,7 @@ interface Plan {
   /** The other one of a live website and its staging website, where the work concerns both. */
   other_site_id?: string | null;
   user_id: string | null;
-  /** Of an agent's schedule: any of them may do the work. */
+  /** Of an agent's schedule: any of them may do the work. While none is chosen, none can be lost. */
   runner_policy?: RunnerPolicy | null;
 }
 
@@ -110,5 +110,11 @@ export async function plansWithoutPerson<Planned extends Plan>(
       return site && atLeast(access.toSite(site), 'operate');
     });
   };
-  return new Set(plans.filter((plan) => !peopleOf(plan).some((person) => mayDo(plan, person))));
+  return new Set(
+    plans.filter(
+      (plan) =>
+        plan.runner_policy?.runners.length !== 0 &&
+        !peopleOf(plan).some((person) => mayDo(plan, person)),
+    ),
+  );
 }

@@ -641,6 +641,25 @@ test('what an agent has asked stays when it is disconnected, and its work ends w
   expect(await claim(owner, laptop)).toMatchObject({ id: next, question: { text: question } });
 });
 
+test('how often an agent runs stays as it was saved before anybody was chosen for it', async () => {
+  const { wishes, save, enable, instance } = await securityAgent();
+  const setup = { cadence: 'monthly' as const, timezone: 'UTC' };
+  const nobody = { runners: [], excludedUserIds: [colleague.user.id] };
+  await save(1, { runnerPolicy: nobody, executionSetup: setup });
+  const saved = { execution_setup: setup, runner_policy: nobody, last_error: null };
+  expect(await instance()).toMatchObject(saved);
+  expect((await owner.ask(scheduleRequests.list, { org, query: {} })).own).toEqual([]);
+  await expect(enable(true, 2)).rejects.toThrow('choose who runs it first');
+
+  await save(2, {
+    runnerPolicy: wishes.runnerPolicy,
+    executionSetup: { ...setup, deviceId: laptop },
+  });
+  await enable(true, 3);
+  const days = (Date.parse((await instance())?.next_due ?? '') - Date.now()) / 86_400_000;
+  expect(days).toBeGreaterThan(27);
+});
+
 test('an agent runs after one interval once it is enabled, and no more when it is disconnected', async () => {
   const place = { org, site, agent: 'agent-seo-basics' };
   const me = (await owner.ask(websiteAgentRequests.ofWebsite, place)).currentUserId;

@@ -84,9 +84,9 @@ export async function agentCatalog(
         additional_context: row.additional_context,
         runner_policy: row.runner_policy,
         execution_setup:
-          cadence && cadence !== 'once' && timezone && device_id
+          cadence && cadence !== 'once' && timezone
             ? {
-                deviceId: device_id,
+                ...(device_id && { deviceId: device_id }),
                 cadence,
                 timezone,
                 ...(cadence === 'custom' && { hours: interval_hours ?? 168 }),
@@ -171,7 +171,8 @@ export const saveAgent = (
       .returning('id')
       .executeTakeFirstOrThrow();
     if (!place.byAgent) await approveRuns(open, id, 'saved');
-    if (!connected || setup === null) await endWork(open, id);
+    const isUnmanned = setup !== undefined && !policy?.runners.length;
+    if (!connected || isUnmanned) await endWork(open, id);
     if (setup === undefined) return;
     const schedule = await open
       .selectFrom('schedules')
@@ -186,7 +187,7 @@ export const saveAgent = (
       cadence: setup.cadence,
       interval_hours: setup.cadence === 'custom' ? (setup.hours ?? 168) : null,
       timezone: setup.timezone,
-      device_id: setup.deviceId,
+      device_id: setup.deviceId ?? null,
     };
     const isSame =
       isDeepStrictEqual(known?.runner_policy, policy) &&
@@ -306,7 +307,7 @@ async function scheduledInstance(open: Database, place: AgentOfWebsite) {
       .selectAll()
       .where('site_agent_id', '=', instance.id)
       .executeTakeFirst());
-  if (!instance || !schedule)
+  if (!instance?.runner_policy?.runners.length || !schedule)
     throw new Refusal(409, 'Set up this agent and choose who runs it first.');
   return { instance, schedule };
 }

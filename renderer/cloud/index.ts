@@ -13,7 +13,7 @@ export { isOutdated, isSuperseded, transientApiError, workspaceIsClosed } from '
 export { onChange, tellActionsChanged, tellChanged, useChange } from './changes.ts';
 export { retryRequest } from './retry-request.ts';
 export { awayText, isSaidAbove, onReturn, service, untilReturn } from './service.ts';
-export { thisDevice } from './this-device.ts';
+export { thisDevice, useThisDevice } from './this-device.ts';
 export { unchangedParts } from './unchanged-parts.ts';
 export {
   asActionsChange,

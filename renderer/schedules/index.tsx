@@ -7,7 +7,7 @@ import {
   type WorkflowSchedule,
 } from '../../shared/cloud/index.ts';
 import { readyAi } from '../chat/index.tsx';
-import { ask, retryRequest, tellActionsChanged, thisDevice, useRemote } from '../cloud/index.ts';
+import { ask, retryRequest, tellActionsChanged, useRemote, useThisDevice } from '../cloud/index.ts';
 import { Button, Empty, Failure, Loading, PageTop } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
 import {
@@ -157,15 +157,6 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
 
 const waitingFor = ({ device_name }: WorkflowSchedule) =>
   t('actions.waitsUntilOpen', { computer: device_name ?? '' });
-
-/** Nothing on the web. */
-function useThisDevice(orgId: string) {
-  const [id, setId] = useState<string>();
-  useEffect(() => {
-    thisDevice(orgId).then(setId, () => {});
-  }, [orgId]);
-  return id;
-}
 
 /** The time by which a computer counts as on. */
 function useClock() {

@@ -131,6 +131,7 @@ export function AgentList(props: AgentListProps) {
           {changeWebsite}
         </PageTop>
       )}
+      {!mayManage && <p className="text-muted">{t('actions.agentsOnlyEditors')}</p>}
       <Failure text={failure} />
       <Failure text={error} retry={reload} />
       {notice && (

@@ -34,9 +34,10 @@ export function AgentRow(props: AgentRowProps) {
   const t = useT();
   const { selection } = useAi();
   const connected = instance?.connected ? instance : undefined;
-  const isReady = Boolean(
-    connected?.execution_setup && connected.runner_policy?.runners.length && selection,
-  );
+  const lacks =
+    connected && !connected.runner_policy?.runners.length
+      ? 'actions.agentNeedsRunner'
+      : !selection && 'actions.projectSchedules39';
   return (
     <li>
       <div className="min-w-0">
@@ -46,6 +47,7 @@ export function AgentRow(props: AgentRowProps) {
         </h2>
         <p className="text-muted">{ownedCopy(agent.description)}</p>
         <AgentFacts agent={agent} instance={instance} devices={devices} />
+        {connected && lacks && <p className="text-small text-warn">{t(lacks)}</p>}
         {connected && <RunsLive siteId={siteId} />}
         {connected?.enabled && !connected.missing_model && <Obstacle {...connected} />}
         {instance && (
@@ -75,7 +77,7 @@ export function AgentRow(props: AgentRowProps) {
             <Button
               variant="outline"
               size="sm"
-              disabled={isLocked || !isReady}
+              disabled={isLocked || Boolean(lacks)}
               onClick={() => onRun(connected)}
             >
               {t('actions.ScheduledAgents12')}
@@ -83,7 +85,7 @@ export function AgentRow(props: AgentRowProps) {
             <Button
               variant={connected.enabled ? 'outline' : 'default'}
               size="sm"
-              disabled={isLocked || !(connected.enabled || isReady)}
+              disabled={isLocked || Boolean(lacks && !connected.enabled)}
               onClick={() => onActivate(connected)}
             >
               {t(connected.enabled ? 'actions.ScheduledAgents13' : 'actions.ScheduledAgents14')}

@@ -3,11 +3,12 @@ import {
   type AgentCatalog,
   type AgentField,
   type AgentInstance,
+  type RunnerPolicy,
   type SkillParameters,
   type WebsiteAgent,
   websiteAgentRequests,
 } from '../../shared/cloud/index.ts';
-import { ask } from '../cloud/index.ts';
+import { ask, useThisDevice } from '../cloud/index.ts';
 import {
   Button,
   Checkbox,
@@ -19,7 +20,14 @@ import {
   TextField,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { LeftDraft, useAi, useDraft, useOperation, useWorkspace } from '../window/index.ts';
+import {
+  LeftDraft,
+  useAi,
+  useDraft,
+  useOperation,
+  usePerson,
+  useWorkspace,
+} from '../window/index.ts';
 import { RunnerFields } from './runner-fields.tsx';
 
 type AgentSetupProps = {
@@ -49,19 +57,18 @@ export function AgentSetup(props: AgentSetupProps) {
     cadence: saved?.cadence ?? agent.cadence,
     hours: String(saved?.hours ?? 168),
     timezone: saved?.timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone,
-    policy: instance?.runner_policy ?? { runners: [], excludedUserIds: [] },
-    hasNewRunners: false,
+    policy: instance?.runner_policy ?? null,
   }));
-  const { parameters, context, cadence, hours, timezone, policy } = draft.fields;
+  const { parameters, context, cadence, hours, timezone } = draft.fields;
+  const ownComputer = useOwnComputer(devices);
+  const policy = draft.fields.policy ?? ownComputer;
   const { isBusy, failure, operate } = useOperation();
-  const changeSetup = (changes: Partial<typeof draft.fields>) =>
-    draft.edit({ ...changes, hasNewRunners: true });
 
   function save(connected: boolean) {
     return operate(async () => {
       await draft.save((typed) => {
-        const isConfigured = typed.hasNewRunners || instance?.runner_policy || !saved;
-        const [primary] = typed.policy.runners;
+        const runnerPolicy = typed.policy ?? ownComputer;
+        const [primary] = runnerPolicy.runners;
         return ask(websiteAgentRequests.save, {
           org: orgId,
           site: siteId,
@@ -71,18 +78,15 @@ export function AgentSetup(props: AgentSetupProps) {
             connected,
             parameters: typed.parameters,
             additionalContext: typed.context,
-            ...(connected &&
-              isConfigured && {
-                runnerPolicy: primary ? typed.policy : null,
-                executionSetup: primary
-                  ? {
-                      deviceId: primary.deviceId,
-                      cadence: typed.cadence,
-                      timezone: typed.timezone,
-                      ...(typed.cadence === 'custom' && { hours: Number(typed.hours) }),
-                    }
-                  : null,
-              }),
+            ...(connected && {
+              runnerPolicy,
+              executionSetup: {
+                ...(primary && { deviceId: primary.deviceId }),
+                cadence: typed.cadence,
+                timezone: typed.timezone,
+                ...(typed.cadence === 'custom' && { hours: Number(typed.hours) }),
+              },
+            }),
           },
         });
       });
@@ -123,7 +127,7 @@ export function AgentSetup(props: AgentSetupProps) {
           policy={policy}
           devices={devices}
           selection={selection}
-          onChange={(next) => changeSetup({ policy: next })}
+          onChange={(next) => draft.edit({ policy: next })}
         />
         <Section title={t('actions.ScheduledAgents27')}>
           <SelectField
@@ -135,7 +139,7 @@ export function AgentSetup(props: AgentSetupProps) {
               { value: 'monthly', label: t('actions.ScheduledAgents45') },
               { value: 'custom', label: t('actions.ScheduledAgents46') },
             ]}
-            onValueChange={(next) => changeSetup({ cadence: next as typeof cadence })}
+            onValueChange={(next) => draft.edit({ cadence: next as typeof cadence })}
           />
           {cadence === 'custom' && (
             <TextField
@@ -145,14 +149,14 @@ export function AgentSetup(props: AgentSetupProps) {
               max={8760}
               required
               value={hours}
-              onChange={({ target }) => changeSetup({ hours: target.value })}
+              onChange={({ target }) => draft.edit({ hours: target.value })}
             />
           )}
           <TextField
             label={t('actions.ScheduledAgents30')}
             required
             value={timezone}
-            onChange={({ target }) => changeSetup({ timezone: target.value })}
+            onChange={({ target }) => draft.edit({ timezone: target.value })}
           />
           <p className="text-muted text-small">{t('actions.ScheduledAgents42')}</p>
         </Section>
@@ -170,6 +174,17 @@ export function AgentSetup(props: AgentSetupProps) {
       <Failure text={failure} />
     </form>
   );
+}
+
+/** Runs an agent for which nobody was chosen yet: the computer before which the person sits, with the AI chosen there. */
+function useOwnComputer(devices: AgentCatalog['runnerDevices']): RunnerPolicy {
+  const { orgId } = useWorkspace();
+  const { id: userId } = usePerson();
+  const { selection } = useAi();
+  const here = useThisDevice(orgId);
+  const own = devices.find(({ user_id, device_id }) => user_id === userId && device_id === here);
+  const runners = selection && own ? [{ userId, deviceId: own.device_id, selection }] : [];
+  return { runners, excludedUserIds: [] };
 }
 
 type ParameterFieldProps = {

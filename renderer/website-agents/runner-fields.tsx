@@ -134,6 +134,9 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
       </Button>
       {!devices.length && <p className="text-muted">{t('actions.ScheduledAgents40')}</p>}
       {!selection && <p className="text-muted">{t('actions.ScheduledAgents41')}</p>}
+      {devices.length > 0 && !free.length && (
+        <p className="text-muted">{t('actions.agentNoOtherComputer')}</p>
+      )}
       {people.size > 0 && (
         <Section title={t('actions.ScheduledAgents24')}>
           {[...people].map(([userId, name]) => (

@@ -41,7 +41,8 @@ export const websiteAgent = z.object({
 export type WebsiteAgent = z.infer<typeof websiteAgent>;
 
 const executionSetup = z.strictObject({
-  deviceId: id,
+  /** The first runner's. Nobody has to be chosen yet. */
+  deviceId: id.optional(),
   cadence: repeating,
   hours: intervalHours.optional(),
   timezone: timeZone,
@@ -98,7 +99,8 @@ export const savedAgent = z
   })
   .refine(
     ({ runnerPolicy: policy, executionSetup: setup }) =>
-      (policy === undefined) === (setup === undefined) && !policy === !setup,
+      (policy === undefined) === (setup === undefined) &&
+      (setup !== null || !policy?.runners.length),
     'Runners and schedule belong together.',
   );
 

@@ -5,6 +5,7 @@ import {
   skillRequests,
   websiteAgentRequests,
 } from '../../../shared/cloud/index.ts';
+import { Broken } from '../broken.ts';
 import type { Action, Schedule, Website } from '../now.ts';
 import type { Computer } from '../world.ts';
 import { SELECTION, step } from './step.ts';
@@ -137,6 +138,36 @@ export const SCHEDULES = [
       if (!saved.content) return saved;
       const body = { revision: 1, enabled: true };
       return world.ask(person, websiteAgentRequests.activate, { ...place, body });
+    },
+  }),
+  step<Website>({
+    name: 'wants an agent each month, before anybody runs it, at',
+    often: 0.5,
+    who: 'edit',
+    to: inUse,
+    // Somebody else may save it at the same moment.
+    expected: () => 'either',
+    async does({ world, person, thing }) {
+      const place = { org: thing.org, site: thing.id, agent: 'agent-seo-basics' };
+      const read = async () => {
+        const { content } = await world.ask(person, websiteAgentRequests.ofWebsite, place);
+        return content?.instances.find(({ agent_id }) => agent_id === place.agent);
+      };
+      const answer = await world.ask(person, websiteAgentRequests.save, {
+        ...place,
+        body: {
+          revision: (await read())?.revision ?? 0,
+          connected: true,
+          parameters: {},
+          additionalContext: '',
+          runnerPolicy: { runners: [], excludedUserIds: [] },
+          executionSetup: { cadence: 'monthly', timezone: 'UTC' },
+        },
+      });
+      const saved = answer.content && (await read());
+      if (saved && saved.execution_setup?.cadence !== 'monthly')
+        throw new Broken('What somebody has chosen stays.', `the agent’s month at ${thing.name}`);
+      return answer;
     },
   }),
   ...[true, false].map((execute) =>
