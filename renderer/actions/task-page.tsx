@@ -32,6 +32,7 @@ import { useAskedDecline } from './asked-decline.tsx';
 import { Beforehand } from './beforehand.tsx';
 import { type Decision, sendDecision } from './decision.ts';
 import { LiveWork } from './live-work.tsx';
+import { ReviewPlace } from './review-place.tsx';
 import { assigned, editableTask, isHuman, isYetToBegin, nextAction } from './task.ts';
 import { TaskDetails } from './task-details.tsx';
 import { TaskHistory } from './task-history.tsx';
@@ -153,20 +154,17 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
           }
           title={
             task ? (
-              <>
-                <span className="sr-only">{task.title}</span>
-                <Textarea
-                  rows={1}
-                  maxLength={200}
-                  className="task-title"
-                  aria-label={text('actions.TaskPageTaskName')}
-                  readOnly={isLocked || !editableTask(task)}
-                  value={(draft ?? task).title}
-                  onChange={(event) =>
-                    written.edit({ title: event.target.value.replaceAll('\n', ' ') })
-                  }
-                />
-              </>
+              <Textarea
+                rows={1}
+                maxLength={200}
+                className="task-title"
+                aria-label={text('actions.TaskPageTaskName')}
+                readOnly={isLocked || !editableTask(task)}
+                value={(draft ?? task).title}
+                onChange={(event) =>
+                  written.edit({ title: event.target.value.replaceAll('\n', ' ') })
+                }
+              />
             ) : (
               text('actions.TaskPageTask')
             )
@@ -183,6 +181,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
         {!task && !remote.error && <Loading>{text('actions.TaskPageLoadingTask')}</Loading>}
         {task && (
           <>
+            <ReviewPlace task={task} />
             <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
               <TaskActions
                 task={task}

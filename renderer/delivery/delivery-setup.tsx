@@ -1,9 +1,9 @@
-import { type ReactNode, useState } from 'react';
+import { Fragment, type ReactNode, useState } from 'react';
 import { stagingRoute } from '../../shared/cloud/index.ts';
 import { BusyText, Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { OnboardingConversation, useStepChats } from '../setup-chats/index.ts';
-import { useAi } from '../window/index.ts';
+import { PrimaryAction, useAi } from '../window/index.ts';
 import { routeLabel } from './routes.ts';
 import type { WebsiteDelivery } from './use-delivery.ts';
 
@@ -30,6 +30,8 @@ export function DeliverySetup({
   // Whatever its start has answered, the setup is there: the next confirmation is another one.
   if (operationId && setup?.id === operationId) setOperationId(undefined);
   const isConfirming = operationId !== undefined && !isPending;
+  /** Where a route counts already, the main button leads on. */
+  const ActionPlace = delivery.route.selected ? Fragment : PrimaryAction;
   const isRecommending = view?.recommendation?.running ?? false;
   const nameOf = (target: { mode: Parameters<typeof routeLabel>[0] }) => t(routeLabel(target.mode));
   const setupStep = stagingRoute(setup?.target.mode) ? 'staging' : 'workflow';
@@ -107,12 +109,14 @@ export function DeliverySetup({
         </fieldset>
       )}
       {!isPending && !isConfirming && (
-        <Button
-          disabled={isDisabled || !view || !isAvailable || isBusy}
-          onClick={() => setOperationId(crypto.randomUUID())}
-        >
-          {t('actions.WorkflowSetupChatSetUpWorkflow')}
-        </Button>
+        <ActionPlace>
+          <Button
+            disabled={isDisabled || !view || !isAvailable || isBusy}
+            onClick={() => setOperationId(crypto.randomUUID())}
+          >
+            {t('actions.WorkflowSetupChatSetUpWorkflow')}
+          </Button>
+        </ActionPlace>
       )}
       {shows &&
         delivery.recommends &&
