@@ -393,6 +393,28 @@ test('a teammate is invited, given a website and taken out of the workspace', as
     .getByText('Email sent')
     .waitFor();
 
+  // The row is another one by then, and the keyboard goes on where the button was.
+  await button('Resend').click();
+  await page.getByText('The invitation has been emailed.').waitFor();
+  await button('Done').click();
+  await expect.poll(focusedName).toBe('Resend');
+
+  await button('Manage access for mika@example.com').click();
+  // A single website needs its own key, which is made where the access is missing.
+  await page.route('**/website-key', async (route) => {
+    const site_id = route.request().url().split('/').at(-2) ?? '';
+    await example.cloud.database
+      .insertInto('website_keys')
+      .values({ site_id, state: 'verified' })
+      .execute();
+    await route.fulfill({ json: { state: 'verified' } });
+  });
+  await button('Create key: Orchard Lane').click();
+  await page.getByLabel('Direct access to Orchard Lane').click();
+  await page.getByRole('option', { name: 'Full access' }).click();
+  await page.getByText('Access saved. The next chat turn uses these permissions.').waitFor();
+  // The page’s own line in the sidebar leads back from there.
+  await button('Team').click();
   await button('Manage access for mika@example.com').click();
   await page
     .getByLabel(/^Access to /)

@@ -285,3 +285,20 @@ test.each<Case>([
     await context.close();
   },
 );
+
+test('whoever has left a page by its button still reaches the conversation from elsewhere', async () => {
+  const { page, context } = await example.open();
+  const isBeside = () =>
+    page.evaluate(() => document.activeElement?.parentElement?.className === 'workbench-stage');
+  await page.getByRole('button', { name: 'Get started', exact: true }).click();
+  await page.getByRole('button', { name: 'Finish later' }).press('Enter');
+  await expect.poll(isBeside).toBe(true);
+  await page.getByRole('button', { name: 'Bakery staging', exact: true }).focus();
+  const passed: unknown[] = [];
+  while (passed.length < 20) {
+    await page.keyboard.press('Tab');
+    passed.push(await page.evaluate(() => document.activeElement?.ariaLabel));
+  }
+  expect(passed).toContain('Message Trellane');
+  await context.close();
+});

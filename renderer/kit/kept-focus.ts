@@ -42,7 +42,10 @@ function awaitWindow(place: Place) {
   window.addEventListener('focus', look, { once: true });
 }
 
-export function placeOf(control: EventTarget | null): Place | undefined {
+/** Where the person is, also while the control that they have pressed is busy. */
+export const currentPlace = () => lost ?? placeOf(document.activeElement);
+
+function placeOf(control: EventTarget | null): Place | undefined {
   if (!(control instanceof HTMLElement) || control === document.body) return undefined;
   const spot = document.createRange();
   spot.selectNode(control);
@@ -102,4 +105,8 @@ function nearestTo({ control, spot }: Place): HTMLElement {
 
 /** Another control might be pressed by mistake. */
 const canBeRead = (node: Node): node is HTMLElement =>
-  node instanceof HTMLElement && !node.matches(CONTROLS) && isShown(node);
+  node instanceof HTMLElement && !node.matches(CONTROLS) && isShown(node) && !isPassedBy(node);
+
+/** The Tab key leaves out all that lies in an element with an order of its own, once that can have the focus itself. */
+const isPassedBy = (element: HTMLElement) =>
+  !['', 'normal'].includes(getComputedStyle(element).getPropertyValue('reading-flow'));

@@ -1,5 +1,5 @@
 import { useRef } from 'react';
-import { placeOf, returnFocus } from './kept-focus.ts';
+import { currentPlace, returnFocus } from './kept-focus.ts';
 
 type FocusHandler = (event: Event) => void;
 
@@ -14,10 +14,10 @@ export function useReturnFocus({
   onOpenAutoFocus?: FocusHandler;
   onCloseAutoFocus?: FocusHandler;
 }) {
-  const opener = useRef<ReturnType<typeof placeOf>>(undefined);
+  const opener = useRef<ReturnType<typeof currentPlace>>(undefined);
   return {
     onOpenAutoFocus(event: Event) {
-      opener.current = placeOf(document.activeElement);
+      opener.current = currentPlace();
       onOpenAutoFocus?.(event);
     },
     onCloseAutoFocus(event: Event) {

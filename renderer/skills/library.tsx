@@ -26,6 +26,7 @@ import {
   tellSkillsChanged,
   useNavigation,
   useOperation,
+  usePageState,
   useWorkspace,
 } from '../window/index.ts';
 import { CatalogPreview } from './catalog-preview.tsx';
@@ -46,8 +47,8 @@ export function SkillLibrary() {
   const [tab, setTab] = useState<Tab>('active');
   const [query, setQuery] = useState('');
   const { route, navigate } = useNavigation();
-  const [skillId, setSkillId] = useState(route.section ?? '');
-  const [previewed, setPreviewed] = useState<CatalogSkill>();
+  const [skillId, setSkillId] = usePageState(route.section ?? '');
+  const [previewed, setPreviewed] = usePageState<CatalogSkill | undefined>(undefined);
   const [isCreating, setCreating] = useState(false);
   const { isBusy, failure, operate: run } = useOperation();
   const canManage = value?.canManage ?? false;

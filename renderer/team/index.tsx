@@ -28,7 +28,7 @@ import {
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { useRunningWork } from '../running-work/index.tsx';
-import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { useOperation, usePageState, useWindowStore, useWorkspace } from '../window/index.ts';
 import { InviteDialog, type Invited, type InvitedRole } from './invite-dialog.tsx';
 import { PreparedWorkspaceSupport } from './prepared-workspace-support.tsx';
 import { TeamAccess } from './team-access.tsx';
@@ -57,7 +57,7 @@ function TeamPage() {
   const [cancelled, setCancelled] = useState<Invitation>();
   const [removed, setRemoved] = useState<Member>();
   const running = useRunningWork();
-  const [shownMember, setShownMember] = useState<string>();
+  const [shownMember, setShownMember] = usePageState<string | undefined>(undefined);
   const heading = useRef<HTMLDivElement>(null);
   const removeButton = useRef<Element | null>(null);
   const manages = managesWorkspace(data);
@@ -172,7 +172,8 @@ function TeamPage() {
         </TableHeader>
         <TableBody>
           {data.invites.map((invitation) => (
-            <TableRow key={invitation.id}>
+            // Sent again it is another one, in the same row.
+            <TableRow key={invitation.email}>
               <Person email={invitation.email} role={invitation.role}>
                 {t('common.WorkspacePanelsPending')}{' '}
                 {t(DELIVERY[invitation.delivery] ?? 'common.WorkspacePanelsEmailNotConfigured')}

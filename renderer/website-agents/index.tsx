@@ -8,7 +8,7 @@ import { asActionsChange, useRemote } from '../cloud/index.ts';
 import { Button, Failure, Input, Loading, PageTop, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { NoWebsites } from '../websites/index.ts';
-import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
+import { useNavigation, usePageState, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 import { AgentList } from './agent-list.tsx';
 
 /** The pages "agents" and "site-agents". */
@@ -42,8 +42,8 @@ function AgentChooser({ mayManage }: { mayManage: boolean }) {
     { org: orgId },
     asActionsChange,
   );
-  const [agent, setAgent] = useState<WebsiteAgent>();
-  const [siteId, setSiteId] = useState('');
+  const [agent, setAgent] = usePageState<WebsiteAgent | undefined>(undefined);
+  const [siteId, setSiteId] = usePageState('');
   const [search, setSearch] = useState('');
   const site = data.sites.find(({ id }) => id === siteId);
 

@@ -48,6 +48,7 @@ export { useIsOpen } from './use-is-open.ts';
 export { useLoad, useTriedLoad } from './use-load.ts';
 export { useMovedText } from './use-moved-text.ts';
 export { untilPageIsGone, useOperation } from './use-operation.ts';
+export { usePageState } from './use-page-state.ts';
 export { useStore } from './use-store.ts';
 export { useWindowEvent } from './use-window-event.ts';
 export { useWindowFailure } from './use-window-failure.ts';
