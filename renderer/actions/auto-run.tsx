@@ -1,6 +1,16 @@
 import { useId } from 'react';
-import { actionRequests, type WorkflowSetting } from '../../shared/cloud/index.ts';
-import { asActionsChange, ask, tellActionsChanged, useRemote } from '../cloud/index.ts';
+import {
+  actionRequests,
+  type WorkflowSetting,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+import {
+  asActionsChange,
+  ask,
+  tellActionsChanged,
+  tellChanged,
+  useRemote,
+} from '../cloud/index.ts';
 import { Failure, Loading, Switch } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { NoWebsites } from '../websites/index.ts';
@@ -28,6 +38,8 @@ export function AutoRunSettings({ siteId }: { siteId: string | undefined }) {
       const body = { execute: !execute, revision };
       await ask(actionRequests.setExecution, { org: orgId, site, body });
       tellActionsChanged(orgId);
+      // Skills and agents say whether what they find goes live at once.
+      tellChanged(workspaceRequests.snapshot, { org: orgId });
       await reload();
     });
 

@@ -10,6 +10,7 @@ const draft = vi.hoisted(() => ({ fields: {}, edit: vi.fn(), discard: vi.fn() })
 const control = vi.hoisted(() => ({ state: 'active', isPending: false }));
 vi.mock('../cloud/index.ts', () => ({
   asActionsChange: {},
+  tellChanged: () => {},
   useRemote: () => ({ value: read.value, error: read.error || undefined, reload: async () => {} }),
 }));
 vi.mock('../window/index.ts', () => ({

@@ -5,8 +5,9 @@ import {
   type DeliveryMode,
   editsWorkspace,
   localRoute,
+  workspaceRequests,
 } from '../../shared/cloud/index.ts';
-import { asActionsChange, useRemote } from '../cloud/index.ts';
+import { asActionsChange, tellChanged, useRemote } from '../cloud/index.ts';
 import { useDraft, useWorkspace } from '../window/index.ts';
 import { canSetUp, sameDelivery, workflowRoute } from './routes.ts';
 import { useDeliverySetup } from './use-delivery-setup.ts';
@@ -14,8 +15,6 @@ import { useDeliverySetup } from './use-delivery-setup.ts';
 const DIRECT: Delivery = { mode: 'production', stagingSiteId: null, instructions: '' };
 
 interface Options {
-  /** The person has asked elsewhere for a staging website. */
-  wantsStaging?: boolean;
   /** What their AI proposes. */
   suggested?: DeliveryMode | undefined;
   /** Their AI shall propose a route while none is set up. */
@@ -26,7 +25,7 @@ export type WebsiteDelivery = ReturnType<typeof useDelivery>;
 
 /** How changes reach one website, and the route that the person would rather have. */
 export function useDelivery(siteId: string, options: Options = {}) {
-  const { wantsStaging = false, suggested, recommends = false } = options;
+  const { suggested, recommends = false } = options;
   const { orgId, data } = useWorkspace();
   const { value, error, reload } = useRemote(
     actionRequests.list,
@@ -56,30 +55,32 @@ export function useDelivery(siteId: string, options: Options = {}) {
     if (wasPending.current && !control.isPending) {
       settleEdit();
       reload();
+      // What reaches visitors without a word may be something else by now.
+      tellChanged(workspaceRequests.snapshot, { org: orgId });
     }
     wasPending.current = control.isPending;
-  }, [control.isPending, reload]);
+  }, [control.isPending, reload, orgId]);
 
   const suggestion =
     suggested &&
     canSetUp(suggested) &&
     !edit.target &&
-    !wantsStaging &&
     !control.isPending &&
     setup?.state !== 'active'
       ? suggested
       : undefined;
   const picked = edit.target ?? {
     ...active,
-    ...(wantsStaging && {
-      mode: localRoute(active.mode) && canSetUp('local-first') ? 'local-first' : 'staging',
-      stagingSiteId: null,
-    }),
     ...(suggestion && { mode: suggestion }),
   };
   const current = setting?.revision ?? 0;
-  const isEditing = edit.target !== undefined || wantsStaging;
+  const isEditing = edit.target !== undefined;
   const isOwn = setup?.owned || !localRoute(active.mode);
+  const choose = (change: Partial<Delivery>) =>
+    draft.edit({
+      target: { ...picked, ...change },
+      revision: edit.target ? edit.revision : current,
+    });
 
   return {
     siteId,
@@ -106,10 +107,11 @@ export function useDelivery(siteId: string, options: Options = {}) {
       setup?.state === 'active' &&
       isOwn &&
       sameDelivery(setup.target, active),
-    choose: (change: Partial<Delivery>) =>
-      draft.edit({
-        target: { ...picked, ...change },
-        revision: edit.target ? edit.revision : current,
+    choose,
+    chooseStaging: () =>
+      choose({
+        mode: localRoute(active.mode) && canSetUp('local-first') ? 'local-first' : 'staging',
+        stagingSiteId: null,
       }),
     /** The person has read why their choice was refused: the next one counts on the settings as they are then. */
     async acceptCurrent() {

@@ -67,17 +67,17 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
     step === 'ready' ? 'study' : step,
   );
 
-  const verify = () =>
-    operate(async () => {
-      try {
-        await ask(handOverRequests.verify, place);
-        setVerified(true);
-      } catch (reason) {
-        // A service that is out of reach says nothing about the person's access.
-        if (!transientApiError(reason)) setVerified(false);
-        throw reason;
-      }
-    });
+  async function readAccess() {
+    try {
+      await ask(handOverRequests.verify, place);
+      setVerified(true);
+    } catch (reason) {
+      // A service that is out of reach says nothing about the person's access.
+      if (!transientApiError(reason)) setVerified(false);
+      throw reason;
+    }
+  }
+  const verify = () => operate(readAccess);
   const request = () =>
     operate(async () => {
       await ask(handOverRequests.request, place);
@@ -88,7 +88,8 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
     if (hasGitHub) look();
   }, [hasGitHub]);
   useWindowEvent('focus', () => {
-    if (hasGitHub) verify();
+    // The click that has led back here may be meant for one of its buttons: they stay as they are.
+    if (hasGitHub) readAccess().catch(() => {});
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step is read from the heading on
   useEffect(() => heading.current?.focus(), [step]);

@@ -59,7 +59,7 @@ function SettingsOf({ site }: { site: Website }) {
   const { route, navigate } = useNavigation();
   const canShare = managesWorkspace(data);
   const section = selectedSection(route.section, canShare);
-  /** The person wants a staging website; until its setup has begun. */
+  /** The person has asked for a staging website; until that is chosen. */
   const [wantsStaging, setWantsStaging] = useState(false);
   const contents: Record<Section, ReactNode> = {
     overview: (
@@ -102,7 +102,7 @@ function SettingsOf({ site }: { site: Website }) {
       <Publishing
         siteId={site.id}
         wantsStaging={wantsStaging}
-        onStagingStarted={() => setWantsStaging(false)}
+        onStagingChosen={() => setWantsStaging(false)}
       />
     ),
     sharing: (

@@ -1,18 +1,23 @@
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { DeliverySettings, useDelivery } from '../delivery/index.ts';
 
 interface PublishingProps {
   siteId: string;
-  /** The person has asked for a staging website under "Connections". */
+  /** The person has just asked for a staging website under "Connections". */
   wantsStaging: boolean;
-  onStagingStarted: () => void;
+  onStagingChosen: () => void;
 }
 
-export function Publishing({ siteId, wantsStaging, onStagingStarted }: PublishingProps) {
-  const delivery = useDelivery(siteId, { wantsStaging });
-  const { isPending } = delivery.control;
+export function Publishing({ siteId, wantsStaging, onStagingChosen }: PublishingProps) {
+  const delivery = useDelivery(siteId);
+  const isAsked = wantsStaging && delivery.isLoaded;
+  const chooseStaging = useEffectEvent(() => {
+    // A setup that is under way goes on.
+    if (!delivery.control.isPending) delivery.chooseStaging();
+    onStagingChosen();
+  });
   useEffect(() => {
-    if (isPending && wantsStaging) onStagingStarted();
-  }, [isPending, wantsStaging, onStagingStarted]);
+    if (isAsked) chooseStaging();
+  }, [isAsked]);
   return <DeliverySettings delivery={delivery} />;
 }

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { attachmentBytes, MAX_IMAGE_TOTAL } from '../../../shared/cloud/index.ts';
 import { type Attachment, Attachments } from './attachments.ts';
 
 const file = (name: string) => new File(['x'], name, { type: 'image/png' });
+const ofBytes = (bytes: number) => `data:image/png;base64,${'A'.repeat(Math.floor(bytes / 3) * 4)}`;
 const moment = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 function composer() {
@@ -41,6 +43,22 @@ test('twenty pictures are the most, prepared or not', async () => {
   await moment();
   expect(names()).toHaveLength(20);
   expect(error()).toBe('Attach up to 20 images per message.');
+});
+
+test('photos that come one by one share the message, and leave a small picture as it is', async () => {
+  const natural: Record<string, number> = { 'icon.png': 30_000 };
+  const attachments = new Attachments({
+    onChange: () => {},
+    onError: (error) => expect(error).toBe(''),
+    prepare: async ({ name }, most) => ofBytes(Math.min(natural[name] ?? 3_900_000, most)),
+  });
+  for (const name of ['1.png', 'icon.png', '2.png', '3.png', '4.png'])
+    await attachments.add(file(name));
+  const sizes = attachments.images.map(attachmentBytes);
+  expect(Math.min(...sizes)).toBe(30_000);
+  const photos = sizes.filter((size) => size > 30_000);
+  expect(photos).toHaveLength(4);
+  for (const size of photos) expect(size).toBeCloseTo((MAX_IMAGE_TOTAL - 30_000) / 4, -2);
 });
 
 test('beside too many pictures that were put back, another one has no room', async () => {

@@ -19,9 +19,12 @@ type AttachmentsOptions = {
   prepare?: (file: File, most: number) => Promise<string>;
 };
 
+/** With its original, so that it can make room for others. Pictures that were put back have none. */
+type Item = Attachment & { file?: File };
+
 /** The pictures of a message that is being written, prepared one after the other. */
 export class Attachments {
-  private items: readonly Attachment[] = [];
+  private items: readonly Item[] = [];
   private preparing: Promise<unknown> = Promise.resolve();
   /** Files that come together are one gesture: a good one does not hide what was wrong with another. */
   private gesture: { failed: boolean } | undefined;
@@ -32,7 +35,7 @@ export class Attachments {
   }
 
   get images(): readonly ChatImage[] {
-    return this.items.flatMap(({ image }) => image ?? []);
+    return imagesOf(this.items);
   }
 
   get isPreparing() {
@@ -42,18 +45,15 @@ export class Attachments {
   async add(file: File) {
     const gesture = this.currentGesture();
     const id = crypto.randomUUID();
-    const name = imageNameOf(file);
     try {
       if (this.items.length >= MAX_IMAGES)
         throw new Error(t('chat.chatimagesAttachmentCountLimit', { count: MAX_IMAGES }));
-      this.change([...this.items, { id, name }]);
-      const image = await this.prepared(file, { id, name });
-      // It was removed in the meantime.
-      if (!this.items.some((item) => item.id === id)) return;
-      if (totalBytes([...this.images, image]) > MAX_IMAGE_TOTAL)
-        throw new Error(t('chat.chatimagesScreenshotsMustTotalLessThan8'));
-      this.change(this.items.map((item) => (item.id === id ? { id, name, image } : item)));
-      if (!gesture.failed) this.options.onError('');
+      this.change([...this.items, { id, name: imageNameOf(file), file }]);
+      const fitted = this.preparing.then(() => this.fitIn(id, file));
+      this.preparing = fitted.catch(() => {});
+      await fitted;
+      // It may have been removed in the meantime.
+      if (this.items.some((item) => item.id === id) && !gesture.failed) this.options.onError('');
     } catch (failure) {
       this.remove(id);
       gesture.failed = true;
@@ -78,22 +78,28 @@ export class Attachments {
     this.change([]);
   }
 
-  private async prepared(file: File, named: { id: string; name: string }): Promise<ChatImage> {
+  /** Prepares a new picture, and makes those smaller that take more than their share beside it. */
+  private async fitIn(id: string, file: File) {
+    const isThere = () => this.items.some((item) => item.id === id);
+    if (!isThere()) return;
+    const images = [await this.prepared(id, file, shareOf(this.items))];
+    const share = shareOf(withImages(this.items, images));
+    for (const other of this.items)
+      if (other.file && other.image && attachmentBytes(other.image) > share)
+        images.push(await this.prepared(other.id, other.file, share));
+    if (!isThere()) return;
+    const items = withImages(this.items, images);
+    if (totalBytes(imagesOf(items)) > MAX_IMAGE_TOTAL)
+      throw new Error(t('chat.chatimagesScreenshotsMustTotalLessThan8'));
+    this.change(items);
+  }
+
+  private async prepared(id: string, file: File, most: number): Promise<ChatImage> {
     const { prepare = screenshotData } = this.options;
-    const dataUrl = this.preparing.then(() => prepare(file, this.room()));
-    this.preparing = dataUrl.catch(() => {});
-    const image: ChatImage = { ...named, dataUrl: await dataUrl };
+    const image: ChatImage = { id, name: imageNameOf(file), dataUrl: await prepare(file, most) };
     if (isSvg(file)) image.svgSource = await file.text();
     assertImages([image]);
     return image;
-  }
-
-  /** What is left of the message's limit is shared by the pictures that are still to come. */
-  private room() {
-    const waiting = this.items.filter(({ image }) => !image).length;
-    // Messages that were put back may hold more than one can carry.
-    const left = Math.max(0, MAX_IMAGE_TOTAL - totalBytes(this.images));
-    return Math.min(MAX_IMAGE_BYTES, Math.floor(left / Math.max(1, waiting)));
   }
 
   private currentGesture() {
@@ -106,10 +112,35 @@ export class Attachments {
     return this.gesture;
   }
 
-  private change(items: readonly Attachment[]) {
+  private change(items: readonly Item[]) {
     this.items = items;
     this.options.onChange(items);
   }
+}
+
+const imagesOf = (items: readonly Item[]) => items.flatMap(({ image }) => image ?? []);
+
+const withImages = (items: readonly Item[], images: readonly ChatImage[]) =>
+  items.map((item) => {
+    const image = images.find(({ id }) => id === item.id);
+    return image ? { ...item, image } : item;
+  });
+
+/** How large each picture may be. What small ones leave of the message's limit is shared by the others. */
+function shareOf(items: readonly Item[]): number {
+  const sizes = items
+    .filter(({ file }) => file)
+    .map(({ image }) => (image ? attachmentBytes(image) : Number.POSITIVE_INFINITY))
+    .sort((one, other) => one - other);
+  const fixed = imagesOf(items.filter(({ file }) => !file));
+  // Messages that were put back may hold more than one can carry.
+  let room = Math.max(0, MAX_IMAGE_TOTAL - totalBytes(fixed));
+  for (const [index, size] of sizes.entries()) {
+    const share = Math.floor(room / (sizes.length - index));
+    if (size > share) return Math.min(MAX_IMAGE_BYTES, share);
+    room -= size;
+  }
+  return MAX_IMAGE_BYTES;
 }
 
 export const totalBytes = (images: readonly ChatImage[]) =>
