@@ -555,6 +555,7 @@ export default {
   questionHidden:
     'This answer is typed hidden and never saved. Start the work again, and answer on the computer that does it when it asks.',
   questionAgain: 'Start again',
+  waitsForYou: '“{title}” waits for you: {status}.',
   // Whose computer an Action waits for.
   waitsLimitOwn: 'Waits until {time}: the AI on your computer {computer} is at its limit.',
   waitsLimitOther:

@@ -275,6 +275,8 @@ export default {
   CommandMenuMoreMatches: 'More matches',
   CommandMenuToNavigate: '↑ ↓ to navigate',
   CommandMenuToOpen: '↵ to open',
+  keyNextArea: 'F6 for the next part of the window',
+  keyRowButtons: '→ for the buttons of a line in the sidebar',
   InspectorRefreshWebsiteContext: 'Refresh website context',
   InspectorProjectExplorer: 'Project explorer',
   InspectorContext: 'Context',

@@ -578,6 +578,7 @@ export default {
   questionHidden:
     'Цю відповідь вводять приховано, і вона ніколи не зберігається. Запустіть роботу знову й дайте відповідь на комп’ютері, що її виконує, коли він запитає.',
   questionAgain: 'Почати знову',
+  waitsForYou: '«{title}» очікує на вас: {status}.',
   // Whose computer an Action waits for.
   waitsLimitOwn: 'Очікує до {time}: ШІ на вашому комп’ютері {computer} вичерпав свій ліміт.',
   waitsLimitOther: 'Очікує до {time}: ШІ на комп’ютері {computer} ({person}) вичерпав свій ліміт.',

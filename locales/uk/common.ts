@@ -282,6 +282,8 @@ export default {
   CommandMenuMoreMatches: 'Більше збігів',
   CommandMenuToNavigate: '↑ ↓ для навігації',
   CommandMenuToOpen: '↵ для відкриття',
+  keyNextArea: 'F6 для наступної частини вікна',
+  keyRowButtons: '→ для кнопок рядка на бічній панелі',
   InspectorRefreshWebsiteContext: 'Оновити контекст сайту',
   InspectorProjectExplorer: 'Провідник проєкту',
   InspectorContext: 'Контекст',

@@ -148,7 +148,7 @@ export function ConversationView(props: ConversationViewProps) {
             <NotEnabled hasTaskChanges={props.composerDisabled === 'changes'} />
           )}
           {site && !discussesTask && (
-            <p className="text-balance text-center text-faint text-tiny">
+            <p className="conversation-note text-balance text-center text-faint text-tiny">
               {ownedCopy(websiteChatNote(site, props.websiteGrant))}
             </p>
           )}

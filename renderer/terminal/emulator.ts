@@ -29,11 +29,14 @@ export function openEmulator(area: HTMLElement): Emulator {
     cursorBlink: true,
     disableStdin: true,
     minimumContrastRatio: 4.5,
+    screenReaderMode: true,
     theme: { background: backgroundColor, foreground: color, cursor: color },
   });
   const fitting = new FitAddon();
   terminal.loadAddon(fitting);
   terminal.open(area);
+  // It takes the Tab key for itself.
+  terminal.textarea?.setAttribute('aria-keyshortcuts', 'F6');
 
   const output = createOutputQueue((text, drawn) => terminal.write(text, drawn));
 

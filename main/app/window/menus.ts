@@ -10,6 +10,19 @@ const EDIT: MenuItemConstructorOptions[] = [
   { role: 'selectAll' },
 ];
 
+/** The size of everything in the window. On most keyboards the plus sign takes the Shift key, which nobody presses for this. */
+const SIZE: MenuItemConstructorOptions[] = [
+  { role: 'zoomIn' },
+  {
+    role: 'zoomIn',
+    accelerator: 'CommandOrControl+=',
+    visible: false,
+    acceleratorWorksWhenHidden: true,
+  },
+  { role: 'zoomOut' },
+  { role: 'resetZoom' },
+];
+
 /** The application's menus; the page can be reloaded and inspected in unpackaged builds only. */
 export function setApplicationMenu({
   applicationMenu,
@@ -19,12 +32,19 @@ export function setApplicationMenu({
   packaged: boolean;
 }) {
   const edit: MenuItemConstructorOptions = { role: 'editMenu', submenu: EDIT };
+  const development: MenuItemConstructorOptions[] = [
+    { type: 'separator' },
+    { role: 'reload' },
+    { role: 'toggleDevTools' },
+  ];
+  const view: MenuItemConstructorOptions = {
+    role: 'viewMenu',
+    submenu: packaged ? SIZE : [...SIZE, ...development],
+  };
   // Outside macOS the window's own menu would close the whole app with Ctrl+W, by which people mean a tab.
   const template: MenuItemConstructorOptions[] = applicationMenu
-    ? [{ role: 'appMenu' }, edit, { role: 'windowMenu' }]
-    : [edit];
-  if (!packaged)
-    template.push({ label: 'View', submenu: [{ role: 'reload' }, { role: 'toggleDevTools' }] });
+    ? [{ role: 'appMenu' }, edit, view, { role: 'windowMenu' }]
+    : [edit, view];
   Menu.setApplicationMenu(Menu.buildFromTemplate(template));
 }
 

@@ -172,9 +172,11 @@ export function CommandMenu() {
           count={messages.length}
           onAsk={() => field.current?.focus()}
         />
-        <footer className="flex gap-4 px-4 py-2 text-faint text-tiny">
+        <footer className="flex flex-wrap gap-x-4 px-4 py-2 text-faint text-tiny">
           <span>{t('common.CommandMenuToNavigate')}</span>
           <span>{t('common.CommandMenuToOpen')}</span>
+          <span>{t('common.keyNextArea')}</span>
+          <span>{t('common.keyRowButtons')}</span>
         </footer>
       </DialogContent>
     </Dialog>

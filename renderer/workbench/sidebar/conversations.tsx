@@ -55,6 +55,7 @@ export function Conversations() {
             <RowButton
               icon={<MessageCircle />}
               title={chat.title}
+              aria-keyshortcuts="ArrowRight"
               isCurrent={chat.id === shown?.chatId}
               onClick={() => workbench.choose((tabs) => tabs.chooseChat(chat))}
             >

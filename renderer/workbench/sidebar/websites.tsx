@@ -57,6 +57,7 @@ export function Websites() {
             <RowButton
               icon={<Globe />}
               title={name}
+              aria-keyshortcuts="ArrowRight"
               isCurrent={selectedSite === id}
               onClick={() => onSite(id)}
             >
