@@ -21,6 +21,7 @@ import { useAi, useNavigation, useOperation, useWorkspace } from '../window/inde
 import { Beforehand } from './beforehand.tsx';
 import { sendDecision } from './decision.ts';
 import { EarlierActions } from './earlier-actions.tsx';
+import { NewlyWaiting } from './newly-waiting.tsx';
 import { RowGroups } from './row-groups.tsx';
 import { assigned, type Filter, taskNames } from './task.ts';
 import { TaskRow } from './task-row.tsx';
@@ -38,11 +39,8 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
   const { navigate } = useNavigation();
   const { selection } = useAi();
   const [filter, setFilter] = useState<Filter>('all');
-  const { isKnown, error, reload, rows, counted, toApprove, earlier, readEarlier } = useActions(
-    orgId,
-    siteId,
-    filter,
-  );
+  const { isKnown, error, reload, rows, counted, waiting, toApprove, earlier, readEarlier } =
+    useActions(orgId, siteId, filter);
   const { isBusy, failure, operate } = useOperation();
 
   const decide = (
@@ -66,6 +64,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
     <section className="action-list">
       <Failure text={failure} />
       <Failure text={error} retry={reload} />
+      {isKnown && <NewlyWaiting actions={waiting} />}
       {toApprove.length > 0 && <Beforehand siteIds={toApprove} />}
       <Tabs value={filter} onValueChange={(next) => setFilter(next as Filter)}>
         <TabsList variant="line" aria-label={t('actions.TaskListTaskStatus')}>

@@ -5,6 +5,7 @@ import {
   type ActionFields,
   type ActionStatus,
   EDITABLE_STATUSES,
+  IN_REVIEW,
   type ListedAction,
   type TaskEvent,
   type WorkflowTask,
@@ -82,6 +83,13 @@ export const eventName = ({ kind }: Pick<TaskEvent, 'kind'>) =>
   EVENTS[kind] ? ownedCopy(EVENTS[kind]) : uiLabel(kind);
 
 type State = Pick<WorkflowTask, 'status' | 'error' | 'live'>;
+
+/** Nothing goes on before somebody has decided, looked or answered. */
+export const awaitsPerson = (task: Pick<State, 'status' | 'error'>) =>
+  task.status === 'needs_approval' ||
+  task.status === 'waiting_for_user' ||
+  IN_REVIEW.includes(task.status) ||
+  isStopped(task);
 
 /** An attempt has ended early, and its Action waits for a person. */
 export const isStopped = ({ status, error }: Pick<State, 'status' | 'error'>) =>

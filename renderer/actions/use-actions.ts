@@ -8,7 +8,7 @@ import {
   type ListedAction,
 } from '../../shared/cloud/index.ts';
 import { asActionsChange, ask, type Continued, useRemote } from '../cloud/index.ts';
-import { type Filter, orderedActions } from './task.ts';
+import { awaitsPerson, type Filter, orderedActions } from './task.ts';
 
 type Answer = AnswerOf<typeof actionRequests.list>;
 
@@ -85,6 +85,8 @@ export function useActions(orgId: string, siteId: string | undefined, filter: Fi
       name === 'all'
         ? Object.values(counts).reduce((sum, count) => sum + count, 0)
         : (counts[name] ?? 0),
+    /** Of all tabs. */
+    waiting: tasks.filter(awaitsPerson),
     /** The websites of Actions that somebody can have carried out. */
     toApprove: tasks
       .filter(({ status }) => status === 'needs_approval' || status === 'backlog')

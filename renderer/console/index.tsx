@@ -38,6 +38,15 @@ export function AccountHome({ onSignOut }: { onSignOut: () => void }) {
   const title =
     NAVIGATION.find((entry) => entry.section === active)?.label ?? 'settings.AccountHomeContactUs';
 
+  const name = t(title);
+  useEffect(() => {
+    const { title: before } = document;
+    document.title = `${name} · ${before}`;
+    return () => {
+      document.title = before;
+    };
+  }, [name]);
+
   useEffect(() => {
     window.history.replaceState(null, '', accountDestination(window.location));
     document.documentElement.dataset.workbench = 'true';

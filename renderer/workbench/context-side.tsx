@@ -55,6 +55,7 @@ export function ContextDrawer(side: ContextSideProps) {
       ref={drawer}
       tabIndex={-1}
       className="context-drawer"
+      data-conversation={side.isOnboarding || undefined}
       aria-label={
         side.isOnboarding ? t('common.WorkbenchSetupChats') : t('common.WorkbenchWebsiteContext')
       }

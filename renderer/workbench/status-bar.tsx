@@ -22,7 +22,8 @@ export function StatusBar({ onSettings }: { onSettings: () => void }) {
           </span>
         </button>
       )}
-      <span role="status">
+      {/* A screen reader hears it from the conversation itself. */}
+      <span>
         {busy && t('common.WorkbenchResponding')}
         {isKnown && !busy && !isAway && t('common.WorkbenchReady')}
       </span>

@@ -69,7 +69,7 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     await choose('Pinewood Dental');
     await choose('Harbor Bakery');
     await button('Stop response').click();
-    await page.getByRole('status').getByText('Ready').waitFor();
+    await page.locator('.status-bar').getByText('Ready').waitFor();
     // Whoever is led elsewhere is so within a moment.
     await page.waitForTimeout(1000);
     expect(await page.getByRole('heading', { name: 'Team' }).count()).toBe(0);
@@ -252,7 +252,7 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     await white.getByText('Report sent. Reference:').waitFor();
     await card('The menu is gone.').getByRole('button', { name: 'Dismiss' }).click();
     await button('Stop response').click();
-    await page.getByRole('status').getByText('Ready').waitFor();
+    await page.locator('.status-bar').getByText('Ready').waitFor();
     const reports = await started.cloud.database
       .selectFrom('problem_reports')
       .select(['reference', 'dismissed'])
