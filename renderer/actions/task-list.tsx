@@ -67,7 +67,12 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
       {isKnown && <NewlyWaiting actions={waiting} />}
       {toApprove.length > 0 && <Beforehand siteIds={toApprove} />}
       <Tabs value={filter} onValueChange={(next) => setFilter(next as Filter)}>
-        <TabsList variant="line" aria-label={t('actions.TaskListTaskStatus')}>
+        {/* Whoever opens it after weeks sees at once where something waits for them. */}
+        <TabsList
+          variant="line"
+          className="flex-wrap gap-y-0"
+          aria-label={t('actions.TaskListTaskStatus')}
+        >
           {(['all', ...ACTION_STATUSES] as const).map((name) => (
             <TabsTrigger key={name} value={name}>
               {name === 'all' ? ownedCopy('All tasks') : taskNames(name)}

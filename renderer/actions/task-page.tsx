@@ -55,6 +55,8 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const isWindowBusy = useWindowState(({ busy }) => busy);
   const remote = useRemote(actionRequests.read, { org: orgId, task: taskId }, asActionsChange);
   const { task, events = [] } = remote.value ?? {};
+  const site = data.sites.find(({ id }) => id === task?.site_id);
+  const website = remote.value?.website?.name ?? site?.name;
   const written = useTaskDraft(orgId, task, taskId);
   const { draft } = written;
   const [isPending, setPending] = useState(false);
@@ -171,9 +173,14 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
           }
           text={
             task &&
-            text(
-              isHuman(task) ? 'actions.TaskPageHumanInitiated' : 'actions.TaskPageAgentInitiated',
-            )
+            [
+              website,
+              text(
+                isHuman(task) ? 'actions.TaskPageHumanInitiated' : 'actions.TaskPageAgentInitiated',
+              ),
+            ]
+              .filter(Boolean)
+              .join(' · ')
           }
         />
         <Failure text={failure} />
@@ -237,10 +244,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 onAction={act}
                 onPriority={(priority) => act('update', { priority })}
               />
-              <Property label={text('actions.TaskPageWebsite')}>
-                {remote.value?.website?.name ??
-                  data.sites.find(({ id }) => id === task.site_id)?.name}
-              </Property>
+              <Property label={text('actions.TaskPageWebsite')}>{website}</Property>
               <Property label={text('actions.TaskPageEnvironment')}>{environmentOf(task)}</Property>
               <Property label={text('actions.TaskPageCreatedBy')}>
                 <Maker
@@ -303,7 +307,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 tabId={`task:${taskId}`}
                 taskId={taskId}
                 reportChatId={discussion.chat?.id}
-                site={data.sites.find(({ id }) => id === task.site_id)}
+                site={site}
                 websiteGrant={undefined}
                 initialDraft=""
                 messageTarget={undefined}

@@ -44,7 +44,7 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
         </p>
         <Failure text={task.error} />
         {task.status === 'waiting_for_user' && task.question && (
-          <p className="wrap-anywhere line-clamp-3">{task.question.text}</p>
+          <div className="wrap-anywhere line-clamp-3">{task.question.text}</div>
         )}
         {live && live.state !== 'nothing' && (
           <div className="text-small text-warn">
