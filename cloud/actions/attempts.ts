@@ -72,17 +72,13 @@ export async function claim(
       .returning('id')
       .executeTakeFirst();
     if (!attempt) return null;
-    const taken: Partial<Task> = {
+    const taken = {
       status: 'in_progress',
       waiting: false,
       device_id: deviceId,
       error: null,
-    };
-    await open
-      .updateTable('tasks')
-      .set(taken as object)
-      .where('id', '=', task.id)
-      .execute();
+    } as const;
+    await open.updateTable('tasks').set(taken).where('id', '=', task.id).execute();
     return claimedTask(open, secrets, { ...task, ...taken }, attempt.id);
   });
 }

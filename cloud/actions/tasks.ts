@@ -7,7 +7,7 @@ import type {
   WorkflowSetting,
   WorkflowTask,
 } from '../../shared/cloud/index.ts';
-import type { Database, Row } from '../database/index.ts';
+import { type Changes, type Database, type Row, written } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
 import { isStillAllowed } from '../rights/index.ts';
@@ -164,16 +164,6 @@ export async function lockedTask(open: Database, id: string): Promise<Task> {
   return task;
 }
 
-const JSON_COLUMNS = [
-  'selection',
-  'delivery',
-  'outcome',
-  'live',
-  'discussion',
-  'question',
-  'open_changes',
-] as const;
-
 export const movedOn = () =>
   new Refusal(409, 'This Action has moved on. Reload it and decide again.');
 
@@ -197,21 +187,14 @@ interface Happening {
 export async function changeTask(
   open: Database,
   task: Task,
-  changes: Partial<Task>,
+  changes: Changes<'tasks'>,
   event: Happening,
 ): Promise<Task> {
   const changed = { ...task, ...changes };
   if (changes.waiting) await demandStillAllowed(open, changed);
-  const { source: _source, ...columns } = changes;
-  const json = JSON_COLUMNS.filter((name) => name in columns);
   await open
     .updateTable('tasks')
-    .set({
-      ...(columns as object),
-      ...Object.fromEntries(
-        json.map((name) => [name, columns[name] ? JSON.stringify(columns[name]) : null]),
-      ),
-    })
+    .set(written<'tasks'>(changes))
     .where('id', '=', task.id)
     .execute();
   await recordEvent(open, changed, event, recorded(task));

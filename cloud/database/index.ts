@@ -17,6 +17,7 @@ import { freeIn, roomKeeper, roomToStart } from './room.ts';
 import type { Tables } from './tables.ts';
 import { isPlannedOnce } from './together.ts';
 
+export { type Changes, written } from './changes.ts';
 export { lockFolder } from './folder-lock.ts';
 export { migrate } from './migrations.ts';
 export { isSamePlace, type SiteId } from './same-place.ts';

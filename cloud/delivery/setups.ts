@@ -8,7 +8,7 @@ import {
   localRoute,
 } from '../../shared/cloud/index.ts';
 import { settingOf } from '../actions/index.ts';
-import { type Database, type Row, transaction } from '../database/index.ts';
+import { type Changes, type Database, type Row, transaction, written } from '../database/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
 import { plansWithoutPerson } from '../rights/index.ts';
@@ -317,26 +317,21 @@ export async function agentsSetup(
   return startId === setup.start_id ? setup : update(open, setup, { start_id: startId });
 }
 
-type Changes = Partial<Omit<Row<'workflow_setups'>, 'id' | 'site_id' | 'revision'>>;
-
 /** A change that the agent has to read before its next one. */
-export const saved = (open: Database, setup: Setup, changes: Changes): Promise<Setup> =>
-  update(open, setup, { ...changes, revision: setup.revision + 1 });
-
-const JSON_COLUMNS = ['target', 'assessment', 'documents'] as const;
+export const saved = (
+  open: Database,
+  setup: Setup,
+  changes: Omit<Changes<'workflow_setups'>, 'id' | 'site_id' | 'revision'>,
+): Promise<Setup> => update(open, setup, { ...changes, revision: setup.revision + 1 });
 
 function update(
   open: Database,
   { id }: Setup,
-  changes: Partial<Row<'workflow_setups'>>,
+  changes: Changes<'workflow_setups'>,
 ): Promise<Setup> {
-  const json = JSON_COLUMNS.filter((name) => changes[name]).map((name) => [
-    name,
-    JSON.stringify(changes[name]),
-  ]);
   return open
     .updateTable('workflow_setups')
-    .set({ ...(changes as object), ...Object.fromEntries(json) })
+    .set(written<'workflow_setups'>(changes))
     .where('id', '=', id)
     .returningAll()
     .executeTakeFirstOrThrow();
