@@ -74,8 +74,10 @@ export async function buildFallback(
   options: {
     website: unknown;
     documents: readonly unknown[];
-    /** Folders that may hold the whole context, the best first. */
-    copies?: readonly string[];
+    /** The folder in which the same agent has worked before. */
+    own?: string | undefined;
+    /** Others that may hold the whole context, the best first. Anybody may have written there since. */
+    others?: readonly string[];
     signal?: AbortSignal;
   },
   key: string | undefined,
@@ -91,7 +93,7 @@ export async function buildFallback(
   await privateFolder(join(folder, '.trellane/skills'));
 
   const carried = await carriedEdits(fallbacks, key);
-  const atHand = await contextAtHand(options.copies ?? []);
+  const atHand = await contextAtHand(options.own, options.others);
   const files = new Map([...atHand.files, ...carried.files]);
   const bases = {
     ...Object.fromEntries([...atHand.files].map(([path, content]) => [path, hashOf(content)])),
@@ -125,13 +127,21 @@ export async function buildFallback(
   return folder;
 }
 
-/** The context as it was prepared last, with what the agent has written in it since. */
-async function contextAtHand(copies: readonly string[]) {
-  for (const folder of copies) {
+/** The context as it was prepared last, with what the agent itself has written in it since. */
+async function contextAtHand(own: string | undefined, others: readonly string[] = []) {
+  for (const folder of own ? [own, ...others] : others) {
     const context = join(folder, '.trellane/context');
     try {
       const edited = await editedFiles(context);
-      if (edited) return { files: await contextFiles(folder), edited: new Set(edited) };
+      if (!edited) continue;
+      const files = await contextFiles(folder);
+      if (folder === own) return { files, edited: new Set(edited) };
+      for (const path of edited) {
+        const former = await formerVersion(context, path, () => true);
+        if (former) files.set(path, Buffer.from(former));
+        else files.delete(path);
+      }
+      return { files, edited: new Set<string>() };
     } catch {}
   }
   return { files: new Map<string, Buffer>(), edited: new Set<string>() };

@@ -136,10 +136,10 @@ export function createWorkingFolders(
     }
     await record(true);
     signal?.throwIfAborted();
-    const own = join(root, 'conversations', keyOf(identity));
     const { userId, orgId } = identity;
     const ofWebsite = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
-    return buildFallback(root, identity, { ...options, copies: [own, ...ofWebsite] }, key);
+    const own = model ? ofWebsite[0] : join(root, 'conversations', keyOf(identity));
+    return buildFallback(root, identity, { ...options, own, others: ofWebsite }, key);
   }
 
   /** The verified folder of a conversation, with what its replies wrote while there was none; or a failure. */
