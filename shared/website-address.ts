@@ -4,3 +4,9 @@ export function addressIdentity(address: string): string {
   if (!url) return '';
   return `${url.hostname.replace(/^www\./, '')}:${url.port}${url.pathname.replace(/\/$/, '')}`;
 }
+
+/** Whether somebody has written a website's address, which people often do without its scheme. */
+export function isSameAddress(written: string, address: string): boolean {
+  const identity = addressIdentity(/^https?:/i.test(written) ? written : `https://${written}`);
+  return identity !== '' && identity === addressIdentity(address);
+}

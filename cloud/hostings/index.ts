@@ -41,6 +41,7 @@ export { prepareServerKey, recordServer, verifyServerKey } from './server-keys.t
 export { setAddress } from './set-address.ts';
 export { addSiteGroundWebsite, createSiteGroundKey, saveSiteGroundServer } from './siteground.ts';
 export { adoptWebsites, connectSiteGroundWebsite, saveInventory } from './siteground-account.ts';
+export { surroundingsOf } from './surroundings.ts';
 export { takenBy, websitesIn } from './taken-folder.ts';
 export { verifyWordPress } from './verify-wordpress.ts';
 export {

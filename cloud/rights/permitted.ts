@@ -46,6 +46,31 @@ export async function demandPermitted(
   touched: Touched,
 ): Promise<void> {
   if (!Object.values(touched).some((what) => (Array.isArray(what) ? what.length : what))) return;
+  const place = await placeOf(database, access, siteId);
+  // A server is looked at only once the person has allowed it.
+  for (const questions of [aboutServers, aboutStaging, aboutRepository]) {
+    const open = (await questions(place, touched)).filter(({ id }) => !permitted.includes(id));
+    if (open.length) throw new AskFirst(open);
+  }
+}
+
+/** Each of these websites with the question that stands before an agent's work on it, where there is one. */
+export async function questionsBeforeWork<Site extends { id: string }>(
+  database: Database,
+  access: Access,
+  siteId: string | null,
+  sites: readonly Site[],
+): Promise<(Site & { question?: PermissionQuestion | undefined })[]> {
+  const place = await placeOf(database, access, siteId);
+  const questions = await aboutServers(place, { sites: sites.map(({ id }) => id) });
+  return sites.map((site) => {
+    const { hosting_id } = place.seen.find(({ id }) => id === site.id) ?? {};
+    const question = questions.find(({ id }) => id === workOn(site.id) || id === hosting_id);
+    return { ...site, question };
+  });
+}
+
+async function placeOf(database: Database, access: Access, siteId: string | null): Promise<Place> {
   const all = await database
     .selectFrom('websites')
     .select(['id', 'url', 'verification', 'hosting_id'])
@@ -53,12 +78,7 @@ export async function demandPermitted(
     .execute();
   const own = all.find(({ id }) => id === siteId);
   const seen = all.filter((site) => atLeast(access.toSite(site), 'view'));
-  const place: Place = { database, access, own, seen };
-  // A server is looked at only once the person has allowed it.
-  for (const questions of [aboutServers, aboutStaging, aboutRepository]) {
-    const open = (await questions(place, touched)).filter(({ id }) => !permitted.includes(id));
-    if (open.length) throw new AskFirst(open);
-  }
+  return { database, access, own, seen };
 }
 
 type Website = Pick<Row<'websites'>, 'id' | 'url' | 'verification' | 'hosting_id'>;
@@ -73,6 +93,8 @@ interface Place {
 
 /** What a person knows a website by. An agent may have given it any name. */
 const addressOf = (site: Website | undefined) => site?.verification.address ?? site?.url ?? '';
+
+const workOn = (siteId: string) => `work on ${siteId}`;
 
 async function aboutServers(
   { database, access, own, seen }: Place,
@@ -100,7 +122,7 @@ async function aboutServers(
     ...neighbours
       .filter(({ id }) => sites.includes(id))
       .map((site) => ({
-        id: `work on ${site.id}`,
+        id: workOn(site.id),
         kind: 'website' as const,
         name: addressOf(site),
       })),

@@ -773,6 +773,7 @@ const CASES: readonly Case[] = [
   refusal(websiteAccessRequests.end, { stranger: 404 }, { org, run: entry }),
   refusal(websiteAccessRequests.leave, { stranger: 404 }, { org, run: entry }),
   refusal(websiteAccessRequests.openSsh, ownerOnly, { org, run: entry }),
+  refusal(websiteAccessRequests.surroundings, ownerOnly, { org, run: entry }),
   refusal(websiteAccessRequests.generalAccess, ownerOnly, {
     org,
     site: otherSite,

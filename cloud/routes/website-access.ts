@@ -1,7 +1,8 @@
 import type { User, websiteAccessRequests } from '../../shared/cloud/index.ts';
+import { surroundingsOf } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
-import { inWorkspace, visibleSite } from '../rights/index.ts';
+import { type Access, inWorkspace, questionsBeforeWork, visibleSite } from '../rights/index.ts';
 import {
   connectionRecord,
   grantTerminalAccess,
@@ -46,14 +47,24 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
     return { ended: true };
   }),
 
-  openSsh: inWorkspace('see', async (request) => {
-    const { database, parts, user, access } = request;
-    const run = await renewedAccess(database, parts.run, user.id);
-    if (!run) throw new Refusal(404, ACCESS_ENDED);
-    const site = await visibleSite(database, access, run.site_id);
-    const server = await serverFor(request, access, site);
-    if (!server) throw new Refusal(403, 'There is no saved access to this website’s server.');
-    return connectionRecord(server);
+  openSsh: inWorkspace('see', async (request) => connectionRecord((await placeOf(request)).server)),
+
+  surroundings: inWorkspace('see', async (request) => {
+    const { database, parts, access } = request;
+    const { server, run } = await placeOf(request);
+    const { websites, ...surroundings } = await surroundingsOf(request, parts.org, server);
+    const chat =
+      run.chat_id === null
+        ? undefined
+        : await database
+            .selectFrom('chats')
+            .select('site_id')
+            .where('id', '=', run.chat_id)
+            .executeTakeFirst();
+    return {
+      ...surroundings,
+      websites: await questionsBeforeWork(database, access, chat?.site_id ?? null, websites),
+    };
   }),
 
   generalAccess: inWorkspace('see', async (request) => {
@@ -80,6 +91,17 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
     return grantTerminalAccess(request, { access, user, siteId: parts.site });
   }),
 };
+
+/** Where the commands of an access run. */
+async function placeOf(request: Services & { user: User; access: Access; parts: { run: string } }) {
+  const { database, parts, user, access } = request;
+  const run = await renewedAccess(database, parts.run, user.id);
+  if (!run) throw new Refusal(404, ACCESS_ENDED);
+  const site = await visibleSite(database, access, run.site_id);
+  const server = await serverFor(request, access, site);
+  if (!server) throw new Refusal(403, 'There is no saved access to this website’s server.');
+  return { run, server };
+}
 
 async function endAccess(
   { database, servers, user }: Pick<Services, 'database' | 'servers'> & { user: User },

@@ -4,6 +4,8 @@ import { createKeptReplies, type KeptRepliesOptions } from './kept-replies.ts';
 import { createPermissions } from './permissions.ts';
 import { type ChatRunOptions, runChat } from './run.ts';
 
+export { createPermissions } from './permissions.ts';
+
 type Push = (event: RunEvent) => void;
 
 export interface ChatRunsOptions

@@ -8,10 +8,12 @@ import {
 } from '../../shared/cloud/index.ts';
 import { isObject } from '../../shared/parsed.ts';
 import type { WrittenDocuments } from '../../shared/runs/index.ts';
+import { demandYes } from '../ai/agent-tools/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
 import { createContextSave, editsIn, watchPersonalFiles } from '../context/save/index.ts';
 import { websiteProviderContext } from '../context/working-folder/index.ts';
+import type { AskAboutNeighbour } from '../website-access/neighbours/index.ts';
 import { openConversationAccess } from '../website-access/of-conversation.ts';
 import { loadChatImages } from './images.ts';
 import { savedChatTurn } from './messages.ts';
@@ -107,6 +109,7 @@ async function prepareFolder(
     reporter.send({ type: 'error', message });
     reservation.stop();
   };
+  const askAboutNeighbour: AskAboutNeighbour = (...asked) => demandYes(run.permits, ...asked);
   const root = options.workingRoot();
   const identity = { userId, orgId, chatId };
   // Both are awaited below; a cancellation until then belongs to the preparation, which checks for it.
@@ -126,6 +129,7 @@ async function prepareFolder(
     signal,
     lost,
     onCommand: reporter.showCommand,
+    askAboutNeighbour,
   });
   const website =
     (run.access?.granted.context.website as SelectedWebsite | undefined) ??
@@ -165,6 +169,7 @@ async function prepareFolder(
     signal,
     allowed: true,
     onCommand: reporter.showCommand,
+    askAboutNeighbour,
     revoked: lost,
   });
   run.attachments = attachments;

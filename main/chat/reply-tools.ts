@@ -6,7 +6,6 @@ import {
   siteConnectorTools,
   trellaneTools,
 } from '../ai/agent-tools/index.ts';
-import type { InteractionOptions } from '../ai/providers/index.ts';
 import { combineTools, type ToolGroup } from '../ai/tool-group/index.ts';
 import { SafeToolError } from '../base/errors/index.ts';
 import type { CloudCall } from '../cloud/call/index.ts';
@@ -16,13 +15,8 @@ import type { PreparedReply } from './preparation.ts';
 import type { Run } from './run.ts';
 
 /** What the reply's agent can do by way of the app. */
-export async function replyTools(
-  run: Run,
-  prepared: PreparedReply,
-  api: CloudCall,
-  interaction: InteractionOptions,
-) {
-  const tools = await toolOptions(run, prepared, api, interaction);
+export async function replyTools(run: Run, prepared: PreparedReply, api: CloudCall) {
+  const tools = await toolOptions(run, prepared, api);
   return combineTools(
     await toolsOfKind(run, prepared, tools),
     serviceConnectorTools({ ...tools, mcp: run.options.readService }),
@@ -67,7 +61,6 @@ async function toolOptions(
   run: Run,
   prepared: PreparedReply,
   api: CloudCall,
-  interaction: InteractionOptions,
 ): Promise<AgentToolOptions> {
   const { options, input, reservation, reporter } = run;
   const { chat, turn, userId, attachments } = prepared;
@@ -86,12 +79,7 @@ async function toolOptions(
     appVersion: options.appVersion,
     signal: reservation.signal,
     showStep: reporter.showStep,
-    permits: options.permissions({
-      userId,
-      chatId,
-      provider: selection.provider === 'codex' ? 'Codex' : 'Claude',
-      interaction,
-    }),
+    permits: run.permits,
     appAction: (action) =>
       reporter.send({ type: 'app-action', appAction: { ...action, actorId: userId } }),
     attachWebsite: attachments.attach,

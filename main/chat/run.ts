@@ -6,6 +6,7 @@ import { hashOf } from '../../shared/hash.ts';
 import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/index.ts';
 import type { AppStart } from '../account/app-start/index.ts';
 import type { Session } from '../account/session/index.ts';
+import type { AgentToolOptions } from '../ai/agent-tools/index.ts';
 import type {
   AgentTools,
   AiTools,
@@ -108,6 +109,7 @@ export async function runChat(
     report: createReplyReport(reservation, replyId),
     access: undefined,
     attachments: undefined,
+    permits: async () => false,
   };
 
   const { orgId, chatId } = input;
@@ -132,6 +134,8 @@ export interface Run {
   report: ReturnType<typeof createReplyReport>;
   access: ConversationAccess | undefined;
   attachments: ReplyAttachments | undefined;
+  /** Whether the person allows the agent something; nobody is asked before there is one. */
+  permits: AgentToolOptions['permits'];
   /** Begins by itself once the reply has ended well. */
   next?: () => Promise<unknown>;
 }
@@ -214,6 +218,12 @@ async function startReply(run: Run) {
     send: (request) =>
       reporter.send({ type: 'provider-request', request: request && { ...request, asker } }),
   };
+  run.permits = options.permissions({
+    userId: prepared.userId,
+    chatId,
+    provider: selection.provider === 'codex' ? 'Codex' : 'Claude',
+    interaction,
+  });
   let connected = false;
   const providerOptions: ProviderRunOptions = {
     signal,
@@ -225,7 +235,7 @@ async function startReply(run: Run) {
     ...images,
     ...(nativeContext && { nativeContext }),
     instructions: turnInstructions(kind, website),
-    tools: continuation.wrap(await replyTools(run, prepared, api, interaction)),
+    tools: continuation.wrap(await replyTools(run, prepared, api)),
     ...(session && { session }),
     onInteraction: (method, params) =>
       aiTools.providerInteraction(method, params, {

@@ -41,6 +41,7 @@ function reply({ seconds = 0, website = 'bakery', writes = true }) {
     signal: stop.signal,
     lost() {},
     onCommand() {},
+    async askAboutNeighbour() {},
   });
   access.catch(() => {});
   return { access, requests, stop };
@@ -77,7 +78,7 @@ test('the server is asked for only where the person may work on it; the access e
     if (writes) expect(await opened?.startSsh('/work')).toBe(false);
     opened?.close();
     opened?.close();
-    const asked = writes ? ['POST project-runs/run/ssh'] : [];
+    const asked = writes ? ['POST project-runs/run/ssh', 'GET project-runs/run/surroundings'] : [];
     expect(requests).toEqual([ASKED, ...asked, GIVEN_BACK]);
   }
 });

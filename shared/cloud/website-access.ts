@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { permissionQuestion } from './app-operations.ts';
 import { id, request } from './request.ts';
 
 /** What a piece of work may know and do of its website, for as long as the access is renewed. */
@@ -32,6 +33,20 @@ const websiteAccess = z.object({
 /** What commands on the website's server run in. Stands in the key of the AI session, too. */
 const serverConnection = z.object({ root: z.string(), php: z.string(), scope: z.string() });
 
+/** By which an agent's commands can name the websites of a server, and what is asked before they do. */
+const surroundings = z.object({
+  home: z.string(),
+  begins: z.array(z.string()),
+  websites: z.array(
+    z.object({
+      id,
+      address: z.string(),
+      folders: z.array(z.string()),
+      question: permissionQuestion.optional(),
+    }),
+  ),
+});
+
 export const websiteAccessRequests = {
   open: request('POST', '/api/workspaces/{org}/chats/{chat}/project-runs', {
     body: z.strictObject({
@@ -52,6 +67,9 @@ export const websiteAccessRequests = {
   /** Before the first command. */
   openSsh: request('POST', '/api/workspaces/{org}/project-runs/{run}/ssh', {
     answer: serverConnection,
+  }),
+  surroundings: request('GET', '/api/workspaces/{org}/project-runs/{run}/surroundings', {
+    answer: surroundings,
   }),
   /** For a General conversation. Asked again with the same request id, it answers a live access. */
   generalAccess: request('POST', '/api/workspaces/{org}/sites/{site}/general-access', {

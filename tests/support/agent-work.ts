@@ -156,6 +156,47 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     },
   );
 
+  test.skipIf(!hasSshServer)(
+    'whoever lets a command into another website of the server has read whose that is, and is asked once',
+    async () => {
+      const { page } = started.app;
+      const asked = page.getByRole('dialog', { name: 'Permission requested' });
+      const answered = (answer: string) =>
+        asked.getByRole('button', { name: answer, exact: true }).click();
+      const ssh = '#command ssh -F .trellane/ssh-config trellane-site';
+      const trail = '../../northtrail.example/public_html';
+      const look = `${ssh} -- 'cd ${trail} && pwd'`;
+
+      const declined = told(look);
+      await asked.getByText('https://northtrail.example').waitFor();
+      await asked.getByText(`cd ${trail} && pwd`).waitFor();
+      await answered('Deny');
+      expect(await declined).toContain('declined work on this website');
+
+      const byInput = told(
+        `#command echo 'cd ${trail} && pwd' | ssh -F .trellane/ssh-config trellane-site bash`,
+      );
+      await asked.getByText('https://northtrail.example').waitFor();
+      await answered('Allow');
+      expect(await byInput).toMatch(/northtrail\.example\/public_html\n/);
+
+      const { hosting_id: resourceId } = await started.cloud.database
+        .selectFrom('websites')
+        .select('hosting_id')
+        .where('id', '=', bakery)
+        .executeTakeFirstOrThrow();
+      const operation = tool('trellane_app_operation', {
+        workspaceId: org,
+        requestId: randomUUID(),
+        operation: 'hosting.server.execute',
+        resourceId,
+        data: { command: 'cd northtrail.example/public_html && pwd' },
+      });
+      expect(await told(`${look} # once more`)).toMatch(/northtrail\.example\/public_html\n/);
+      expect(await told(operation)).toMatch(/northtrail\.example\/public_html\\n/);
+    },
+  );
+
   test('the agent reads the website’s repository, and gets its files to this computer', async () => {
     const gitHub = (operation: string, rest = {}) =>
       tool('trellane_github', { workspaceId: org, siteId: bakery, operation, ...rest });

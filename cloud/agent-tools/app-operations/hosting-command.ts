@@ -1,10 +1,12 @@
 import { z } from 'zod';
 import { id } from '../../../shared/cloud/index.ts';
+import { websitesNamed } from '../../../shared/named-websites/index.ts';
 import type { Database } from '../../database/index.ts';
+import { surroundingsOf } from '../../hostings/index.ts';
 import { notFound, Refusal } from '../../http/refusal.ts';
 import { atLeast, noteSupportActivity, readAccess } from '../../rights/index.ts';
 import { serverOfHosting } from '../../website-server/index.ts';
-import { appOperation } from './operation.ts';
+import { type AgentRequest, appOperation } from './operation.ts';
 
 const MOST_OUTPUT = 256 * 1024;
 
@@ -19,7 +21,10 @@ export const hostingCommand = appOperation({
       timeoutSeconds: z.int().min(1).max(900).default(120),
     }),
   }),
-  touches: (_, { resourceId }) => ({ hostings: [resourceId] }),
+  touches: async (asked, { resourceId, data }) => ({
+    hostings: [resourceId],
+    sites: await neighboursNamed(asked, resourceId, data),
+  }),
   async prepare({ services, access, user, chatId }, { resourceId, data }) {
     const hosting = await services.database
       .selectFrom('hostings')
@@ -52,6 +57,26 @@ export const hostingCommand = appOperation({
     };
   },
 });
+
+/** On the conversation's own server; leave for another one holds for all that lies there. */
+async function neighboursNamed(
+  { services, access, siteId }: AgentRequest,
+  hostingId: string,
+  { serverId, command }: { serverId?: string | undefined; command: string },
+): Promise<string[]> {
+  const own =
+    siteId &&
+    (await services.database
+      .selectFrom('websites')
+      .select('id')
+      .where('id', '=', siteId)
+      .where('hosting_id', '=', hostingId)
+      .executeTakeFirst());
+  const server = own ? await serverOfHosting(services, hostingId, serverId) : undefined;
+  if (!server) return [];
+  const surroundings = await surroundingsOf(services, access.workspaceId, server);
+  return websitesNamed(command, surroundings).map(({ id }) => id);
+}
 
 async function demandServer(database: Database, hostingId: string, serverId: string) {
   const server = await database

@@ -1,11 +1,13 @@
 import type { ActionQuestion } from '../../../shared/cloud/index.ts';
 import {
   type AskedPermission,
+  type Asker,
   askedPermission,
   type ProviderRequest,
 } from '../../../shared/runs/index.ts';
 import { PATIENCE } from '../../ai/open-questions/index.ts';
 import type { AgentTools, InteractionOptions } from '../../ai/providers/index.ts';
+import type { Attempt } from './attempt.ts';
 
 interface Open {
   request: ProviderRequest;
@@ -19,7 +21,7 @@ export type Questions = ReturnType<typeof createQuestions>;
  * passes once.
  */
 export function createQuestions(
-  aiTools: Pick<AgentTools, 'providerInteraction' | 'answerProviderRequest'>,
+  aiTools: Pick<AgentTools, 'answerProviderRequest'>,
   earlier: ActionQuestion | undefined,
 ) {
   let allowed = earlier?.isAllowed ? earlier.permission : undefined;
@@ -34,10 +36,13 @@ export function createQuestions(
   }
 
   return {
-    async ask(method: string, params: unknown, options: InteractionOptions): Promise<unknown> {
+    async ask<Answer>(
+      options: InteractionOptions,
+      ask: (options: InteractionOptions) => Promise<Answer>,
+    ): Promise<Answer> {
       let own: Open | undefined;
       try {
-        return await aiTools.providerInteraction(method, params, {
+        return await ask({
           ...options,
           send(request) {
             if (request && passes(request)) {
@@ -71,6 +76,14 @@ export function createQuestions(
     },
   };
 }
+
+/** Shows people what an attempt's AI asks, and notes that it waits for them. */
+export const showQuestion =
+  ({ options: { interaction }, view }: Pick<Attempt, 'options' | 'view'>, asker: Asker) =>
+  (request: ProviderRequest | null) => {
+    if (request) view.note({ text: 'Waiting for your answer in Trellane.' });
+    interaction?.(request && { ...request, asker });
+  };
 
 const offersOnce = ({ choices }: NonNullable<ProviderRequest['permission']>) =>
   choices.some(({ id }) => id === 'allow');

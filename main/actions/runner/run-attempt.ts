@@ -8,7 +8,7 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { beginningOf } from '../../../shared/excerpt.ts';
-import { ask, boundTo, tell } from '../../cloud/call/index.ts';
+import { ask, boundTo, persistent, tell } from '../../cloud/call/index.ts';
 import { createWebsiteCommands } from '../../website-access/commands/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
 import { type Attempt, type ClaimedTask, INTERRUPTED, LEASE_LOST, Unwanted } from './attempt.ts';
@@ -16,7 +16,6 @@ import { createFinishedWork } from './finished-work.ts';
 import { keepLease } from './lease.ts';
 import { createLiveView } from './live-view.ts';
 import type { TaskRunnerOptions } from './options.ts';
-import { persistent } from './persistent.ts';
 import { createQuestions } from './questions.ts';
 import { TurnFailure } from './turns.ts';
 import { carryOut } from './work.ts';

@@ -5,6 +5,7 @@ import { ask } from '../../cloud/call/index.ts';
 import { UNATTENDED_COMMAND_LIMIT, whileToolIsHeld } from '../../website-access/commands/index.ts';
 import { type Attempt, INTERRUPTED } from './attempt.ts';
 import { firstPrompt, followUpPrompt, LOOKING, onlyLooks, type PromptFacts } from './prompt.ts';
+import { showQuestion } from './questions.ts';
 import {
   isUnfinished,
   parseTaskReport,
@@ -160,14 +161,14 @@ async function runTurn(
         },
         ...(interaction && {
           onInteraction: (method, params) =>
-            questions.ask(method, params, {
-              signal,
-              retainPermissionScope: () => aiTools.retainPermissionScope(key),
-              send(request) {
-                if (request) view.note({ text: 'Waiting for your answer in Trellane.' });
-                interaction(request && { ...request, asker });
+            questions.ask(
+              {
+                signal,
+                retainPermissionScope: () => aiTools.retainPermissionScope(key),
+                send: showQuestion(attempt, asker),
               },
-            }),
+              (own) => aiTools.providerInteraction(method, params, own),
+            ),
         }),
       };
       aiTools.startTurn(turn).catch(reject);

@@ -1,12 +1,12 @@
 import { attemptRequests, MODEL_UNAVAILABLE } from '../../../shared/cloud/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
 import { combineTools } from '../../ai/tool-group/index.ts';
-import { ask } from '../../cloud/call/index.ts';
+import { ask, persistent } from '../../cloud/call/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
 import type { Attempt } from './attempt.ts';
 import { backUp, NO_BACKUP } from './backup.ts';
 import { conversationFolder, ownFolder } from './folders.ts';
-import { persistent } from './persistent.ts';
+import { askAboutNeighbour } from './neighbours.ts';
 import { phaseInstructions, pinProcedures } from './procedures.ts';
 import { readTools } from './read-tools.ts';
 import { handOverRefused, orderOf } from './refused-work.ts';
@@ -68,7 +68,9 @@ export async function carryOut(attempt: Attempt) {
     await layOutReviewed(folder, (session.delivery ?? task.delivery)?.artifact);
   const websiteName = String(Object(session.context.website).name ?? '');
   const pinnedProcedures = await pinProcedures(folder, task.source, websiteName);
-  await startSsh?.();
+  const asker = { orgId: options.orgId, website: websiteName, title: task.title };
+  const { userId } = session;
+  await startSsh?.(askAboutNeighbour(attempt, { userId, provider: selection.provider, asker }));
   if (executes && options.withoutCopies) {
     await stage('Copying the website’s database on its server.');
     const address = String(Object(session.context.website).url ?? '');
@@ -89,7 +91,7 @@ export async function carryOut(attempt: Attempt) {
       ),
     },
     chatId: session.chatId,
-    asker: { orgId: options.orgId, website: websiteName, title: task.title },
+    asker,
     note: backedUp.note,
     facts: {
       task,

@@ -38,11 +38,18 @@ export async function withPermission<Answer>(
     } catch (error) {
       const open = questionsOf(error).filter(({ id }) => !permitted.includes(id));
       if (!open.length) throw error;
-      for (const question of open)
-        if (!(await permits({ ...question, detail })))
-          throw new SafeToolError(DECLINED[question.kind]);
+      for (const question of open) await demandYes(permits, question, detail);
       permitted = [...permitted, ...open.map(({ id }) => id)];
     }
+}
+
+/** Fails with what the agent is to do instead, where the person says no. */
+export async function demandYes(
+  permits: AgentToolOptions['permits'],
+  question: PermissionQuestion,
+  detail: string,
+) {
+  if (!(await permits({ ...question, detail }))) throw new SafeToolError(DECLINED[question.kind]);
 }
 
 const questionsOf = (error: unknown): PermissionQuestion[] =>

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { isFinalRefusal } from '../../base/errors/index.ts';
-import type { CloudCall } from '../../cloud/call/index.ts';
+import type { CloudCall } from './cloud-call.ts';
 
 const PAUSE = 2000;
 const LONGEST_TRY = 60_000;

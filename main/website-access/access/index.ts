@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { asSent, websiteAccessRequests } from '../../../shared/cloud/index.ts';
 import type { Session } from '../../account/session/index.ts';
-import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
+import { ask, type CloudCall, persistent, tell } from '../../cloud/call/index.ts';
+import { type AskAboutNeighbour, admitBesideNeighbours } from '../neighbours/index.ts';
 import type { SshRelay, SshRelayOptions } from '../relay/index.ts';
 import { keepProjectRunAlive } from '../renewal/index.ts';
 import { createHeldAccesses } from './held.ts';
@@ -18,10 +19,17 @@ export interface WebsiteAccess<Granted> {
   /** Ends the commands and gives the access back; called again it does nothing more. */
   close(): Promise<void>;
 }
-type SshClient = Pick<
-  SshRelayOptions,
-  'cwd' | 'workplace' | 'onActivity' | 'ephemeralConfig' | 'endsWithClient'
->;
+interface SshClient
+  extends Pick<
+    SshRelayOptions,
+    'cwd' | 'workplace' | 'onActivity' | 'ephemeralConfig' | 'endsWithClient'
+  > {
+  /** For agents. A person's own terminal asks nobody. */
+  askAboutNeighbour?: AskAboutNeighbour;
+}
+
+/** Commands wait as long for a service that is away. */
+const LONGEST_ABSENCE = 2 * 60_000;
 
 interface AccessRequest<Granted> {
   /** In whose name. */
@@ -76,6 +84,9 @@ export function createWebsiteAccesses({
       if (!run) throw new Error('The cloud has named no access.');
       const access = run;
       signal.addEventListener('abort', close, { once: true });
+      const patient = persistent(api, { signal: ending.signal, limit: LONGEST_ABSENCE });
+      const surroundings = () =>
+        ask(patient, websiteAccessRequests.surroundings, access, { signal: ending.signal });
       keepProjectRunAlive({
         renew: () => tell(api, websiteAccessRequests.renew, access, { signal: ending.signal }),
         signal: ending.signal,
@@ -89,9 +100,12 @@ export function createWebsiteAccesses({
         granted,
         connection: (limit = ending.signal) =>
           ask(api, asSent(websiteAccessRequests.openSsh), access, { signal: limit }),
-        startSsh: (client, limit = ending.signal) =>
+        startSsh: ({ askAboutNeighbour, ...client }, limit = ending.signal) =>
           startRelay({
             ...client,
+            ...(askAboutNeighbour && {
+              admit: admitBesideNeighbours(surroundings, askAboutNeighbour),
+            }),
             onActivity(id, state, command) {
               if (state === 'running') commands.add(id);
               else commands.delete(id);

@@ -6,6 +6,7 @@ import { ask } from '../../cloud/call/index.ts';
 import { createContextSave, type WaitingEdits } from '../../context/save/index.ts';
 import type { WorkingFolders, WorkspaceApi } from '../../context/working-folder/index.ts';
 import type { WebsiteAccesses } from '../access/index.ts';
+import type { AskAboutNeighbour } from '../neighbours/index.ts';
 import { SSH_HOST, type SshRelayOptions } from '../relay/index.ts';
 import { attachmentRequestId } from './request-id.ts';
 
@@ -41,6 +42,7 @@ export interface GeneralSiteAccessOptions {
   /** Whether this conversation may work on websites at all. */
   allowed: boolean;
   onCommand: NonNullable<SshRelayOptions['onActivity']>;
+  askAboutNeighbour: AskAboutNeighbour;
   /** Told why, when the cloud has taken an access away. */
   revoked: (message: string) => void;
 }
@@ -176,6 +178,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         cwd,
         workplace: options.workplace,
         onActivity: options.onCommand,
+        askAboutNeighbour: options.askAboutNeighbour,
       });
       assertAttached();
 

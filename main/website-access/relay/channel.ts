@@ -11,6 +11,7 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { connectionObstacle } from '../../base/network/index.ts';
 import { endWhenSilent } from './heartbeat.ts';
+import { scriptsIn } from './scripts-in.ts';
 import { SentInput } from './sent-input.ts';
 
 export type ChannelState = 'running' | 'complete' | 'failed';
@@ -20,6 +21,8 @@ export interface ChannelHost {
   /** A client that leaves always takes its command with it. */
   endsWithClient: boolean;
   closed(): boolean;
+  /** Fails with a sentence for what may not run. */
+  admit: ((script: string) => Promise<void>) | undefined;
   /** Opens a connection to the cloud for this channel, and closes it with the relay. */
   connect(channelId: string): WebSocket;
   onActivity(channelId: string, state: ChannelState, command: string): void;
@@ -57,6 +60,10 @@ export function relayChannel(
 ): RelayedChannel {
   const id = randomUUID();
   const input = new SentInput();
+  const readAlong = host.admit && scriptsIn(request);
+  /** Input waits until it is known whether it may go on, and so does its end. */
+  let isHeld = false;
+  let endIsHeld = false;
   let socket: WebSocket | undefined;
   /** The cloud was asked for it, and may have begun it even when its answer was lost. */
   let requested = false;
@@ -88,21 +95,42 @@ export function relayChannel(
     stream.stderr.write(`${text}${request.pty ? '\r\n' : '\n'}`);
   };
   const takeInput = () => {
-    if (!detached && !input.full) stream.resume();
+    if (!detached && !input.full && !isHeld) stream.resume();
+  };
+
+  const pass = (data: Buffer) => {
+    sendInput({ data, end: input.add(data) });
+    if (input.full) stream.pause();
+  };
+  const passOnceAdmitted = async (script: string, data: Buffer) => {
+    isHeld = true;
+    stream.pause();
+    try {
+      await host.admit?.(script);
+    } catch (error) {
+      return refuse((error as Error).message);
+    }
+    isHeld = false;
+    pass(data);
+    if (endIsHeld) endInput();
+    else takeInput();
+  };
+  const endInput = () => {
+    endIsHeld = isHeld;
+    // A client that drops its connection has not ended its input: it has left.
+    if (isHeld || !clientIsConnected()) return;
+    inputEnded = true;
+    send({ type: 'eof' });
   };
 
   stream.pause();
   stream.on('data', (data: Buffer) => {
     inputSent = true;
-    sendInput({ data, end: input.add(data) });
-    if (input.full) stream.pause();
+    const script = readAlong?.(data);
+    if (script) void passOnceAdmitted(script, data);
+    else pass(data);
   });
-  stream.on('end', () => {
-    // A client that drops its connection has not ended its input: it has left.
-    if (!clientIsConnected()) return;
-    inputEnded = true;
-    send({ type: 'eof' });
-  });
+  stream.on('end', endInput);
   stream.on('error', leave);
   stream.on('close', leave);
   tell('running');
@@ -214,6 +242,15 @@ export function relayChannel(
     finish('failed');
     const reason = obstacle ? `${REFUSED} ${obstacle.sentence}` : NOT_OPENED;
     endClient(UNKNOWN_STATUS, requested ? unknownResult(id) : reason);
+  }
+
+  /** Ends what runs before it gets the rest of its input. */
+  function refuse(reason: string) {
+    if (finished) return;
+    send({ type: 'signal', signal: request.pty ? 'HUP' : 'TERM' });
+    finish('failed');
+    endClient(UNKNOWN_STATUS, reason);
+    socket?.close();
   }
 
   function endClient(code: number, explanation?: string) {

@@ -254,6 +254,48 @@ test('a client that leaves ends what it spoke to, and nothing else', async () =>
   await expect.poll(() => relay.activity.at(-1)).toBe('complete');
 });
 
+test.each<[string, string[], string, string]>([
+  ['a command', ['cat ../trail/x'], '', 'cat ../trail/x'],
+  [
+    'the input of a shell',
+    ['cd .. && bash -s'],
+    'cat trail/x\n',
+    'cd .. && bash -s\ncat trail/x\n',
+  ],
+])('%s runs once it was admitted', async (_, args, input, script) => {
+  const heard: string[] = [];
+  const admitted: string[] = [];
+  let isAdmitted = false;
+  const relay = await relayTo(
+    (message, { send }) => {
+      heard.push(
+        message.type === 'input' ? String(Buffer.from(message.data, 'base64')) : message.type,
+      );
+      if (message.type === 'open') send(started);
+      if (message.type === 'eof') send(exit(0));
+    },
+    {
+      async admit(text) {
+        admitted.push(text);
+        // The client has ended its input by then.
+        await new Promise((resolve) => setTimeout(resolve, 50));
+        if (text === script && !isAdmitted) throw new Error('The person declined.');
+      },
+    },
+  );
+  const run = () => {
+    const client = relay.ssh(...args);
+    client.child.stdin.end(input);
+    return client.result();
+  };
+  expect(await run()).toMatchObject({ code: 255, errors: 'The person declined.\n' });
+  expect(heard).not.toContain(input || 'open');
+  isAdmitted = true;
+  expect(await run()).toMatchObject({ code: 0, errors: '' });
+  expect(heard).toContain(input || 'open');
+  expect(admitted).toContain(script);
+});
+
 test('nobody but its own client comes in, and only for commands and files', async () => {
   const relay = await relayTo((message, { send }) => {
     if (message.type === 'open')

@@ -39,6 +39,8 @@ export interface SshRelayOptions {
   person: Pick<Person, 'origin' | 'headers'>;
   /** Closes the relay. */
   signal: AbortSignal;
+  /** Asked before anything runs that a client has written. Fails with a sentence for the client where it may not. */
+  admit?: (script: string) => Promise<void>;
   /** Told "running" for each command, and once how it ended. */
   onActivity?: (channelId: string, state: ChannelState, command: string) => void;
   localSsh: DesktopPlatform['localSsh'];
@@ -111,6 +113,7 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
     endsWithClient: options.endsWithClient ?? false,
     closed: isClosed,
     onActivity: (...activity) => options.onActivity?.(...activity),
+    admit: options.admit,
     connect(channel) {
       const path = sshChannelPath({ org: options.orgId, run: options.runId, channel });
       const address = new URL(path, options.person.origin);
@@ -200,7 +203,7 @@ function serveSession(
   let pty: PseudoTerminal | undefined;
   let channel: RelayedChannel | undefined;
   let isProven = false;
-  const open = (request: SshChannelRequest, accept: () => ssh2.ServerChannel) => {
+  const open = async (request: SshChannelRequest, accept: () => ssh2.ServerChannel) => {
     const stream = accept();
     const refuse = (sentence: string) => {
       stream.stderr.write(`${sentence}\n`);
@@ -211,9 +214,11 @@ function serveSession(
     if (request.kind === 'exec')
       try {
         request.command = writtenCommand(request.command, workplace);
+        await channels.admit?.(request.command);
       } catch (error) {
         return refuse((error as Error).message);
       }
+    if (!clientIsConnected()) return;
     channel = relayChannel(
       channels,
       { ...request, ...(pty && { pty }) },
@@ -231,10 +236,13 @@ function serveSession(
     isProven = true;
     accept?.();
   });
-  session.on('exec', (accept, _reject, { command }) => open({ kind: 'exec', command }, accept));
-  session.on('shell', (accept) => open({ kind: 'shell' }, accept));
+  session.on(
+    'exec',
+    (accept, _reject, { command }) => void open({ kind: 'exec', command }, accept),
+  );
+  session.on('shell', (accept) => void open({ kind: 'shell' }, accept));
   session.on('subsystem', (accept, reject, { name }) => {
-    if (name === 'sftp') open({ kind: 'sftp' }, accept);
+    if (name === 'sftp') void open({ kind: 'sftp' }, accept);
     else reject?.();
   });
   session.on('window-change', (accept, _reject, { cols, rows, width, height }) => {

@@ -1,0 +1,161 @@
+import { posix } from 'node:path';
+import { isSameAddress } from '../website-address.ts';
+import { commandsIn, type ScriptCommand } from './commands-in.ts';
+
+interface Placed {
+  address: string;
+  /** Its folder on the server, by each of its names. */
+  folders: readonly string[];
+}
+
+/** What a command can name on a server. */
+export interface Surroundings<Website extends Placed> {
+  /** The login's own folder. */
+  home: string;
+  /** The folder in which commands begin, by each of its names. */
+  begins: readonly string[];
+  websites: readonly Website[];
+}
+
+/** To others a word without a slash may be anything, and a pattern only a text. */
+const TAKES_FILES =
+  /^(?:for|cd|pushd|ls|du|cat|head|tail|rm|rmdir|mv|cp|ln|touch|ch(?:mod|own|grp)|find|tar|unzip|rsync|sftp|sed|tee|php|sh|bash)$/;
+const ONLY_LOOKS =
+  /^(?:ls|tree|du|stat|file|cat|head|tail|wc|echo|test|\[|[ef]?grep|find|dirname|basename|readlink|realpath|sort|\w+sum)$/;
+const CHANGES =
+  /^(?:rm|mv|cp|ln|touch|ch(?:mod|own|grp)|setfacl|tar|unzip|rsync|sed|tee|php|sh|bash|wp|git|perl|python3?)$/;
+const PATTERN = /[*?[{]/;
+
+/**
+ * The websites whose place a command names, as far as its text shows: by a path, a pattern or an address, or as part of a
+ * folder that it changes with all that is in it. What lies in the folders of two belongs to the inner one.
+ */
+export function websitesNamed<Website extends Placed>(
+  text: string,
+  { home, begins, websites }: Surroundings<Website>,
+): Website[] {
+  const places = websites.flatMap((website) =>
+    website.folders.map((folder) => ({ website, steps: stepsOf(folder) })),
+  );
+  const enter = (folder: string, path: string) => {
+    const whole = path
+      .replace(/^~([\w.-]*)(?=\/|$)/, (same, login) =>
+        login && login !== posix.basename(home) ? same : home,
+      )
+      .replace(/\$(?:HOME\b|\{HOME\})/g, () => home)
+      .replace(/\$(?:PWD\b|\{PWD\})/g, () => folder);
+    return posix.resolve(folder, whole);
+  };
+
+  const named = new Set<Website>();
+  const commands = [...commandsIn({ text, at: begins }, enter)];
+  for (const [index, command] of commands.entries()) {
+    const { program, words, at } = command;
+    for (const [, address = ''] of words.map((word) => /^--url=(.+)/.exec(word) ?? []))
+      for (const website of websites)
+        if (isSameAddress(address, website.address)) named.add(website);
+
+    const changesAll =
+      goesThrough(command) || changesInLoop(commands.slice(index, index + LONGEST_LOOP));
+    const takesAll = changesAll || (TAKES_FILES.test(program) && !ONLY_LOOKS.test(program));
+    for (const { path, isWhole } of pathsIn(command))
+      for (const folder of at) {
+        const steps = stepsOf(enter(folder, path));
+        const met = places.flatMap((place) => {
+          const way = wayTo(place.steps, steps);
+          return way ? [{ ...place, way }] : [];
+        });
+        const entered = met.filter(({ way }) => way === 'into');
+        for (const { website, steps: own, way } of met) {
+          const isNamed =
+            way === 'into'
+              ? !entered.some((other) => isBelow(other.steps, own))
+              : isWhole && (way === 'among' ? takesAll : changesAll);
+          if (isNamed) named.add(website);
+        }
+      }
+  }
+  return [...named];
+}
+
+const stepsOf = (path: string) => posix.resolve('/', path).split('/').filter(Boolean);
+
+const isBelow = (one: readonly string[], other: readonly string[]) =>
+  one.length > other.length && other.every((step, index) => step === one[index]);
+
+/** The words that may be paths, and what stands in them behind an option, a name or a sign. */
+const pathsIn = ({ program, words }: ScriptCommand) =>
+  words.flatMap((word, index) => {
+    // They say what is left alone, or chosen among files that are named elsewhere.
+    if (/^--exclude/.test(word) || /^-i?(?:path|name)$/.test(words[index - 1] ?? '')) return [];
+    const takesFiles = TAKES_FILES.test(program);
+    const isPath = (part: string) =>
+      takesFiles ||
+      /^[~$]\S*$|\/./.test(part) ||
+      word === `--path=${part}` ||
+      (/^\.\.?$/.test(part) && ONLY_LOOKS.test(program));
+    const parts = word.split(/^-\w|[=:,\s'"]/).filter((part) => part && part !== word);
+    return [
+      ...(takesFiles || /^[~/.]/.test(word) || !PATTERN.test(word)
+        ? [{ path: word, isWhole: true }]
+        : []),
+      ...parts.filter((part) => !PATTERN.test(part)).map((path) => ({ path, isWhole: false })),
+    ].filter(({ path }) => isPath(path));
+  });
+
+/** How a path meets a folder: it leads into it, takes it among others by a pattern, or names one around it. */
+function wayTo(folder: readonly string[], path: readonly string[]) {
+  const shared = Math.min(folder.length, path.length);
+  for (let step = 0; step < shared; step++) if (!fits(path[step] ?? '', folder[step] ?? '')) return;
+  if (path.length < folder.length) return 'around';
+  return path.length > folder.length || path.join('/') === folder.join('/') ? 'into' : 'among';
+}
+
+/** A pattern with more of them could take for ever to compare: only its ends count. */
+const MOST_SIGNS = 4;
+
+/** Whether a shell would take this name for the pattern. */
+function fits(pattern: string, name: string): boolean {
+  if (pattern === name) return true;
+  const [start = '', ...others] = pattern.split(PATTERN);
+  if (others.length > MOST_SIGNS) return name.startsWith(start);
+  return others.length > 0 && new RegExp(`^${sourceOf(pattern)}$`).test(name);
+}
+
+const sourceOf = (pattern: string): string =>
+  pattern.replace(/\[[^\]]+\]|\{([^{}]*)\}|\W/g, (sign, choices?: string) => {
+    if (choices !== undefined) return `(?:${choices.split(',').map(sourceOf).join('|')})`;
+    if (sign === '*') return '.*';
+    return sign === '?' || sign.length > 1 ? '.' : `\\${sign}`;
+  });
+
+/** Whether a command changes all that lies in a folder that it is given, or hands it on to one that may. */
+function goesThrough({ program, words, reader }: ScriptCommand): boolean {
+  if (/^(?:ls|find|[ef]?grep)$/.test(program) && reader && CHANGES.test(reader)) return true;
+  let [changes, isDeep, isHandedOn] = [false, false, false];
+  for (const word of words) {
+    if (isHandedOn && !/^-|^\d+$|^\{\}$/.test(word)) {
+      if (!ONLY_LOOKS.test(word)) return true;
+      isHandedOn = false;
+    }
+    if (/^--?delete/.test(word)) return true;
+    isHandedOn ||= /^(?:-exec(?:dir)?|-ok(?:dir)?|xargs)$/.test(word);
+    changes ||= /^(?:rm|ch(?:mod|own|grp)|setfacl)$/.test(word);
+    isDeep ||= /^-\w*[rR]|^--recursive/.test(word);
+  }
+  return changes && isDeep;
+}
+
+const LONGEST_LOOP = 50;
+
+/** Whether the first of these commands begins a loop over what it lists, and the loop changes something. */
+function changesInLoop([first, ...next]: readonly ScriptCommand[]): boolean {
+  const words = first?.words ?? [];
+  const loops =
+    first?.program === 'for' ||
+    first?.reader === 'for' ||
+    words.some((word, index) => word === 'while' && words[index - 1] === '|');
+  if (!loops) return false;
+  const end = next.findIndex(({ words }) => words[0] === 'done');
+  return next.slice(0, end < 0 ? next.length : end).some(({ program }) => CHANGES.test(program));
+}
