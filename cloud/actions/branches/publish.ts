@@ -53,15 +53,21 @@ export const publish = (
       };
     const open = await openChanges(store.database, task.site_id, branches);
     const isOwn = (change: ActionsChange) => change.task.id === task.id;
-    const staging = await nextStaging(branches, open, (one) => isDeclined(one) && !isOwn(one));
+    const staging = await nextStaging(
+      branches,
+      open,
+      (change) => isDeclined(change) && !isOwn(change),
+    );
     const { production } = staging;
 
     // Production once got everything at once. What nobody has published leaves it now.
-    const isEarly = (one: ActionsChange) =>
-      !isOwn(one) && one.on.includes('production') && (isDeclined(one) || isInReview(one));
+    const isEarly = (change: ActionsChange) =>
+      !isOwn(change) &&
+      change.on.includes('production') &&
+      (isDeclined(change) || isInReview(change));
     const early = staging.open.filter(isEarly);
-    const { state: bare, kept } = await takenOff(repository, production, early);
-    const waiting = kept.filter(isInReview);
+    const withoutEarly = await takenOff(repository, production, early);
+    const waiting = withoutEarly.builtUpon.filter(isInReview);
     if (waiting.length) throw waitsFor(waiting);
 
     const anew = async (change: ActionsChange): Promise<Published> => {
@@ -70,12 +76,12 @@ export const publish = (
       return { kind: 'anew', reason, artifact: delivery.artifact };
     };
 
-    let state = bare;
+    let { state } = withoutEarly;
     for (const change of staging.open.filter(isOwn)) {
       if (change.on.includes('production')) continue;
       if (change.isLost) return anew(change);
-      const own = { ours: state, theirs: change.to, base: change.from };
-      const { tree, conflicts } = await repository.join(own);
+      const onTop = { ours: state, theirs: change.to, base: change.from };
+      const { tree, conflicts } = await repository.join(onTop);
       if (conflicts.length) return anew(change);
       state = tree;
     }
@@ -87,14 +93,18 @@ export const publish = (
     const moves: Move[] = [];
     if (revision !== production)
       moves.push({ branch: names.production, from: production, to: revision });
-    const head = await joined(branches, staging, { revision, own: staging.open.filter(isOwn) });
+    const head = await joined(branches, staging, {
+      revision,
+      published: staging.open.filter(isOwn),
+    });
     if (head !== staging.before)
       moves.push({ branch: names.staging, from: staging.before, to: head });
 
     // Its own are on both until the Action says that it is published: whoever declines it instead takes them back.
-    const left = staging.open.map((one) => {
-      if (isOwn(one)) return { ...one, on: ['staging', 'production'] satisfies BranchRole[] };
-      return early.includes(one) && !kept.includes(one) ? without(one, 'production') : one;
+    const openAfter = staging.open.map((change) => {
+      if (isOwn(change)) return { ...change, on: ['staging', 'production'] satisfies BranchRole[] };
+      const hasLeft = early.includes(change) && !withoutEarly.builtUpon.includes(change);
+      return hasLeft ? without(change, 'production') : change;
     });
     const paths = new Set([...pathsOf(delivery), ...changed]);
     const artifact = await artifactAt(branches, revision, paths);
@@ -104,7 +114,7 @@ export const publish = (
       .set({ delivery: JSON.stringify({ ...delivery, artifact }) })
       .where('id', '=', task.id)
       .execute();
-    await moveBranches(store, branches, { moves, open, left });
+    await moveBranches(store, branches, { moves, open, openAfter });
     return { kind: 'published', artifact };
   });
 
@@ -112,15 +122,15 @@ export const publish = (
 async function joined(
   { repository, names, author }: WebsiteBranches,
   { head, production }: Staging,
-  { revision, own }: { revision: string; own: readonly ActionsChange[] },
+  { revision, published }: { revision: string; published: readonly ActionsChange[] },
 ): Promise<string> {
   if (revision === production) return head;
   const both = { parents: [head, revision], author };
   const message = `Merge ${names.production} into ${names.staging}`;
   // Not where the branch has been pushed anew since, or is another one.
-  const held = [production, ...own.map(({ to }) => to)].map((one) => repository.holds(head, one));
-  if ((await Promise.all(held)).every(Boolean))
-    return repository.record({ ...both, message, tree: head });
+  const commits = [production, ...published.map(({ to }) => to)];
+  const held = await Promise.all(commits.map((commit) => repository.holds(head, commit)));
+  if (held.every(Boolean)) return repository.record({ ...both, message, tree: head });
   const { tree, conflicts } = await repository.join({ ours: head, theirs: revision });
   return conflicts.length ? head : repository.record({ ...both, message, tree });
 }
@@ -145,32 +155,32 @@ async function takeOffToMakeAnew(
 ): Promise<string> {
   const { names } = branches;
   const others = open.filter(
-    (one) => !isOwn(one) && one.on.includes('staging') && !isPublished(one),
+    (other) => !isOwn(other) && other.on.includes('staging') && !isPublished(other),
   );
   const below = [];
   for (const other of others) if (await standsOn(branches, change, other)) below.push(other);
   const waiting = below.filter(isInReview);
   if (waiting.length) throw waitsFor(waiting);
 
-  const isLeaving = (one: ActionsChange) => isOwn(one) || isDeclined(one);
+  const isLeaving = (other: ActionsChange) => isOwn(other) || isDeclined(other);
   const next = await nextStaging(branches, open, isLeaving);
-  const stuck = next.open.filter((one) => isOwn(one) && one.on.includes('staging'));
-  if (stuck.length) {
+  const stillThere = next.open.filter((other) => isOwn(other) && other.on.includes('staging'));
+  if (stillThere.length) {
     const above = [];
     for (const other of others)
-      for (const own of stuck) if (await standsOn(branches, other, own)) above.push(other);
+      for (const part of stillThere) if (await standsOn(branches, other, part)) above.push(other);
     if (above.length) throw waitsFor(above);
   }
   const isKnown = below.length > 0 || change.isLost;
-  if (stuck.length || (!isKnown && (await standsOnForeign(branches, { change, next }))))
+  if (stillThere.length || (!isKnown && (await standsOnForeign(branches, { change, next }))))
     throw new Refusal(
       409,
       `Commits of the branch ${names.staging} that ${names.production} lacks have changed the same lines. Bring them to ${names.production} in the repository, then publish this Action.`,
     );
   const moves = [{ branch: names.staging, from: before, to: next.head }];
   // It is known now, and nothing is left of it.
-  const left = next.open.map((one) => (isOwn(one) ? { ...one, isLost: false } : one));
-  await moveBranches(store, branches, { moves, open, left });
+  const openAfter = next.open.map((other) => (isOwn(other) ? { ...other, isLost: false } : other));
+  await moveBranches(store, branches, { moves, open, openAfter });
   if (change.isLost) return `${names.staging} was pushed anew without it. It is prepared anew.`;
   return below.length
     ? `It stood on ${titlesOf(below)}, which was declined. It is prepared anew without that.`
@@ -217,15 +227,18 @@ export const takeBack = (store: Store, task: Pick<Task, 'id' | 'site_id'>, userI
     const { repository, names } = branches;
     const open = await openChanges(store.database, task.site_id, branches);
     const moves: Move[] = [];
-    let left = open;
+    let openAfter = open;
     for (const role of ['staging', 'production'] as const) {
-      const own = left.filter((one) => one.task.id === task.id && one.on.includes(role));
-      const from = own.length ? await repository.headOf(names[role], 'history') : undefined;
+      const declined = openAfter.filter(
+        (change) => change.task.id === task.id && change.on.includes(role),
+      );
+      const from = declined.length ? await repository.headOf(names[role], 'history') : undefined;
       if (!from) continue;
-      const { head, kept } = await takeBackOn(branches, from, own);
-      const isGone = (one: ActionsChange) => own.includes(one) && !kept.includes(one);
-      left = left.map((one) => (isGone(one) ? without(one, role) : one));
+      const { head, builtUpon } = await takeBackOn(branches, from, declined);
+      const isGone = (change: ActionsChange) =>
+        declined.includes(change) && !builtUpon.includes(change);
+      openAfter = openAfter.map((change) => (isGone(change) ? without(change, role) : change));
       if (head !== from) moves.push({ branch: names[role], from, to: head });
     }
-    await moveBranches(store, branches, { moves, open, left });
+    await moveBranches(store, branches, { moves, open, openAfter });
   });

@@ -18,10 +18,10 @@ export const reviewedHead = (store: Store, { site_id }: Pick<Task, 'site_id'>, u
     demandTwoBranches(branches);
     const { name, repository, names } = branches;
     const open = await openChanges(store.database, site_id, branches);
-    const { before, head, production, open: left } = await nextStaging(branches, open);
+    const { before, head, production, open: openAfter } = await nextStaging(branches, open);
     if (head !== before) {
       const moves = [{ branch: names.staging, from: before, to: head }];
-      await moveBranches(store, branches, { moves, open, left });
+      await moveBranches(store, branches, { moves, open, openAfter });
     }
     return {
       name,

@@ -52,9 +52,9 @@ export const onBranches = <Result>(
 
 interface Moving {
   moves: readonly Move[];
-  /** The open changes as they lie before and after that, in the same order. */
+  /** The open changes as they lie before that, and as they lie afterwards, in the same order. */
   open: readonly ActionsChange[];
-  left: readonly ActionsChange[];
+  openAfter: readonly ActionsChange[];
 }
 
 /**
@@ -64,19 +64,19 @@ interface Moving {
 export async function moveBranches(
   { database }: Pick<Store, 'database'>,
   { repository, author }: WebsiteBranches,
-  { moves, open, left }: Moving,
+  { moves, open, openAfter }: Moving,
 ) {
   const [first] = moves;
   if (first) {
     const { branch, to: commit } = first;
     const moving = open.map((change, at) => {
-      const { on } = left[at] ?? change;
+      const { on } = openAfter[at] ?? change;
       return { ...change, next: { branch, commit, on } };
     });
     await saveOpenChanges(database, open, moving);
     await repository.move(author, moves);
   }
-  await saveOpenChanges(database, open, left);
+  await saveOpenChanges(database, open, openAfter);
 }
 
 /** Refuses to try changes on the branch that is live. */
@@ -97,8 +97,8 @@ export async function productionHead({ repository, names }: WebsiteBranches): Pr
 interface TakenOff {
   /** A commit, or the state of one to come. */
   state: string;
-  /** What others have built on the same lines. */
-  kept: ActionsChange[];
+  /** Those that had to stay, as others have built on the same lines. */
+  builtUpon: ActionsChange[];
 }
 
 /** Takes changes out of a state, the newest first. */
@@ -107,16 +107,16 @@ export async function takenOff(
   state: string,
   changes: readonly ActionsChange[],
 ): Promise<TakenOff> {
-  const kept: ActionsChange[] = [];
+  const builtUpon: ActionsChange[] = [];
   let bare = state;
   for (const change of changes.toReversed()) {
-    const without = { ours: bare, theirs: change.from, base: change.to };
-    const { tree, conflicts } = await repository.join(without);
-    if (conflicts.length) kept.push(change);
+    const backwards = { ours: bare, theirs: change.from, base: change.to };
+    const { tree, conflicts } = await repository.join(backwards);
+    if (conflicts.length) builtUpon.push(change);
     else bare = tree;
   }
   const isSame = bare === state || !(await repository.changedBetween(state, bare)).length;
-  return { state: isSame ? state : bare, kept };
+  return { state: isSame ? state : bare, builtUpon };
 }
 
 /** The titles of the Actions, each once. */
@@ -146,14 +146,14 @@ export async function nextStaging(
   const production = await productionHead(branches);
   const before = await branches.repository.headOf(branches.names.staging, 'history');
   const wanted = open.filter((change) => change.on.includes('staging') && leaving(change));
-  const bare = await takeBackOn(branches, before ?? production, wanted);
-  const isGone = (change: ActionsChange) => wanted.includes(change) && !bare.kept.includes(change);
-  const left = open.map((change) => (isGone(change) ? without(change, 'staging') : change));
-  const merged = await withProduction(branches, bare.head, { production, open: left });
+  const { head: bare, builtUpon } = await takeBackOn(branches, before ?? production, wanted);
+  const isGone = (change: ActionsChange) => wanted.includes(change) && !builtUpon.includes(change);
+  const openAfter = open.map((change) => (isGone(change) ? without(change, 'staging') : change));
+  const merged = await withProduction(branches, bare, { production, open: openAfter });
   // Production may have brought some of it once more.
   const again = wanted.filter((change) => isGone(change) && change.on.includes('production'));
   const { head } = await takeBackOn(branches, merged, again);
-  return { before, production, open: left, head };
+  return { before, production, open: openAfter, head };
 }
 
 /** Commits on top of a branch's newest commit what takes these changes back. */
@@ -161,11 +161,14 @@ export async function takeBackOn(
   { repository, author }: WebsiteBranches,
   head: string,
   changes: readonly ActionsChange[],
-): Promise<{ head: string; kept: ActionsChange[] }> {
-  const { state, kept } = await takenOff(repository, head, changes);
-  if (state === head) return { head, kept };
-  const message = `Take back ${titlesOf(changes.filter((change) => !kept.includes(change)))}`;
-  return { head: await repository.record({ tree: state, parents: [head], message, author }), kept };
+): Promise<{ head: string; builtUpon: ActionsChange[] }> {
+  const { state, builtUpon } = await takenOff(repository, head, changes);
+  if (state === head) return { head, builtUpon };
+  const message = `Take back ${titlesOf(changes.filter((change) => !builtUpon.includes(change)))}`;
+  return {
+    head: await repository.record({ tree: state, parents: [head], message, author }),
+    builtUpon,
+  };
 }
 
 export const without = (change: ActionsChange, role: BranchRole): ActionsChange => ({
