@@ -127,6 +127,41 @@ test.runIf(hasKeyring)(
   300_000,
 );
 
+test.runIf(hasKeyring)(
+  'a message that is refused after it was left to the app stands in the form again',
+  async () => {
+    const keyring = await startKeyring();
+    closing.push(keyring.stop);
+    let fault: Fault = { kind: 'status', status: 503 };
+    const { cloud, app, stop } = await startSignedIn(keyring.environment, {
+      fault: (method, path) => (method === 'POST' && path === '/api/support' ? fault : undefined),
+    });
+    closing.push(stop);
+    const { page } = app;
+    await openForm(page);
+    const send = page.getByRole('button', { name: 'Send message' });
+    const address = page.getByLabel('Your email');
+    await address.fill('robin@studio');
+    await send.click();
+    await page.getByText('Enter a whole e-mail address').waitFor();
+    await address.fill('robin@studio.example');
+    await send.click();
+    await page.getByText('Saved on this device.').waitFor();
+    const error = 'A message takes at most 10,000 characters.';
+    fault = { kind: 'status', status: 400, error };
+    await page.getByText(error).waitFor({ timeout: 70_000 });
+    expect(await message(page).inputValue()).toBe(WORDS);
+    expect(await message(page).isDisabled()).toBe(false);
+    expect(cloud.mails).toEqual([]);
+
+    // Whoever writes something else loses none of the two.
+    await message(page).fill('');
+    await page.getByRole('button', { name: 'Change it and send it again' }).click();
+    await expect.poll(() => message(page).inputValue()).toBe(WORDS);
+  },
+  180_000,
+);
+
 test('without a keyring a message goes straight to support, and can be tried again', async () => {
   let fault: Fault | undefined = { kind: 'lost' };
   const signedIn = await startSignedIn(
