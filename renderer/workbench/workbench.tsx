@@ -126,6 +126,7 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
               <NoticeBar
                 error={failure.text}
                 notice={refusal || moved || (notice?.text ?? '')}
+                isCalm={!refusal && moved !== ''}
                 onDismiss={() => {
                   if (refusal) store.refuse('');
                   else if (moved) store.hasArrived();
