@@ -15,11 +15,13 @@ import { join } from 'node:path';
 import { gunzipSync, gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { bundle } from '../content/index.ts';
+import { backupCommands } from '../main/context/working-folder/index.ts';
 
 const policy = bundle.template.files.find(({ path }) => path === '.trellane/backup.md')?.text ?? '';
-const [backUp = '', restore = ''] = [...policy.matchAll(/```bash\n(.*?)```/gs)].map(
+const [withoutName = '', restore = ''] = [...policy.matchAll(/```bash\n(.*?)```/gs)].map(
   ([, commands]) => commands,
 );
+const backUp = backupCommands('https://example.com/');
 
 const NOW = Date.UTC(2026, 10, 12, 9, 30);
 const DAY = 86_400_000;
@@ -98,6 +100,13 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     expect(result.status).not.toBe(0);
     expect(result.stderr).toMatch(reason);
     expect(copies()).toEqual(before);
+  });
+
+  test('make a copy of each website of an account, and none without its name', () => {
+    expect(run(withoutName)).toMatchObject({ stderr: expect.stringContaining('No copy was made') });
+    for (const address of ['https://example.com', 'https://example.com/Shop/'])
+      expect(run(backupCommands(address)).status).toBe(0);
+    expect(copies()).toEqual([today, copyOf('20261112', 'example-com-shop')]);
   });
 
   test.each([

@@ -17,12 +17,8 @@ export async function copyOnServer(
   folder: string,
   { address, signal }: { address: string; signal: AbortSignal },
 ): Promise<BackedUp> {
-  const name =
-    URL.parse(address)
-      ?.hostname.toLowerCase()
-      .replace(/[^a-z0-9]/g, '-') ?? 'website';
   await mkdir(join(folder, '.trellane/commands'), { recursive: true });
-  await writeFile(join(folder, FILE), backupCommands({ website: name, wordpress: '.' }));
+  await writeFile(join(folder, FILE), backupCommands(address));
   const ssh = ['-F', '.trellane/ssh-config', SSH_HOST, '--', COMMAND_FILE, FILE];
   try {
     const { stdout } = await run('ssh', ssh, {

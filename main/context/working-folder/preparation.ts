@@ -251,7 +251,7 @@ export function createWorkingFolders(
         ? await siteSkillLines(api, { orgId, siteId, folder, blobs }, signal)
         : personalSkills(blobs);
     await nameParkedCopies(folder, usesLibrary ? [managed, join(core, 'user')] : [managed]);
-    for (const [name, text] of Object.entries(managedCopies(procedures)))
+    for (const [name, text] of Object.entries(managedCopies(procedures, website)))
       await atomicRewrite(join(managed, name), text);
     if (connectors) {
       const answer = await connectors;
