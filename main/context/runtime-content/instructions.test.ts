@@ -18,10 +18,7 @@ describe('the instructions of a mode', () => {
       'conversation',
       'git health-check add-website native-chat general skill-selection task-prepare discover-websites discovery migrate-website domain-access',
     ],
-    [
-      'project',
-      'git health-check add-website website-ci-cd project skill-selection task-prepare website-access migrate-website domain-access',
-    ],
+    ['project', 'health-check website-ci-cd project skill-selection task-prepare'],
     ['task-discussion', 'task-discussion native-chat task-prepare'],
     ['clone-website', 'git clone-website-to-local native-chat project'],
     ['study', 'add-website study'],
