@@ -19,26 +19,26 @@ foreach ( array_filter( get_taxonomies(), "is_taxonomy_viewable" ) as $taxonomy 
 foreach ( $wpdb->get_col( "SELECT option_value FROM $wpdb->options WHERE option_name LIKE \"%page_id\" AND option_value > 0 LIMIT 9" ) as $page ) {
 	$pages[] = "publish" === get_post_status( (int) $page ) ? get_permalink( (int) $page ) : "";
 }
-echo implode( "\n", array_unique( array_filter( $pages, "is_string" ) ) ), "\n";
+$pages = array_filter( $pages, "is_string" );
+echo implode( "\n", array_combine( array_map( "untrailingslashit", $pages ), $pages ) ), "\n"; // each once
 PHP
 }
 
-# What somebody gets at an address: "works" for a whole page of this website, or what came instead, as "403". A cache may
-# show another page than the website has now, so it is asked both ways. ADDRESS [BEHIND]
+# What somebody gets at an address: "works" for a whole page of this website with its styles, or what came instead, as
+# "403". A cache may show another page than the website has now, so it is asked both ways. ADDRESS [BEHIND]
 found() {
-  local host address page
+  local host address page ask
   host=${1#*//}
   host=${host%%[/?]*}
+  ask=(curl ${2:+-q --insecure --connect-to "::$2"} --compressed -sL --connect-timeout 5 --max-time 30
+    -A "Mozilla/5.0 (X11; Linux x86_64; rv:140.0) Gecko/20100101 Firefox/140.0" -w "\n%{http_code}")
   for address in "$1" "$1$([[ $1 == *\?* ]] && echo "&" || echo "?")look=$(date +%s)"; do
-    page=$(
-      set -o pipefail
-      curl ${2:+-q --insecure --connect-to "::$2"} --compressed -sL --connect-timeout 5 --max-time 30 -A "Mozilla/5.0 (X11; Linux x86_64; rv:140.0) Gecko/20100101 Firefox/140.0" \
-        -w "\n%{http_code}" "$address" </dev/null | tr -d "\0"
-    ) || [ $? != 60 ] || { echo certificate; return; }
+    page=$(set -o pipefail; "${ask[@]}" "$address" </dev/null | tr -d "\0") || [ $? != 60 ] || { echo certificate; return; }
     [[ $page == *"//$host"*"</html>"*2?? && $page == *"/wp-"* && $page != *"id=\"error-page\""* ]] ||
       { tail -n 1 <<<"$page" | sed "s/^2../incomplete/"; return; }
   done
-  echo works
+  grep -o "<link[^>]*stylesheet[^>]*" <<<"$page" | grep -o "https*://$host/[^ ]*[.]css" |
+    sed "s|.*|url = \"&\"\noutput = /dev/null|" | "${ask[@]}" -K - | grep -q "^404" && echo unstyled || echo works
 }
 
 # Reads addresses, and says of each how a visitor finds it: "works ADDRESS", or what came instead, as "403 ADDRESS". Where

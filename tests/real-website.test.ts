@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { bundle } from '../content/index.ts';
+import { backupCommands } from '../main/context/working-folder/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
 import { visitorAt } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
@@ -21,7 +22,7 @@ const setUpGuide = 'system-skills/brightfen-add-website';
 const [saveDraft = '', removeDraft = ''] = commandsOf(`${setUpGuide}/verify-production-draft.md`);
 const [writeFile = ''] = commandsOf(`${setUpGuide}/verify-production-file.md`);
 const [countDatabases = ''] = commandsOf('system-skills/brightfen-website-access/database.md');
-const [backUp = ''] = commandsOf('trellane-website-template/.trellane/backup.md');
+const backUp = backupCommands(`https://${REAL_WEBSITE}`);
 
 describe.skipIf(!hasRealWebsite)('a real website', () => {
   let website: RealWebsite;
@@ -173,6 +174,8 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     // A cache still shows visitors the page of a bad moment, and their browsers warn them of a bad certificate.
     await wall(`if ( ! isset( $_GET['look'] ) ) { die( '<p>Our' ); }`);
     expect(await run(visitorAt(front))).toMatchObject({ output: `incomplete ${front}` });
+    await wall(`wp_enqueue_style( 'gone', content_url( 'gone.css' ) );`);
+    expect(await run(visitorAt(front))).toMatchObject({ output: `unstyled ${front}` });
     await run(`sed -i.kept /^cacert/d ~/.curlrc`);
     expect(await run(visitorAt(front))).toMatchObject({ output: `certificate ${front}` });
     await run(`mv ~/.curlrc.kept ~/.curlrc`);

@@ -10,9 +10,10 @@ const DATABASE = 'It is never replaced by that of another copy.';
 
 /** Read by agents: how changes reach the live website by each route. */
 const MEANINGS: Readonly<Record<DeliveryMode, Meaning>> = {
+  // Also of a staging website, which is no live one.
   production: {
-    files: 'Changed on the live website itself, one at a time, after a copy.',
-    database: `Changed on the live website itself. ${DATABASE}`,
+    files: 'Changed on this website itself, one at a time, after a copy.',
+    database: `Changed on this website itself. ${DATABASE}`,
   },
   staging: {
     files:
