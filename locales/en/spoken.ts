@@ -285,7 +285,6 @@ export default {
   noRepositoriesOf:
     'GitHub account @{login} has no repositories authorized for Trellane. Choose Manage repository access to allow the repository, then refresh.',
   chooseRepository: 'Choose the GitHub repository for this website.',
-  repositoriesNotLoaded: 'Could not load repositories.',
   repositoryNotLoaded: 'Could not load the repository.',
   repositoryNotConnected: 'Could not connect repository.',
   filesNotFetched: 'Could not get the files.',

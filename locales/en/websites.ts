@@ -515,7 +515,6 @@ export default {
   WebsiteConnectionsChangeStaging: 'Change staging',
   WebsiteConnectionsSetUpStaging: 'Set up staging',
   WebsiteConnectionsNoStagingWebsiteConnected: 'No staging website connected.',
-  WebsiteContextUpgradeContextVersionIsUnavailable: 'Context version is unavailable.',
   WebsiteContextUpgradeContextUpgradeCouldNotFinishCheck:
     'Context upgrade could not finish. Check its version before retrying.',
   WebsiteContextUpgradeExistingWebsiteContext: 'Existing website context',

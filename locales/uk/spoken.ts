@@ -289,7 +289,6 @@ export default {
   noRepositoriesOf:
     'В обліковому записі GitHub @{login} немає репозиторіїв, доступних Trellane. Виберіть «Керувати доступом до репозиторіїв», дозвольте репозиторій і оновіть список.',
   chooseRepository: 'Виберіть репозиторій GitHub для цього сайту.',
-  repositoriesNotLoaded: 'Не вдалося завантажити репозиторії.',
   repositoryNotLoaded: 'Не вдалося завантажити репозиторій.',
   repositoryNotConnected: 'Не вдалося підключити репозиторій.',
   filesNotFetched: 'Не вдалося отримати файли.',

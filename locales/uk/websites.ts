@@ -530,7 +530,6 @@ export default {
   WebsiteConnectionsChangeStaging: 'Змінити тестовий сайт',
   WebsiteConnectionsSetUpStaging: 'Налаштувати тестовий сайт',
   WebsiteConnectionsNoStagingWebsiteConnected: 'Тестовий сайт не підключено.',
-  WebsiteContextUpgradeContextVersionIsUnavailable: 'Версія контексту недоступна.',
   WebsiteContextUpgradeContextUpgradeCouldNotFinishCheck:
     'Не вдалося завершити оновлення контексту. Перевірте його версію перед повторною спробою.',
   WebsiteContextUpgradeExistingWebsiteContext: 'Наявний контекст сайту',

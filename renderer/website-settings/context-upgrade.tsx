@@ -1,37 +1,20 @@
 import { useEffect, useRef, useState } from 'react';
-import { type AnswerOf, contextTemplateRequests } from '../../shared/cloud/index.ts';
-import { ask } from '../cloud/index.ts';
+import { contextTemplateRequests } from '../../shared/cloud/index.ts';
+import { useRemote } from '../cloud/index.ts';
 import { Button, Failure, Loading, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useAi, useLoad, useOperation, useWindowStore } from '../window/index.ts';
-
-type Status = AnswerOf<typeof contextTemplateRequests.status>;
+import { useAi, useOperation, useWindowStore } from '../window/index.ts';
 
 /** The template that a website's context follows, and the way to a newer one. */
 export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId: string }) {
   const t = useT();
   const { selection } = useAi();
   const store = useWindowStore();
-  const [status, setStatus] = useState<Status>();
-  const [unread, setUnread] = useState('');
+  const place = { org: orgId, site: siteId };
+  const { value: status, error: unread, reload } = useRemote(contextTemplateRequests.status, place);
   const [isDone, setDone] = useState(false);
   const { isBusy: isRunning, failure, operate } = useOperation();
   const run = useRef<string>(undefined);
-  const read = () => ask(contextTemplateRequests.status, { org: orgId, site: siteId });
-
-  async function load(isWanted = () => true) {
-    try {
-      const next = await read();
-      if (!isWanted()) return;
-      setStatus(next);
-      setUnread('');
-    } catch (reason) {
-      const { message } = reason as Error;
-      if (isWanted())
-        setUnread(message || t('websites.WebsiteContextUpgradeContextVersionIsUnavailable'));
-    }
-  }
-  useLoad(load, `${orgId}:${siteId}`);
   // Nobody would see how it ends.
   useEffect(() => () => void (run.current && window.trellane?.cancel(run.current)), []);
 
@@ -45,19 +28,16 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
       const [ended] = await Promise.allSettled([
         bridge.contextUpgrade({ runId, orgId, siteId, selection }),
       ]);
-      const next = await read().catch(() => undefined);
+      const next = await reload();
       run.current = undefined;
-      if (next) {
-        setStatus(next);
-        store.refresh();
-      }
+      if (next) store.refresh();
       if (next && !next.available) setDone(true);
       else if (ended.status === 'rejected') throw ended.reason;
     }, t('websites.WebsiteContextUpgradeContextUpgradeCouldNotFinishCheck'));
 
   const mayUpgrade = status?.available && status.canUpgrade && !isRunning;
   const isReady = selection !== undefined && window.trellane !== undefined;
-  if (!status) return <Failure text={unread} retry={() => load()} />;
+  if (!status) return <Failure text={unread} retry={reload} />;
   return (
     <Section
       aria-label={t('websites.WebsiteContextUpgradeContextVersion')}
@@ -96,7 +76,7 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
         </>
       )}
       {isDone && <p role="status">{ownedCopy('Website context upgraded.')}</p>}
-      <Failure text={unread} retry={() => load()} />
+      <Failure text={unread} retry={reload} />
       <Failure text={failure} />
     </Section>
   );

@@ -5,8 +5,11 @@ import { expect, test, vi } from 'vitest';
 import { gitHubRequests, websiteSourceRequests } from '../../../shared/cloud/index.ts';
 import { RepositoryChooser } from './repository-chooser.tsx';
 
-const ask = vi.hoisted(() => vi.fn());
-vi.mock('../../cloud/index.ts', async (original) => ({ ...(await original<object>()), ask }));
+const useRemote = vi.hoisted(() => vi.fn());
+vi.mock('../../cloud/index.ts', async (original) => ({
+  ...(await original<object>()),
+  useRemote,
+}));
 vi.mock('../../github/index.tsx', () => ({
   useAccountConnections: () => ({ connection: { gitHub: 'https://github.example' } }),
 }));
@@ -18,7 +21,7 @@ test('the repository of the same name at GitHub can take the place of one that T
     [gitHubRequests.repositories, { repositories: [{ id: '7', name, branch: 'main' }], login: '' }],
     [websiteSourceRequests.binding, { repository: name, branch: 'main', id: null }],
   ]);
-  ask.mockImplementation(async (row) => answers.get(row));
+  useRemote.mockImplementation((row) => ({ value: answers.get(row) }));
   document.body.innerHTML = '<div id="root"></div>';
   const root = createRoot(document.getElementById('root') as HTMLElement);
   const onUse = vi.fn();

@@ -1,14 +1,9 @@
 import { useState } from 'react';
-import {
-  type AnswerOf,
-  gitHubRequests,
-  websiteSourceRequests,
-} from '../../../shared/cloud/index.ts';
-import { ask } from '../../cloud/index.ts';
+import { gitHubRequests, websiteSourceRequests } from '../../../shared/cloud/index.ts';
+import { useRemote } from '../../cloud/index.ts';
 import { useAccountConnections } from '../../github/index.tsx';
 import { Button, Failure, Input, Loading, Modal } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
-import { useLoad, useWindowEvent } from '../../window/index.ts';
 import { CreateWebsiteRepository } from './create-repository.tsx';
 
 type RepositoryChooserProps = {
@@ -23,12 +18,6 @@ type RepositoryChooserProps = {
   onClose: () => void;
 };
 
-interface Known {
-  listed: AnswerOf<typeof gitHubRequests.repositories>;
-  /** The website's present one. Its name may be another's, too. */
-  bound: AnswerOf<typeof websiteSourceRequests.binding>;
-}
-
 export function noRepositoriesNote(login: string) {
   const missing = login
     ? `GitHub account @${login} has no repositories authorized for Trellane.`
@@ -40,33 +29,24 @@ export function noRepositoriesNote(login: string) {
 export function RepositoryChooser(props: RepositoryChooserProps) {
   const { orgId, siteId, current, isBusy, error, onUse, onCreated, onClose } = props;
   const t = useT();
-  const [known, setKnown] = useState<Known>();
-  const [failure, setFailure] = useState('');
   const [filter, setFilter] = useState('');
   const [picked, setPicked] = useState<string>();
-  const [visits, setVisits] = useState(0);
-  useLoad(async (isWanted) => {
-    try {
-      const [listed, bound] = await Promise.all([
-        ask(gitHubRequests.repositories, { org: orgId }),
-        ask(websiteSourceRequests.binding, { org: orgId, site: siteId }),
-      ]);
-      if (!isWanted()) return;
-      setKnown({ listed, bound });
-      setFailure('');
-    } catch (reason) {
-      if (isWanted()) setFailure((reason as Error).message || 'Could not load repositories.');
-    }
-  }, `${orgId} ${siteId} ${visits}`);
-  const readAgain = () => setVisits((count) => count + 1);
-  // The person may have let Trellane into more of them.
-  useWindowEvent('focus', readAgain);
+  // The person may have let Trellane into more of them, when they come back.
+  const listed = useRemote(gitHubRequests.repositories, { org: orgId }, { atFocus: true });
+  /** The website's present one. Its name may be another's, too. */
+  const bound = useRemote(websiteSourceRequests.binding, { org: orgId, site: siteId });
+  const failure = listed.error || bound.error;
+  function readAgain() {
+    listed.reload();
+    bound.reload();
+  }
 
-  const { repositories = [], login = '', installUrl } = known?.listed ?? {};
-  const boundId = known?.bound.id ?? known?.bound.repository;
+  const isKnown = listed.value !== undefined && bound.value !== undefined;
+  const { repositories = [], login = '', installUrl } = listed.value ?? {};
+  const boundId = bound.value?.id ?? bound.value?.repository;
   const chosen = repositories.find(({ id }) => id === (picked ?? boundId));
   const { connection } = useAccountConnections();
-  const isKeptBesideGitHub = connection?.gitHub && known?.bound.repository && !known.bound.id;
+  const isKeptBesideGitHub = connection?.gitHub && bound.value?.repository && !bound.value.id;
   const shown = repositories.filter(({ name }) =>
     name.toLowerCase().includes(filter.trim().toLowerCase()),
   );
@@ -107,7 +87,7 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
         onChange={(event) => setFilter(event.target.value)}
       />
       <Failure text={failure} retry={readAgain} />
-      {!known && !failure && (
+      {!isKnown && !failure && (
         <Loading>{t('websites.RepositoryExplorerLoadingRepositories')}</Loading>
       )}
       <fieldset className="flex flex-col gap-1">
@@ -128,7 +108,7 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
         ))}
       </fieldset>
       {isKeptBesideGitHub && <p className="text-muted">{t('common.repositoryKeptHere')}</p>}
-      <Failure text={error || (known && !repositories.length && noRepositoriesNote(login))} />
+      <Failure text={error || (isKnown && !repositories.length && noRepositoriesNote(login))} />
       {login && (
         <CreateWebsiteRepository
           orgId={orgId}
