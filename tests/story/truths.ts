@@ -19,12 +19,13 @@ interface Truth {
 export const TRUTHS: readonly Truth[] = [
   {
     sentence: 'Nothing is live that nobody approved or published.',
-    against: ({ websites, actions }, { places, ordered }) =>
+    against: ({ websites, actions }, { places, ordered, removed }) =>
       websites.flatMap(({ name, url }) =>
         places
           .marksOn(url)
           .filter(
             (mark) =>
+              !removed.has(mark) &&
               !actions.some(
                 ({ id, title, ranByItself }) => title === mark && (ordered.has(id) || ranByItself),
               ),

@@ -168,6 +168,8 @@ export async function createWorld(places: Places, isAtGitHub = false) {
   const said = new Map<string, string>();
   /** Conversations that their people have deleted, and may still have on a screen. */
   const deleted: Conversation[] = [];
+  /** By their titles, the Actions that went with their website. What they had tried on its staging website is still there. */
+  const removed = new Set<string>();
 
   async function callerOf({ email }: Person, anew = false) {
     const known = callers.get(email);
@@ -221,6 +223,7 @@ export async function createWorld(places: Places, isAtGitHub = false) {
     computers,
     said,
     deleted,
+    removed,
     ...counts,
     note: (what: keyof typeof counts, action: string) =>
       void counts[what].set(action, (counts[what].get(action) ?? 0) + 1),

@@ -50,9 +50,12 @@ export const WEBSITES = [
     who: 'manage',
     to: those(({ org }, { websites }) => websites.filter((one) => one.org === org).length > 3),
     expected: unlessTriedOn,
-    does: ({ world, person, thing: { org, id, name, revision } }) => {
+    async does({ world, now, person, thing: { org, id, name, revision } }) {
       const body = { expectedRevision: revision, confirmName: name, confirmToken: REMOVE_WORD };
-      return world.ask(person, websiteRequests.remove, { org, site: id, body });
+      const answer = await world.ask(person, websiteRequests.remove, { org, site: id, body });
+      if (answer.content)
+        for (const { site, title } of now.actions) if (site.id === id) world.removed.add(title);
+      return answer;
     },
   }),
   step<Website & { toHosting: string }>({
