@@ -284,6 +284,8 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     execFileSync('git', ['--git-dir', repository, 'show', 'main:style.css'], { encoding: 'utf8' });
   /** An Action whose change of the theme is committed, and may have been for long enough to be deployed. */
   async function committed(line: string, isOld: boolean) {
+    // By the other files the service knows the folder that the repository belongs to.
+    cpSync('shared/example-theme', siteFile(theme), { recursive: true });
     writeFileSync(siteFile(`${theme}/style.css`), styleOnMain());
     const details = `#edit source/style.css ${line}\n#deploy ${theme}`;
     const action = await approved({ details, target: 'style.css' });
