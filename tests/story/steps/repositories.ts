@@ -1,14 +1,15 @@
-import { sourceOfWebsite, websiteSource } from '../../../cloud/github/index.ts';
+import { branchesOf, sourceOfWebsite, websiteSource } from '../../../cloud/github/index.ts';
 import { Refusal } from '../../../cloud/http/refusal.ts';
+import { actionRequests } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
 import type { Now } from '../now.ts';
 import type { Person, World } from '../world.ts';
 import { SOURCE_FILE, withLine } from './computers.ts';
 import { step } from './step.ts';
 
-const readSource = async ({ cloud }: World, siteId: string) => {
+const readSource = async ({ cloud }: World, siteId: string, branch?: string) => {
   const source = await sourceOfWebsite(cloud, siteId);
-  const head = await source?.repository.headOf(source.branch, 'now');
+  const head = await source?.repository.headOf(branch ?? source.branch, 'now');
   const files = head ? await source?.repository.filesAt(head) : [];
   const file = files?.filter(({ path }) => path === SOURCE_FILE) ?? [];
   const [content] = (await source?.repository.contentsOf(file)) ?? [];
@@ -61,6 +62,28 @@ export async function demandPublished(world: World, { actions, websites }: Now) 
         throw new Broken(
           'What is published is live, once.',
           `${action.name} is ${times} times in the code of ${site.name}`,
+        );
+    }
+  }
+}
+
+/** What was declined before it was ever published leaves the staging branch, or its page says that it is still there. */
+export async function demandDeclinedGone(world: World, { actions, websites, may }: Now) {
+  for (const site of websites.filter(({ hasCode, isDisabled }) => hasCode && !isDisabled)) {
+    const reader = world.people.find((person) => may(person, 'see', site));
+    const { staging, production } = await branchesOf(world.cloud.database, site.id);
+    const [tried, live] = [
+      await readSource(world, site.id, staging),
+      await readSource(world, site.id, production),
+    ];
+    for (const { id, name, org, status, ...action } of actions) {
+      const isLeft = tried.content.includes(id) && !live.content.includes(id);
+      if (!reader || action.site !== site || status !== 'declined' || !isLeft) continue;
+      const page = await world.ask(reader, actionRequests.read, { org, task: id });
+      if (!page.content?.heldBy?.includes(staging))
+        throw new Broken(
+          'What was declined leaves its branches, or says which of them hold it.',
+          `${name} is on ${staging} of ${site.name}`,
         );
     }
   }

@@ -1,9 +1,10 @@
+import { takeBackLeft } from '../../../cloud/actions/index.ts';
 import { actionRequests } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
 import { lookAround } from '../now.ts';
 import { OUTSIDERS, type World } from '../world.ts';
 import { workOn } from './computers.ts';
-import { demandPublished } from './repositories.ts';
+import { demandDeclinedGone, demandPublished } from './repositories.ts';
 import { once, step } from './step.ts';
 
 const HOUR = 60;
@@ -82,8 +83,10 @@ async function finishAll(world: World) {
     isBusy = false;
     for (const computer of world.computers) isBusy = (await workOn(world, computer)) || isBusy;
   }
+  await takeBackLeft(world.cloud);
   const now = await lookAround(world);
   await demandPublished(world, now);
+  await demandDeclinedGone(world, now);
   for (const { id, name, org, orderedBy } of now.actions.filter(({ waiting }) => waiting)) {
     if (!orderedBy) continue;
     const page = await world.ask(orderedBy, actionRequests.read, { org, task: id });
