@@ -73,9 +73,15 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
         echo '<?php evil();' | tee wp-content/uploads/bread.jpg >wp-content/themes/harbor/old.php
         mkdir -p wp-content/mu-plugins; touch wp-content/mu-plugins/cache.php wp-content/db.php
         echo 'auto_prepend_file = bread.jpg' >.user.ini
+        mkdir -p wp-content/plugins/cache wp-content/upgrade ~/.wp-cli; ln -s / wp-content/uploads/all
+        echo '<?php evil();' | tee wp-content/plugins/cache/x.php wp-content/themes/x.php >wp-content/upgrade/x.php
+        echo '<?php // Silence is golden.' >wp-content/uploads/index.php
+        echo 'require: evil.php' >~/.wp-cli/config.yml
         touch -d '2 years ago' wp-content/themes/harbor/old.php wp-content/*/*.php`),
     );
-    expect((await run(lookForBreakIn)).output).toMatch(/^Not compared: the theme harbor \d/m);
+    const look = (await run(lookForBreakIn)).output;
+    expect(look).toMatch(/^Not compared: the theme harbor \d/m);
+    expect(look).not.toMatch(/^\S*uploads\/(index\.php|all\/)/m);
     const publishing =
       'curl() { while [ "$1" != -o ]; do shift; done; cp ~/published.zip "$2"; }; export -f curl;';
     const { output, errors } = await run(`${publishing} ${lookForBreakIn}`);
@@ -85,10 +91,15 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
       /^Only in wp-content\/themes\/harbor: old\.php$/m,
       / wp-content\/db\.php\n[\s\S]*cache\.php$/m,
       /^\.\/\.user\.ini:auto_prepend_file/m,
+      /uploads\/all -> \/$/m,
+      /\.wp-cli\/config\.yml:require: evil\.php$/m,
+      /plugins\/cache\/x\.php$/m,
+      /themes\/x\.php$/m,
+      /upgrade\/x\.php$/m,
       /uploads\/x\.PHP\n[\s\S]*uploads\/bread\.jpg\n[\s\S]* \.\/wp-content\/themes\/harbor$/m,
     ])
       expect(output).toMatch(sign);
-    await done(run('rm .user.ini wp-content/db.php wp-content/mu-plugins/cache.php'));
+    await done(run('rm -r .user.ini wp-content/db.php wp-content/mu-plugins/cache.php ~/.wp-cli'));
     const former = await done(run('wp config get AUTH_KEY'));
     await done(run(signEverybodyOut));
     expect(await done(run('wp config get AUTH_KEY'))).not.toBe(former);
