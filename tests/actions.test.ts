@@ -216,7 +216,7 @@ test('what work has asked is answered where it stands, and the list is as it was
   const row = page.getByRole('listitem').filter({ hasText: 'Claude wants to run a command.' });
   await row.getByRole('button').first().click();
   await page.getByText('wp cache flush').waitFor();
-  await button('Allow once').click();
+  await button('Allow').click();
   await page.getByText('Yes, this once.').waitFor();
   const next = await worker.ask(actionRequests.read, { org, task });
   expect(next.task).toMatchObject({ status: 'queued', question: { isAllowed: true } });

@@ -1,8 +1,8 @@
 import { sql } from 'kysely';
 import { type Database, transaction } from '../database/index.ts';
 import { plansWithoutPerson, workWithoutAccess } from '../rights/index.ts';
-import { withdrawScheduled } from './ordered.ts';
-import { changeTask, hasOpenQuestion, type Task } from './tasks.ts';
+import { setAside, withdrawScheduled } from './ordered.ts';
+import { changeTask, type Task } from './tasks.ts';
 
 const LEFT = 'Whoever ordered this no longer works on the website.';
 const DISABLED = 'The website was disabled before this began.';
@@ -36,23 +36,14 @@ export async function withdrawOrders(open: Database, workspaceId: string) {
     .execute();
   for (const order of await workWithoutAccess(open, workspaceId, waiting)) {
     const { site_status, other_site_id: _, ...task } = order;
-    // What it wants to know stands there for the others.
-    if (hasOpenQuestion(task))
-      await changeTask(
-        open,
-        task,
-        { waiting: false, user_id: null, device_id: null },
-        { kind: 'waiting_for_user', note: LEFT },
-      );
-    // Nobody approves a look at the website: whoever wants one asks for it anew.
-    else if (task.phase === 'generate')
-      await open.deleteFrom('tasks').where('id', '=', task.id).execute();
+    const note = site_status === 'disabled' ? DISABLED : LEFT;
+    if (task.phase === 'generate') await setAside(open, task, { note });
     else
       await changeTask(
         open,
         task,
         { status: 'needs_approval', waiting: false, user_id: null, device_id: null },
-        { kind: 'needs_approval', note: site_status === 'disabled' ? DISABLED : LEFT },
+        { kind: 'needs_approval', note },
       );
   }
 

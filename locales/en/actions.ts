@@ -550,7 +550,6 @@ export default {
   // What an Action has asked before it stopped.
   questionAnswer: 'Your answer',
   questionSend: 'Answer and continue',
-  questionAllow: 'Allow once',
   questionAllowed: 'Yes, this once.',
   questionHidden:
     'This answer is typed hidden and never saved. Start the work again, and answer on the computer that does it when it asks.',

@@ -573,7 +573,6 @@ export default {
   // What an Action has asked before it stopped.
   questionAnswer: 'Ваша відповідь',
   questionSend: 'Відповісти й продовжити',
-  questionAllow: 'Дозволити один раз',
   questionAllowed: 'Так, цього разу.',
   questionHidden:
     'Цю відповідь вводять приховано, і вона ніколи не зберігається. Запустіть роботу знову й дайте відповідь на комп’ютері, що її виконує, коли він запитає.',

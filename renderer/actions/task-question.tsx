@@ -69,7 +69,7 @@ export function TaskQuestion({ orgId, task, disabled, onAnswer }: TaskQuestionPr
                   disabled={disabled || !isRead}
                   onClick={() => onAnswer({ answer: t('actions.questionAllowed'), allows: true })}
                 >
-                  {t('actions.questionAllow')}
+                  {t('chat.ProviderPermissionAllow')}
                 </Button>
               )}
               <Button

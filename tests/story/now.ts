@@ -39,6 +39,8 @@ export interface Schedule {
   revision: number;
   /** Those on whose computers its work may be done. */
   runBy: readonly Person[];
+  /** Its last look has asked something that stands nowhere. */
+  hasLostQuestion: boolean;
 }
 
 /** A change of a website's route that its person prepares. */
@@ -126,6 +128,7 @@ const TASK = [
   'live',
   'origin',
   'is_listed',
+  'question',
 ] as const;
 
 /** Everything as the database has it at this moment, by names that stay the same from one telling to the next. */
@@ -145,6 +148,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     plans,
     setups,
     runs,
+    looks,
     servers,
   } = await together(database, {
     sites: database.selectFrom('websites').selectAll().orderBy('name'),
@@ -187,6 +191,22 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .where('state', 'in', ['preparing', 'attention'])
       .orderBy('created_at'),
     runs: database.selectFrom('schedule_runs').select(['schedule_id', 'task_id']),
+    // What has become last of each schedule's looks: one has asked something, has ended without, or was answered.
+    looks: database
+      .selectFrom('task_events')
+      .innerJoin('schedule_runs', 'schedule_runs.task_id', 'task_events.task_id')
+      .innerJoin('tasks', 'tasks.id', 'task_events.task_id')
+      .distinctOn('schedule_id')
+      .select(['schedule_id', 'kind'])
+      .where('phase', '=', 'generate')
+      .where(({ or, eb }) =>
+        or([
+          eb('kind', 'in', ['waiting_for_user', 'impossible', 'assessed']),
+          eb(sql`task_events.details->'question'`, 'is not', null),
+        ]),
+      )
+      .orderBy('schedule_id')
+      .orderBy('task_events.created_at', 'desc'),
     servers: database
       .selectFrom('hosting_servers')
       .innerJoin('hostings', 'hostings.id', 'hosting_id')
@@ -287,9 +307,12 @@ export async function lookAround({ cloud: { database }, people }: World) {
       const { id, workspace_id: org, kind, status, revision, runner_policy } = plan;
       const runners = runner_policy?.runners.map(({ userId }) => userId) ?? [plan.user_id];
       const runBy = runners.flatMap((runner) => person(runner) ?? []);
-      return site
-        ? [{ id, name: `${subject} at ${site.name}`, org, site, kind, status, revision, runBy }]
-        : [];
+      const own = runs.filter(({ schedule_id }) => schedule_id === id);
+      const hasLostQuestion =
+        looks.some((look) => look.schedule_id === id && look.kind === 'waiting_for_user') &&
+        !tasks.some((task) => task.question && own.some(({ task_id }) => task_id === task.id));
+      const name = `${subject} at ${site?.name}`;
+      return site ? [{ id, name, org, site, kind, status, revision, runBy, hasLostQuestion }] : [];
     }),
     setups: setups.flatMap(({ id, site_id, user_id, device_id: device, revision }): Setup[] => {
       const site = website(site_id);

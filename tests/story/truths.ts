@@ -150,6 +150,12 @@ export const TRUTHS: readonly Truth[] = [
         .map(({ name, site }) => `${name} at ${site.name}`),
   },
   {
+    sentence:
+      'What a look at a website has asked stands there until people or a later look have ended it.',
+    against: ({ schedules }) =>
+      schedules.filter(({ hasLostQuestion }) => hasLostQuestion).map(({ name }) => name),
+  },
+  {
     sentence: 'One work at a time changes a place on a disk.',
     against: ({ attempts }) =>
       attempts
