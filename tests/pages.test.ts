@@ -53,6 +53,21 @@ test('the settings of another website show nothing of the former one, and begin 
   expect(await top()).toBe(0);
 });
 
+test('whoever asks for a staging website gets its route, whatever they had chosen before', async () => {
+  await press('Settings for Orchard Lane');
+  await openTab('Publishing');
+  const route = (name: string) => page.getByRole('radio', { name, exact: true });
+  await route('Local first, then production').check();
+  await openTab('Connections');
+  await press('Set up staging');
+  await expect.poll(() => route('Staging, then production').isChecked()).toBe(true);
+  // What they choose afterwards counts again.
+  await route('Direct to production').check();
+  await openTab('Connections');
+  await openTab('Publishing');
+  await expect.poll(() => route('Direct to production').isChecked()).toBe(true);
+});
+
 /** Every page of the app with each of its sections; one of a hosting and of an Action among them. */
 async function addresses() {
   const first = async (table: 'hostings' | 'tasks') =>

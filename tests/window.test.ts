@@ -220,7 +220,7 @@ test('saved messages are found in the cloud, and opened where they were written'
   await page.getByRole('tab', { name: 'Contact form sends no mail' }).waitFor();
 });
 
-test('in high contrast the chosen website and the focus are seen', async () => {
+test('in high contrast the chosen website, the focus and what is on are seen', async () => {
   const { page } = await opened();
   await page.emulateMedia({ forcedColors: 'active' });
   const website = (name: string) => page.getByRole('button', { name, exact: true });
@@ -235,6 +235,21 @@ test('in high contrast the chosen website and the focus are seen', async () => {
   expect(await outline('Pinewood Dental')).toBe('1px');
   await website('Pinewood Dental').focus();
   expect(await outline('Pinewood Dental')).toBe('3px');
+
+  await page.goto(`${example.cloud.origin}/#/auto-run`);
+  const look = (isOn: boolean) =>
+    page
+      .getByRole('switch', { checked: isOn })
+      .first()
+      .evaluate((element) => {
+        const { outlineStyle, backgroundColor } = getComputedStyle(element);
+        return { outlineStyle, backgroundColor };
+      });
+  const on = await look(true);
+  await page.getByRole('switch').first().click();
+  const off = await look(false);
+  expect([on.outlineStyle, off.outlineStyle]).toEqual(['solid', 'solid']);
+  expect(on.backgroundColor).not.toBe(off.backgroundColor);
 });
 
 test('a narrow window keeps its sides in drawers', async () => {

@@ -13,12 +13,7 @@ const EDIT: MenuItemConstructorOptions[] = [
 /** The size of everything in the window. On most keyboards the plus sign takes the Shift key, which nobody presses for this. */
 const SIZE: MenuItemConstructorOptions[] = [
   { role: 'zoomIn' },
-  {
-    role: 'zoomIn',
-    accelerator: 'CommandOrControl+=',
-    visible: false,
-    acceleratorWorksWhenHidden: true,
-  },
+  { role: 'zoomIn', accelerator: 'CommandOrControl+=', visible: false },
   { role: 'zoomOut' },
   { role: 'resetZoom' },
 ];
