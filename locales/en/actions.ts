@@ -279,6 +279,7 @@ export default {
   TaskPageTaskConversation: 'Task conversation',
   TaskPageCouldNotOpenTaskConversation: 'Could not open task conversation.',
   WorkflowSetupChatConnectYourAIAndChooseA2: 'Connect your AI and choose a model to start setup.',
+  setupNeedsRepository: 'Choose the website’s repository first.',
   WorkflowSetupChatSettingUp: 'Setting up',
   WorkflowSetupChatSetupPending: 'Setup pending:',
   WorkflowSetupChatStarting: 'Starting…',

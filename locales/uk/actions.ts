@@ -292,6 +292,7 @@ export default {
   TaskPageCouldNotOpenTaskConversation: 'Не вдалося відкрити розмову завдання.',
   WorkflowSetupChatConnectYourAIAndChooseA2:
     'Підключіть ШІ та виберіть модель, щоб почати налаштування.',
+  setupNeedsRepository: 'Спочатку виберіть репозиторій сайту.',
   WorkflowSetupChatSettingUp: 'Налаштовуємо',
   WorkflowSetupChatSetupPending: 'Очікує на налаштування:',
   WorkflowSetupChatStarting: 'Запускаємо…',

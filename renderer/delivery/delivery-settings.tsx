@@ -91,6 +91,7 @@ export function DeliverySettings({
       <DeliverySetup
         delivery={delivery}
         isDisabled={!mayManage || repository === null || !canSetUp(picked.mode)}
+        before={repository === null && t('actions.setupNeedsRepository')}
         showsConversation={showsConversation}
       />
     </Section>

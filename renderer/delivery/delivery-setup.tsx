@@ -10,6 +10,8 @@ import type { WebsiteDelivery } from './use-delivery.ts';
 interface DeliverySetupProps {
   delivery: WebsiteDelivery;
   isDisabled: boolean;
+  /** What has to be done before, in a sentence. */
+  before?: string | false;
   /** The page has room for the setup's conversation, where there is no list of them beside it. */
   showsConversation?: boolean;
 }
@@ -18,6 +20,7 @@ interface DeliverySetupProps {
 export function DeliverySetup({
   delivery,
   isDisabled,
+  before,
   showsConversation = true,
 }: DeliverySetupProps) {
   const t = useT();
@@ -116,6 +119,7 @@ export function DeliverySetup({
           >
             {t('actions.WorkflowSetupChatSetUpWorkflow')}
           </Button>
+          {before && <span className="text-muted">{before}</span>}
         </ActionPlace>
       )}
       {shows &&
