@@ -414,6 +414,22 @@ test('whoever comes to another workspace reads so, on a page that it has', async
   expect(await page.getByText('You no longer have access').count()).toBe(0);
 });
 
+test('whoever loses a workspace on the web invites nobody to another one by mistake', async () => {
+  const { origin, database } = example.cloud;
+  const { page } = await example.open({ isWeb: true });
+  const made = await page.request.post(`${origin}/api/workspaces`, {
+    data: { name: 'Lantern Studio' },
+    headers: { origin },
+  });
+  await page.goto(`${origin}/team?workspace=${(await made.json()).id}`);
+  await page.getByRole('button', { name: 'Invite' }).first().waitFor();
+  await database.deleteFrom('workspaces').where('name', '=', 'Lantern Studio').execute();
+  await page.reload();
+  await page.getByText('You no longer have access to the workspace “Lantern Studio”.').waitFor();
+  await page.getByText('Vale Studio').first().waitFor();
+  expect(await page.getByRole('button', { name: 'Invite' }).count()).toBe(0);
+});
+
 test('a first message that is saved only after a change of workspace is found in its tab', async () => {
   const { page } = await opened();
   await page.request.post(`${example.cloud.origin}/api/workspaces`, {

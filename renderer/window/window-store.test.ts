@@ -29,8 +29,8 @@ afterEach(() => {
   delete window.trellane;
 });
 
-async function signedIn() {
-  const store = new WindowStore();
+async function signedIn(orgId = '') {
+  const store = new WindowStore(orgId);
   store.signedInAs(ann);
   const list = store.refreshWorkspaces();
   await answer('/workspaces', { workspaces: [workspace('w1'), workspace('w2')] });
@@ -104,6 +104,26 @@ test('whoever was removed from a workspace goes on in what they still have', asy
   await answer('/workspaces', { workspaces: [] });
   await refresh;
   expect(store.getState()).toMatchObject({ orgId: '', workspaces: [], error: '' });
+});
+
+test('the window begins where it ended, and says so when that is closed', async () => {
+  const first = await signedIn();
+  first.selectWorkspace('w2');
+  expect(first.getState().moved).toEqual({ from: 'w1', isClosed: false });
+  expect((await signedIn()).getState()).toMatchObject({ orgId: 'w2', moved: undefined });
+  // On the web its address names the workspace.
+  expect((await signedIn('w1')).getState()).toMatchObject({ orgId: 'w1', moved: undefined });
+  for (const orgId of ['', 'w2']) {
+    first.selectWorkspace('w1');
+    first.selectWorkspace('w2');
+    const store = new WindowStore(orgId);
+    store.signedInAs(ann);
+    const list = store.refreshWorkspaces();
+    await answer('/workspaces', { workspaces: [workspace('w1')] });
+    await list;
+    const moved = { from: 'w2', isClosed: true };
+    expect(store.getState()).toMatchObject({ orgId: 'w1', moved });
+  }
 });
 
 test('trying again finds the workspaces that could not be listed, or that there are none', async () => {

@@ -19,6 +19,7 @@ import {
   workspaceIsClosed,
 } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
+import { keepLastWorkspace, lastWorkspace, type NamedWorkspace } from './last-workspace.ts';
 import { SnapshotRequests } from './snapshot-requests.ts';
 
 export const emptySnapshot: WorkspaceSnapshot = {
@@ -71,9 +72,6 @@ export type Moved = {
 };
 
 const nothingSelected = { orgId: '', data: emptySnapshot, readyOrg: '' };
-
-/** Where somebody goes on after a restart. */
-const lastWorkspace = (userId: string) => `trellane:workspace:${userId}`;
 
 /**
  * Who is signed in, and what they see of which workspace. Answers that come late, to a person, workspace
@@ -167,7 +165,14 @@ export class WindowStore {
   selectWorkspace(orgId: string) {
     if (orgId === this.state.orgId) return;
     this.agentReads.cancel();
-    this.change({ orgId, readyOrg: '', data: emptySnapshot });
+    const { workspaces } = this.state;
+    const chosen = workspaces.find(({ id }) => id === orgId);
+    this.change({
+      orgId,
+      readyOrg: '',
+      data: emptySnapshot,
+      ...this.comingTo(chosen, workspaces),
+    });
   }
 
   /** Reads the list of workspaces and selects the preferred one, the one selected before, or the first. */
@@ -178,14 +183,14 @@ export class WindowStore {
     const isCurrent = () => account === this.accountIdentity && request === this.workspaceRequests;
     const workspaces = await this.readWorkspaces(isCurrent);
     if (!workspaces || !isCurrent()) return;
-    const { user, orgId } = this.state;
-    const wanted = preferred ?? (orgId || (user && localStorage.getItem(lastWorkspace(user.id))));
+    const wanted = preferred ?? (this.state.orgId || this.former?.id);
     const selected = workspaces.find(({ id }) => id === wanted) ?? workspaces[0];
     this.change({
       workspaces,
       workspacesLoaded: true,
       ...(selected?.id !== this.state.orgId && nothingSelected),
       orgId: selected?.id ?? '',
+      ...this.comingTo(selected, workspaces),
       // With a workspace its snapshot ends the error.
       ...(!selected && { error: '' }),
     });
@@ -297,7 +302,6 @@ export class WindowStore {
     this.state = { ...this.state, ...fields };
     const isAnotherAccount = before.account !== this.accountIdentity;
     if (isAnotherAccount) invalidateAccountApiReads();
-    else if (before.orgId !== this.state.orgId) this.comeFrom(before);
     if (before.scope !== this.scopeKey) {
       if (isAnotherAccount || before.orgId) this.beginning++;
       this.snapshots.invalidate();
@@ -307,11 +311,19 @@ export class WindowStore {
     if (before.scope !== this.scopeKey || before.user !== this.state.user) this.refresh();
   }
 
-  private comeFrom({ orgId, workspaces }: WindowState) {
-    const { user, orgId: next } = this.state;
-    if (user && next) localStorage.setItem(lastWorkspace(user.id), next);
-    const from = workspaces.find(({ id }) => id === orgId)?.name;
-    const isClosed = !this.state.workspaces.some(({ id }) => id === orgId);
-    if (from !== undefined) this.state = { ...this.state, moved: { from, isClosed } };
+  /** The workspace on screen, or the one that was when the window ended. */
+  private get former(): NamedWorkspace | undefined {
+    const { user, orgId, workspaces } = this.state;
+    const last = user && lastWorkspace(user.id);
+    if (!orgId) return last;
+    return workspaces.find(({ id }) => id === orgId) ?? (last?.id === orgId ? last : undefined);
+  }
+
+  /** Remembers where the person goes on, and answers how they have come there when it is another workspace than before. */
+  private comingTo(next: NamedWorkspace | undefined, all: readonly NamedWorkspace[]) {
+    const { former } = this;
+    if (this.state.user) keepLastWorkspace(this.state.user.id, next);
+    if (!former || former.id === next?.id) return {};
+    return { moved: { from: former.name, isClosed: !all.some(({ id }) => id === former.id) } };
   }
 }
