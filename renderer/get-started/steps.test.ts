@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { progressOf, type WebsiteProgress } from './progress.ts';
 import { readSession, withWebsite } from './session.ts';
-import { hiddenSteps, type Progress, type ShownStep, STEPS, shownPlace } from './steps.ts';
+import {
+  hiddenSteps,
+  type Progress,
+  type ShownStep,
+  STEPS,
+  type Step,
+  shownPlace,
+} from './steps.ts';
 
 /** All steps are done, but those. */
 const without = (...missing: ShownStep[]) =>
@@ -48,4 +56,40 @@ test('the website that the person looks at goes before the saved one, and that b
   const another = { ...session, step: 'hosting', addsHosting: true } as const;
   expect(withWebsite(another, { sites, hosting }, undefined)).toEqual(another);
   expect(withWebsite(another, { sites, hosting }, 'one')).toMatchObject({ addsHosting: false });
+});
+
+const WHOLE: WebsiteProgress = {
+  siteId: 's',
+  route: { mode: 'staging', stagingSiteId: 't', selected: true } as WebsiteProgress['route'],
+  hasRepository: true,
+  isRouteReady: true,
+  isStagingReady: true,
+  isStudied: true,
+  isCopied: true,
+};
+const direct = { ...WHOLE.route, mode: 'production', stagingSiteId: null } as const;
+
+test.each<[string, Partial<WebsiteProgress> | undefined, boolean, Step[]]>([
+  ['everything', {}, true, []],
+  ['a route over staging without its website', { isStagingReady: false }, true, ['staging']],
+  ['a route over staging that is not ready', { isRouteReady: false }, true, []],
+  ['a direct route that is not ready', { route: direct, isRouteReady: false }, true, ['workflow']],
+  ['no repository', { hasRepository: false }, true, ['workflow', 'staging']],
+  ['no GitHub account', {}, false, ['github', 'workflow', 'staging']],
+  [
+    'a website of which nothing is known',
+    undefined,
+    true,
+    ['workflow', 'staging', 'copy', 'study'],
+  ],
+])('with %s, what is missing is known', (_, website, hasGitHub, missing) => {
+  const { progress } = progressOf({
+    step: 'staging',
+    isAiConnected: true,
+    hasGitHub,
+    isHostingReady: true,
+    isWebsiteReady: true,
+    website: website && { ...WHOLE, ...website },
+  });
+  expect(STEPS.filter((step) => !progress[step])).toEqual(missing);
 });

@@ -12,23 +12,11 @@ import { WebsiteStudy } from '../study/index.ts';
 import { useWindowStore, useWorkspace } from '../window/index.ts';
 import { CopyStep } from './copy-step.tsx';
 import { OwnerPreparation } from './owner-preparation.tsx';
+import type { WebsiteProgress } from './progress.ts';
 import { RepositoryStep } from './repository-step.tsx';
 import { type StagingState, StagingStep } from './staging-step.tsx';
 import type { Step } from './steps.ts';
 import { useRepository } from './use-repository.ts';
-
-/** How far a connected website has come. */
-export interface WebsiteProgress {
-  siteId: string;
-  route: WorkflowRoute;
-  hasRepository: boolean;
-  /** Changes take the chosen route. */
-  isRouteReady: boolean;
-  isStagingReady: boolean;
-  isStudied: boolean;
-  /** A proven copy of the website is on this computer. */
-  isCopied: boolean;
-}
 
 interface WebsiteStepsProps {
   site: Website;

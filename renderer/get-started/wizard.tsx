@@ -1,27 +1,15 @@
-import { useContext, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { stagingRoute } from '../../shared/cloud/index.ts';
-import type { SetupSuggestion } from '../../shared/setup-suggestion.ts';
+import { useState } from 'react';
 import { useAccountConnections } from '../github/index.tsx';
 import { addsWebsitesByAddress, isHostingConnected } from '../hostings/index.tsx';
 import { useT } from '../language/index.ts';
+import { SetupChats, useSetupChats } from '../setup-chats/index.ts';
 import {
-  acceptedSuggestion,
-  openHostingSetupChat,
-  SetupChats,
-  useSetupChats,
-} from '../setup-chats/index.ts';
-import {
-  type AppActionDetail,
-  appActionEvent,
-  SetupPanelContext,
   setupAccountsEvent,
   useAi,
   useOperation,
-  usePerson,
   useSelectedWebsite,
   useSetupVisit,
   useWindowEvent,
-  useWindowStore,
   useWorkInside,
   useWorkspace,
   WorkContext,
@@ -29,18 +17,20 @@ import {
 import { AccountsStep } from './accounts-step.tsx';
 import { Frame } from './frame.tsx';
 import { HostingStep } from './hosting-step.tsx';
+import { progressOf, type WebsiteProgress } from './progress.ts';
 import { useSession, withWebsite } from './session.ts';
-import { hiddenSteps, isAccountStep, type Progress, type ShownStep } from './steps.ts';
+import { isAccountStep, type ShownStep } from './steps.ts';
+import { useGoingOn } from './use-going-on.ts';
+import { useHostingHelp } from './use-hosting-help.ts';
 import { useMovedChats } from './use-moved-chats.ts';
+import { useSuggestions } from './use-suggestions.ts';
 import { WebsiteStep } from './website-step.tsx';
-import { type WebsiteProgress, WebsiteSteps } from './website-steps.tsx';
+import { WebsiteSteps } from './website-steps.tsx';
 
 /** Takes one website from the person's accounts to the first conversation about it. */
 export function SetupWizard() {
   const t = useT();
-  const person = usePerson();
   const { orgId, data } = useWorkspace();
-  const store = useWindowStore();
   const ai = useAi();
   const { startsNew, isResumed, finishLater } = useSetupVisit();
   const { selectedSiteId, openWebsiteChat } = useSelectedWebsite();
@@ -59,8 +49,6 @@ export function SetupWizard() {
   const [told, setTold] = useState<WebsiteProgress>();
   /** Why it is not known how far the website has come. */
   const [unread, setUnread] = useState('');
-  const [suggestions, setSuggestions] = useState<readonly SetupSuggestion[]>([]);
-  const panel = useContext(SetupPanelContext);
 
   const { step } = session;
   const hosting = data.hosting.find(({ id }) => id === session.hostingId);
@@ -79,23 +67,21 @@ export function SetupWizard() {
   useMovedChats(setupChats, scope, { hosting, isHostingReady, isWebsiteReady });
 
   const website = told?.siteId === site?.id ? told : undefined;
-  const route = website?.route;
-  // Until the route is known, nobody is led away from its own step.
-  const hidden = hiddenSteps(route ? route.mode : step === 'staging' ? 'staging' : undefined);
-  const passesStaging = !hidden.includes('staging');
   const hasGitHub = connection?.connected ?? false;
-  const hasRepository = hasGitHub && (website?.hasRepository ?? false);
-  const isRouteChosen = hasRepository && (route?.selected ?? false);
-  const progress: Progress = {
-    ai: ai.providers.some(({ connected, models }) => connected && models.length > 0),
-    github: hasGitHub,
-    hosting: isHostingReady,
-    website: isWebsiteReady,
-    workflow: passesStaging ? isRouteChosen : hasRepository && (website?.isRouteReady ?? false),
-    staging: isRouteChosen && (website?.isStagingReady ?? false),
-    copy: website?.isCopied ?? false,
-    study: website?.isStudied ?? false,
-  };
+  const { progress, hidden } = progressOf({
+    step,
+    isAiConnected: ai.providers.some(({ connected, models }) => connected && models.length > 0),
+    hasGitHub,
+    isHostingReady,
+    isWebsiteReady,
+    website,
+  });
+  useGoingOn(step, website, update);
+  useHostingHelp(
+    step === 'hosting' && !isHostingReady ? hosting : undefined,
+    setupChats.stepChats.report,
+  );
+  const { ofHosting, ofWebsite, ofWorkflow } = useSuggestions(setupChats.listed, scope);
   const isPastWebsite = !isAccountStep(step) && step !== 'hosting' && step !== 'website';
   const isChecking =
     !ai.isKnown ||
@@ -138,65 +124,9 @@ export function SetupWizard() {
     update({ step: 'study' });
   }
 
-  // Whoever has just chosen a route over a staging website goes on there.
-  const goesOverStaging = route && stagingRoute(route.mode) && route.selected;
-  const before = useRef(goesOverStaging);
-  useEffect(() => {
-    if (before.current === false && goesOverStaging && step === 'workflow')
-      update({ step: 'staging' });
-    before.current = goesOverStaging;
-  }, [goesOverStaging, step, update]);
-
-  // The copy leads on by itself, but holds nobody who comes back from there.
-  const provenAt = progress.copy ? step : undefined;
-  const hasGoneOn = useRef<string>(undefined);
-  useEffect(() => {
-    if (provenAt !== 'copy' && provenAt !== 'study') return;
-    if (provenAt === 'copy' && hasGoneOn.current !== site?.id) update({ step: 'study' });
-    hasGoneOn.current = site?.id;
-  }, [provenAt, site?.id, update]);
-
-  const needsHelp =
-    panel && step === 'hosting' && hosting && !isHostingReady ? hosting.id : undefined;
-  const helpedHosting = useRef<string>(undefined);
-  const openHelp = useEffectEvent(async () => {
-    if (!hosting || helpedHosting.current === hosting.id) return;
-    helpedHosting.current = hosting.id;
-    const asked = { userId: person.id, orgId, hosting, chats: data.chats };
-    const chatId = await openHostingSetupChat(asked).catch(() => undefined);
-    if (!chatId) {
-      helpedHosting.current = undefined;
-      return;
-    }
-    await store.refresh();
-    setupChats.stepChats.report('hosting', chatId);
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what has failed is tried again with the next news
-  useEffect(() => {
-    if (needsHelp) openHelp();
-  }, [needsHelp, data]);
-
   useWindowEvent(setupAccountsEvent, () => {
     if (!isBusy && !stepWork.isBusy) visit('ai');
   });
-  useWindowEvent(appActionEvent, (action: AppActionDetail) => {
-    if (action.kind !== 'setup-suggestion') return;
-    if (action.actorId !== person.id || action.orgId !== orgId) return;
-    const accepted = acceptedSuggestion(setupChats.listed, scope, action.chatId, action.suggestion);
-    if (accepted)
-      setSuggestions((known) => [
-        accepted,
-        ...known.filter((suggestion) => suggestion.step !== accepted.step),
-      ]);
-  });
-  const proposed = suggestions.filter((suggestion) =>
-    suggestion.step === 'workflow'
-      ? suggestion.siteId === site?.id
-      : suggestion.hostingId === hosting?.id,
-  );
-  const ofHosting = proposed.find((suggestion) => suggestion.step === 'hosting');
-  const ofWebsite = proposed.find((suggestion) => suggestion.step === 'website');
-  const ofWorkflow = proposed.find((suggestion) => suggestion.step === 'workflow');
 
   return (
     <SetupChats chats={setupChats}>
