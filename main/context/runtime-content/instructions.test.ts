@@ -34,7 +34,9 @@ describe('the instructions of a mode', () => {
     expect(instructions).toContain(
       `\n\nSystem skill registry v2.24.0. Use the system-skills table above; selected procedure versions follow.\n\nCurrent operation: ${mode}.\n\n`,
     );
-    expect(instructions.includes(progressInstructions)).toBe(nativeRuntimeMode(mode));
+    expect(instructions.includes(progressInstructions)).toBe(
+      nativeRuntimeMode(mode) && mode !== 'project',
+    );
   });
 
   test('skill-authoring adds every further file of the creator, in path order', () => {

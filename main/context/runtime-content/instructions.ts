@@ -7,7 +7,10 @@ const RESTRICTED_MODES = ['godaddy', 'siteground', 'browser-setup'];
 /** Whether a run gets the agent's full abilities; the hosting modes only answer the app's questions. */
 export const nativeRuntimeMode = (mode?: string) => !mode || !RESTRICTED_MODES.includes(mode);
 
-/** The rules for progress notes, told to every native run and repeated on the tool itself. */
+/** Of Actions that are carried out: they have no tool for progress notes. */
+const ACTION_MODE = 'project';
+
+/** The rules for progress notes, told to every native run that writes them and repeated on the tool itself. */
 export const progressInstructions = [
   'For work of several steps, use "trellane_report_progress": before a meaningful stage begins, after a finding or change that you observed, and when you are blocked.',
   'Write one short sentence about this very task, in the person’s language. Say what you check or change and why that matters to the request, or give the concrete result and what you do next.',
@@ -34,7 +37,7 @@ export function instructionComposer(bundle: Bundle) {
 
     return [
       text,
-      ...(nativeRuntimeMode(mode) ? [progressInstructions] : []),
+      ...(nativeRuntimeMode(mode) && mode !== ACTION_MODE ? [progressInstructions] : []),
       `System skill registry v${bundle.version}. Use the system-skills table above; selected procedure versions follow.`,
       `Current operation: ${mode}.`,
       ...skills.map((skill) => systemProcedure(skill.id)),
