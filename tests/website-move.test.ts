@@ -388,7 +388,7 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     await done(second.run('touch trellane-move/received/unasked.php'));
     expect(await second.run(withValues(fetchData, values))).toMatchObject({
       code: 0,
-      output: expect.stringContaining('6 files'),
+      output: expect.stringMatching(/^6 files[\s\S]*left behind, too: wp_shown\./m),
     });
     expect(await done(first.run('cat ~/trellane-move/data.sql'))).toBe('neighbour');
     expect(await done(first.run('find ~/trellane-move -name "[0-9]*.sql"'))).toBe('');
