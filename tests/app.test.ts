@@ -16,6 +16,23 @@ test('the page loads itself again, and comes back when its process dies', async 
   await app.page.getByText('Harbor Bakery').first().waitFor();
 });
 
+test('everything in the window is made larger and smaller by keyboard', async () => {
+  const { app, stop } = await startSignedIn();
+  onTestFinished(stop);
+  const width = () => app.page.evaluate(() => window.innerWidth);
+  const first = await width();
+  const after = async (key: string) => {
+    await app.page.keyboard.press(`Control+${key}`);
+    return expect.poll(width);
+  };
+  // Most keyboards have the plus sign above the equals sign.
+  await (await after('=')).toBeLessThan(first);
+  const larger = await width();
+  await (await after('Shift++')).toBeLessThan(larger);
+  await (await after('-')).toBe(larger);
+  await (await after('0')).toBe(first);
+});
+
 test('a relative profile folder stops the start', () => {
   const dist = fileURLToPath(new URL('../dist/', import.meta.url));
   const start = spawnSync(process.execPath, [`${dist}main/index.js`, '--user-data-dir=here'], {

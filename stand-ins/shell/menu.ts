@@ -1,5 +1,6 @@
 import type { MenuItemConstructorOptions } from 'electron';
 import { BrowserWindowStandIn } from './browser-window.ts';
+import { setMenuBar } from './menu-bar.ts';
 
 const EDIT_ROLES = {
   undo: 'Undo',
@@ -14,12 +15,14 @@ type EditRole = keyof typeof EDIT_ROLES;
 const isEditRole = (role: string | undefined): role is EditRole =>
   role !== undefined && role in EDIT_ROLES;
 
-/** A menu at the pointer. The window has no menu bar: the browser's own keys do what its rows would. */
+/** A menu at the pointer. The window has no menu bar: the browser's own keys do what most of its rows would. */
 export const Menu = {
   buildFromTemplate: (template: MenuItemConstructorOptions[]) => ({
+    template,
     popup: () => void popup(template),
   }),
-  setApplicationMenu(_menu: unknown) {},
+  setApplicationMenu: ({ template }: { template: MenuItemConstructorOptions[] }) =>
+    setMenuBar(template),
 };
 
 async function popup(template: MenuItemConstructorOptions[]) {

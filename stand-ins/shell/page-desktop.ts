@@ -23,6 +23,7 @@ export type DesktopMessage =
   | { kind: 'title'; title: string }
   | { kind: 'open-window'; address: string }
   | { kind: 'quit' }
+  | { kind: 'size-key'; key: string }
   | { kind: 'pointer-menu'; menu: PointerMenu };
 
 export function runDesktop(post: (message: DesktopMessage) => void) {
@@ -76,6 +77,8 @@ export function runDesktop(post: (message: DesktopMessage) => void) {
       const control = event.ctrlKey || event.metaKey;
       const name = control ? `Ctrl+${shiftKey ? 'Shift+' : ''}${key.toLowerCase()}` : key;
       if (refused.test(name)) event.preventDefault();
+      if (control && !event.defaultPrevented && /^[-+=0]$/.test(key))
+        post({ kind: 'size-key', key: key === '+' ? 'Plus' : key });
       // The key of the application menu's last row.
       if (event.metaKey && name === 'Ctrl+q') post({ kind: 'quit' });
     });

@@ -1,8 +1,10 @@
 import { EventEmitter, once } from 'node:events';
 import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron';
+import { commandLine } from './command-line.ts';
 import type { Session } from './connection.ts';
 import { createCopies, messageCopy } from './copies.ts';
 import { deliver, invoke } from './ipc-main.ts';
+import { sizeAfter } from './menu-bar.ts';
 import type { PageWindowState, PointerMenu } from './page-desktop.ts';
 import { PageFrames } from './page-frames.ts';
 import type { Choice, Question } from './page-questions.ts';
@@ -56,6 +58,8 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
   #isLoading = false;
   #navigationAsked = false;
   #windowOpenHandler: WindowOpenHandler | undefined;
+  /** How often everything was made larger, or smaller. */
+  #size = 0;
 
   constructor(page: Promise<Session>, options: PageOptions) {
     super();
@@ -254,6 +258,11 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
       case 'quit':
         this.#options.onQuitRequest();
         break;
+      case 'size-key':
+        // On a screen the browser does it itself.
+        if (commandLine.hasSwitch('headless'))
+          void this.#resize(sizeAfter(message.key, this.#size));
+        break;
       case 'open-window':
         this.#refuseWindow(message.address);
         break;
@@ -267,6 +276,21 @@ export class WebContentsStandIn extends EventEmitter implements Pick<WebContents
       default:
         message satisfies never;
     }
+  }
+
+  /** To a page a larger size is a smaller window with larger pixels. */
+  async #resize(size: number) {
+    if (size === this.#size) return;
+    const page = await this.#page;
+    const { cssLayoutViewport } = await page.send('Page.getLayoutMetrics');
+    const shrinks = 1.2 ** (this.#size - size);
+    this.#size = size;
+    await this.command('Emulation.setDeviceMetricsOverride', {
+      width: Math.round(cssLayoutViewport.clientWidth * shrinks),
+      height: Math.round(cssLayoutViewport.clientHeight * shrinks),
+      deviceScaleFactor: 1.2 ** size,
+      mobile: false,
+    });
   }
 
   #askForMenu(menu: PointerMenu) {
