@@ -1,5 +1,4 @@
-import type { z } from 'zod';
-import type { ScheduleAction, savedSchedule, WorkflowSchedule } from '../../shared/cloud/index.ts';
+import type { ScheduleAction, WorkflowSchedule } from '../../shared/cloud/index.ts';
 import {
   computersOf,
   latestRuns,
@@ -8,7 +7,7 @@ import {
   toldOf,
   withdrawScheduled,
 } from '../actions/index.ts';
-import { afterOneInterval, nextPlanned, nextWhenActive } from '../base/recurrence.ts';
+import { nextWhenActive } from '../base/recurrence.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
@@ -18,6 +17,7 @@ import { mayStillRepeat, PERSON_LEFT, plansWithoutPerson } from '../rights/index
 import { approvedBySaving } from './approved.ts';
 import { savedScheduleRows } from './rows.ts';
 import { pathsFor, run } from './runs.ts';
+import { PASSED, type Saved, timesOf } from './times.ts';
 
 /** The schedules that people have saved for those websites, the next run first. */
 export async function savedSchedules(
@@ -81,10 +81,6 @@ const disabledIn = (row: { site_status: string; skill_disabled: boolean }) => {
   return row.skill_disabled ? 'skill' : null;
 };
 
-type Saved = z.infer<typeof savedSchedule>;
-
-const PASSED = 'The time of this run has passed. Choose a later one.';
-
 /** Answers the schedule's id. */
 export const saveSchedule = (
   database: Database,
@@ -93,30 +89,12 @@ export const saveSchedule = (
 ): Promise<string> =>
   transaction(database, async (open) =>
     answeredOnce(open, { requestId: saved.requestId, userId }, async () => {
-      const { target, siteId, startAt, enabled } = saved;
+      const { target, siteId, enabled } = saved;
       const known = saved.id ? await lockedSchedule(open, workspaceId, saved.id) : undefined;
       if (known && known.revision !== saved.revision) throw changedElsewhere('schedule');
       if (known && known.site_id !== siteId) throw notFound('schedule');
       await requireTarget(open, { workspaceId, siteId, target });
-      const recurrence = {
-        cadence: saved.cadence,
-        interval_hours: saved.cadence === 'custom' ? (saved.hours ?? 24) : null,
-        timezone: saved.timezone,
-      };
-      const now = new Date();
-      const planned = known && enabled ? nextWhenActive(known, now) : known?.next_due;
-      if (saved.cadence === 'once' && !startAt && !planned)
-        throw new Refusal(400, 'Choose when this runs.');
-      const first = startAt ? new Date(startAt) : (planned ?? afterOneInterval(recurrence, now));
-      const next = nextPlanned({ ...recurrence, starts_at: first }, now);
-      const keepsPace =
-        known &&
-        planned &&
-        !startAt &&
-        known.cadence === recurrence.cadence &&
-        known.interval_hours === recurrence.interval_hours &&
-        known.timezone === recurrence.timezone;
-      if (!keepsPace && !next) throw new Refusal(400, PASSED);
+      const times = timesOf(saved, known, new Date());
       // A computer works for whoever has it: another one comes with its own person.
       const worker = known?.device_id === saved.deviceId ? known.user_id : userId;
       const plan = { site_id: siteId, user_id: worker };
@@ -126,8 +104,7 @@ export const saveSchedule = (
       const saving = { siteId, known, worker, userId, byAgent, onlyMoves };
       const approved = await approvedBySaving(open, target, saving);
       const fields = {
-        ...recurrence,
-        ...(keepsPace ? { next_due: planned } : { starts_at: first, next_due: next }),
+        ...times,
         skill_id: target.kind === 'skill' ? target.id : null,
         task_id: target.kind === 'task' ? target.id : null,
         status: enabled ? ('active' as const) : ('paused' as const),
@@ -153,7 +130,6 @@ export const saveSchedule = (
           workspace_id: workspaceId,
           site_id: siteId,
           kind: 'saved',
-          starts_at: first,
           ...fields,
         })
         .returning('id')
