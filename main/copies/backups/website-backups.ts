@@ -69,6 +69,28 @@ const NO_ROOM = 'There is not enough free space for the website and verified rec
 type Action = SiteCopyRequest['action'];
 const IN_SETUP: readonly Action[] = ['status', 'start', 'resume', 'refresh'];
 
+const copyOf = (call: BackupCall, source: CopySource, known: Catalogue): Copy => ({
+  call,
+  source,
+  known,
+  scope: {
+    accountId: call.actor,
+    orgId: call.request.orgId,
+    siteId: call.request.siteId,
+    sourceId: source.sourceId,
+    sourceRevision: `${source.binding}:${known.operationId}`,
+    environment: source.environment,
+  },
+});
+
+const savedOf = (receipt: SiteCopyReceipt): SiteCopyView['saved'] => ({
+  capturedAt: receipt.capturedAt,
+  workingDirectory: receipt.workingDirectory,
+  backupDirectory: receipt.backupDirectory,
+  links: receipt.links ?? [],
+  gaps: gapsOf(receipt),
+});
+
 /** Keeps proven copies of websites on this computer, which the cloud service reads for it. */
 export class WebsiteBackups {
   /** On the disk that all copies share. */
@@ -214,7 +236,7 @@ export class WebsiteBackups {
   }
 
   async #answer(call: BackupCall, source: CopySource): Promise<SiteCopyView> {
-    const { root, jobs, native } = this.#options;
+    const { root, native } = this.#options;
     const { request, context, actor } = call;
     const { orgId, siteId, action } = request;
     await call.admit();
@@ -226,39 +248,11 @@ export class WebsiteBackups {
     if (context?.kind !== 'setup')
       await this.#previews.end(site, source.localFirst && action !== 'refresh' ? key : undefined);
 
-    let known = await currentCatalogue(root, key);
-    const scopeOf = ({ operationId }: Catalogue): CopyScope => ({
-      accountId: actor,
-      orgId,
-      siteId,
-      sourceId: source.sourceId,
-      sourceRevision: `${source.binding}:${operationId}`,
-      environment: source.environment,
-    });
-    if (known && action === 'pause') await jobs.cancel(scopeOf(known));
-    if (known && action === 'refresh') {
-      await jobs.stopOperation(scopeOf(known));
-      known = undefined;
-    }
-    const begins = ['start', 'resume', 'refresh'].includes(action);
-    if (!known && begins) {
-      known = { schema: 1, key, operationId: randomUUID() };
-      await saveCatalogue(root, known);
-    }
-    const copy = known && { call, source, known, scope: scopeOf(known) };
+    const copy = await this.#copyAfter(call, source, key);
     if (attempt && copy) this.#inUse = { ...copy, attempt };
     const runtime = this.#runtime ?? (await native.runtime()) ?? undefined;
-    let { job, receipt }: Awaited<ReturnType<SiteCopyJobs['inspect']>> = copy
-      ? await jobs.inspect(copy.scope)
-      : {};
-    if (copy && receipt && !copy.known.remoteReleased) this.#release(copy);
-    if (action === 'show-backup') {
-      if (!receipt) throw new Error(CONTEXT_CHANGED);
-      call.check();
-      this.#options.showFolder(receipt.backupDirectory);
-    }
-    if (copy && begins && (!job || (action === 'resume' && job.state !== 'complete')))
-      job = await this.#start(copy, runtime);
+    const { job, receipt } = copy ? await this.#begun(copy, runtime) : {};
+    if (action === 'show-backup') this.#show(call, receipt);
     call.check();
 
     const local = await this.#previews.answer(call, { site, key, receipt, runtime }, source);
@@ -266,8 +260,6 @@ export class WebsiteBackups {
       await call.admit();
       context.receipt(structuredClone(receipt));
     }
-    const tools = known && this.#tools.get(known.operationId);
-    const fault = known && job?.state === 'interrupted' && this.#faults.get(known.operationId);
     const localReady = local?.state === 'ready';
     const mayCount = context !== undefined || source.policyRevision > 0;
     return {
@@ -276,24 +268,65 @@ export class WebsiteBackups {
         environment: source.environment,
         localFirst: source.localFirst,
       },
-      job: job ?? null,
-      export:
-        (known && job?.phase === 'checking-access' && this.#exports.get(known.operationId)) || null,
+      ...this.#progressOf(copy?.known.operationId, job),
       runtime: runtime ? 'available' : 'unavailable',
-      ...(tools && { tools }),
-      ...(fault && { fault }),
-      ...(receipt && {
-        saved: {
-          capturedAt: receipt.capturedAt,
-          workingDirectory: receipt.workingDirectory,
-          backupDirectory: receipt.backupDirectory,
-          links: receipt.links ?? [],
-          gaps: gapsOf(receipt),
-        },
-      }),
+      ...(receipt && { saved: savedOf(receipt) }),
       ...(local && { local }),
       localReady,
       ready: receipt !== undefined && mayCount && (!source.localFirst || localReady),
+    };
+  }
+
+  /** The website's copy as the action leaves it; a new one has not begun yet. */
+  async #copyAfter(call: BackupCall, source: CopySource, key: string): Promise<Copy | undefined> {
+    const { root, jobs } = this.#options;
+    const known = await currentCatalogue(root, key);
+    const copy = known && copyOf(call, source, known);
+    const another = async () => {
+      const fresh: Catalogue = { schema: 1, key, operationId: randomUUID() };
+      await saveCatalogue(root, fresh);
+      return copyOf(call, source, fresh);
+    };
+    switch (call.request.action) {
+      case 'start':
+      case 'resume':
+        return copy ?? another();
+      case 'refresh':
+        if (copy) await jobs.stopOperation(copy.scope);
+        return another();
+      case 'pause':
+        if (copy) await jobs.cancel(copy.scope);
+        return copy;
+      default:
+        return copy;
+    }
+  }
+
+  /** How far the copy is. It begins, or goes on, where that was asked for. */
+  async #begun(copy: Copy, runtime: CopyDatabaseRuntime | undefined) {
+    const { action } = copy.call.request;
+    const { job, receipt } = await this.#options.jobs.inspect(copy.scope);
+    if (receipt && !copy.known.remoteReleased) this.#release(copy);
+    const goesOn = action === 'resume' && job?.state !== 'complete';
+    const begins = !job && (action === 'start' || action === 'refresh');
+    return { job: goesOn || begins ? await this.#start(copy, runtime) : job, receipt };
+  }
+
+  #show(call: BackupCall, receipt: SiteCopyReceipt | undefined) {
+    if (!receipt) throw new Error(CONTEXT_CHANGED);
+    call.check();
+    this.#options.showFolder(receipt.backupDirectory);
+  }
+
+  /** What people read of a copy that is being made, or has stopped. */
+  #progressOf(operationId = '', job: CopyJobStatus | undefined) {
+    const tools = this.#tools.get(operationId);
+    const fault = job?.state === 'interrupted' && this.#faults.get(operationId);
+    return {
+      job: job ?? null,
+      export: (job?.phase === 'checking-access' && this.#exports.get(operationId)) || null,
+      ...(tools && { tools }),
+      ...(fault && { fault }),
     };
   }
 
