@@ -10,3 +10,9 @@ export function isSameAddress(written: string, address: string): boolean {
   const identity = addressIdentity(/^https?:/i.test(written) ? written : `https://${written}`);
   return identity !== '' && identity === addressIdentity(address);
 }
+
+/** Whether a text has exactly this address, and no longer one. */
+export const namesAddress = (text: string, address: string): boolean =>
+  text
+    .split(/[\s,;()<>"'“”«»]+/)
+    .some((word) => isSameAddress(word.replace(/[.:!?]+$/, ''), address));

@@ -50,21 +50,36 @@ const isScheduled = async (open: Database, { id }: Task) =>
  * conversations are what their person has asked for.
  */
 export async function demandApproved(open: Database, task: Task) {
-  if (task.source.kind === 'conversation') return;
+  if (task.source.kind === 'conversation' || (await isApproved(open, task))) return;
+  throw new Refusal(
+    409,
+    'Nobody has approved this Action as it stands. The person can approve it on its page.',
+  );
+}
+
+/** The words of the Action that an access is for, where a person has approved them; nothing for any other work. */
+export async function approvedWords(database: Database, runId: string): Promise<string> {
+  const task = await database
+    .selectFrom('task_attempts')
+    .innerJoin('tasks', 'tasks.id', 'task_id')
+    .selectAll('tasks')
+    .where('run_id', '=', runId)
+    .executeTakeFirst();
+  const isRead = task && (await isApproved(database, task));
+  return isRead ? ORDER.map((name) => task[name]).join('\n') : '';
+}
+
+/** Whether a person has approved it word for word. */
+async function isApproved(open: Database, task: Task): Promise<boolean> {
   const approvals = await open
     .selectFrom('task_events')
     .select('details')
     .where('task_id', '=', task.id)
     .where('kind', 'in', ['approve', 'retry'])
     .execute();
-  const isApproved = approvals.some(
+  return approvals.some(
     ({ details: { note, current } }) =>
       // With a note it was not a person.
       !note && ORDER.every((name) => current?.[name] === task[name]),
   );
-  if (!isApproved)
-    throw new Refusal(
-      409,
-      'Nobody has approved this Action as it stands. The person can approve it on its page.',
-    );
 }

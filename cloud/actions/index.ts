@@ -1,5 +1,5 @@
 export { setAsideAfterRestore } from './after-restore.ts';
-export { demandApproved, demandDecided, editAsAgent } from './approval.ts';
+export { approvedWords, demandApproved, demandDecided, editAsAgent } from './approval.ts';
 export {
   acceptOnce,
   acceptReport,

@@ -1,4 +1,6 @@
 import type { User, websiteAccessRequests } from '../../shared/cloud/index.ts';
+import { namesAddress } from '../../shared/website-address.ts';
+import { approvedWords } from '../actions/index.ts';
 import { surroundingsOf } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
@@ -61,9 +63,14 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
             .select('site_id')
             .where('id', '=', run.chat_id)
             .executeTakeFirst();
+    const asked = await questionsBeforeWork(database, access, chat?.site_id ?? null, websites);
+    const approved = await approvedWords(database, run.id);
     return {
       ...surroundings,
-      websites: await questionsBeforeWork(database, access, chat?.site_id ?? null, websites),
+      websites: asked.map(({ question, ...site }) => ({
+        ...site,
+        ...(question && !namesAddress(approved, site.address) && { question }),
+      })),
     };
   }),
 

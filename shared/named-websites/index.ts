@@ -22,9 +22,12 @@ const TAKES_FILES =
   /^(?:for|cd|pushd|ls|du|cat|head|tail|rm|rmdir|mv|cp|ln|touch|ch(?:mod|own|grp)|find|tar|unzip|rsync|sftp|sed|tee|php|sh|bash)$/;
 const ONLY_LOOKS =
   /^(?:ls|tree|du|stat|file|cat|head|tail|wc|echo|test|\[|[ef]?grep|find|dirname|basename|readlink|realpath|sort|\w+sum)$/;
+const LISTS = /^(?:ls|find|[ef]?grep)$/;
 const CHANGES =
   /^(?:rm|mv|cp|ln|touch|ch(?:mod|own|grp)|setfacl|tar|unzip|rsync|sed|tee|php|sh|bash|wp|git|perl|python3?)$/;
 const PATTERN = /[*?[{]/;
+/** The folder around it then belongs to the website, too, where nothing else lies in it. */
+const SERVED_PART = /^(?:public_html|public|htdocs|httpdocs|html|www|web|current)$/;
 
 /**
  * The websites whose place a command names, as far as its text shows: by a path, a pattern or an address, or as part of a
@@ -34,11 +37,20 @@ export function websitesNamed<Website extends Placed>(
   text: string,
   { home, begins, websites }: Surroundings<Website>,
 ): Website[] {
-  const places = websites.flatMap((website) =>
+  const folders = websites.flatMap((website) =>
     website.folders.map((folder) => ({ website, steps: stepsOf(folder) })),
   );
+  const places = folders.map(({ website, steps }) => {
+    const around = steps.slice(0, -1);
+    const others = folders.filter((one) => one.website !== website).map((one) => one.steps);
+    const isItsOwn =
+      SERVED_PART.test(steps.at(-1) ?? '') &&
+      ![stepsOf(home), ...others].some((one) => around.every((step, at) => step === one[at]));
+    return { website, steps: isItsOwn ? around : steps };
+  });
   const enter = (folder: string, path: string) => {
     const whole = path
+      .replace(/^\/+proc\/[^/]+\/(?:(cwd)|root)(?=\/|$)/, (_, cwd) => (cwd ? folder : ''))
       .replace(/^~([\w.-]*)(?=\/|$)/, (same, login) =>
         login && login !== posix.basename(home) ? same : home,
       )
@@ -86,8 +98,9 @@ const isBelow = (one: readonly string[], other: readonly string[]) =>
 /** The words that may be paths, and what stands in them behind an option, a name or a sign. */
 const pathsIn = ({ program, words }: ScriptCommand) =>
   words.flatMap((word, index) => {
-    // They say what is left alone, or chosen among files that are named elsewhere.
-    if (/^--exclude/.test(word) || /^-i?(?:path|name)$/.test(words[index - 1] ?? '')) return [];
+    // These say what is left alone, or chosen among files that are named elsewhere.
+    if (!word || /^--exclude/.test(word) || /^-i?(?:path|name)$/.test(words[index - 1] ?? ''))
+      return [];
     const takesFiles = TAKES_FILES.test(program);
     const isPath = (part: string) =>
       takesFiles ||
@@ -131,7 +144,9 @@ const sourceOf = (pattern: string): string =>
 
 /** Whether a command changes all that lies in a folder that it is given, or hands it on to one that may. */
 function goesThrough({ program, words, reader }: ScriptCommand): boolean {
-  if (/^(?:ls|find|[ef]?grep)$/.test(program) && reader && CHANGES.test(reader)) return true;
+  // By a link all that lies there has a name that shows nothing any more.
+  if (program === 'ln') return true;
+  if (LISTS.test(program) && reader && CHANGES.test(reader)) return true;
   let [changes, isDeep, isHandedOn] = [false, false, false];
   for (const word of words) {
     if (isHandedOn && !/^-|^\d+$|^\{\}$/.test(word)) {
@@ -153,7 +168,7 @@ function changesInLoop([first, ...next]: readonly ScriptCommand[]): boolean {
   const words = first?.words ?? [];
   const loops =
     first?.program === 'for' ||
-    first?.reader === 'for' ||
+    (first?.reader === 'for' && LISTS.test(first.program)) ||
     words.some((word, index) => word === 'while' && words[index - 1] === '|');
   if (!loops) return false;
   const end = next.findIndex(({ words }) => words[0] === 'done');

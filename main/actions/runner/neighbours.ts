@@ -1,12 +1,11 @@
 import type { AiSelection, Asker } from '../../../shared/runs/index.ts';
-import { isSameAddress } from '../../../shared/website-address.ts';
 import { demandYes } from '../../ai/agent-tools/index.ts';
 import { createPermissions } from '../../chat/index.ts';
 import type { AskAboutNeighbour } from '../../website-access/neighbours/index.ts';
 import type { Attempt } from './attempt.ts';
 import { showQuestion } from './questions.ts';
 
-/** Asks as in a conversation, but not about a website that the Action itself names: people have approved its words. */
+/** Asks as a conversation does. What people have approved in the Action's words the service leaves out. */
 export function askAboutNeighbour(
   attempt: Attempt,
   { userId, provider, asker }: { userId: string; provider: AiSelection['provider']; asker: Asker },
@@ -23,13 +22,5 @@ export function askAboutNeighbour(
     provider: provider === 'codex' ? 'Codex' : 'Claude',
     interaction: { signal, send: showQuestion(attempt, asker) },
   });
-  const approved = [task.title, task.details, task.acceptance, task.risks].join('\n');
-  return async (question, script) => {
-    if (!names(approved, question.name)) await demandYes(permits, question, script);
-  };
+  return (...asked) => demandYes(permits, ...asked);
 }
-
-const names = (text: string, address: string) =>
-  text
-    .split(/[\s,;()<>"'“”«»]+/)
-    .some((word) => isSameAddress(word.replace(/[.:!?]+$/, ''), address));
