@@ -38,7 +38,7 @@ export function BackgroundChatScope({
       queueMicrotask(() => {
         if (users.get(identity)) return;
         users.delete(identity);
-        endConversations(identity);
+        endConversations((key) => key.startsWith(`${identity}:`));
       });
     };
   }, [identity]);
@@ -109,11 +109,7 @@ export function handWordsOn(
   { personId, orgId }: Pick<ClosedTab, 'personId' | 'orgId'>,
   { from, to }: { from: string; to: string },
 ): boolean {
-  for (const [key, conversation] of kept)
-    if (conversation.chat?.id === from) {
-      kept.delete(key);
-      conversation.end();
-    }
+  endConversations((_, { chat }) => chat?.id === from);
   const left = unsentKey(personId, orgId, from);
   const { text, images } = unsentWords(left);
   moveUnsentWords(left, unsentKey(personId, orgId, to));
@@ -126,10 +122,12 @@ export function forgetConversations(personId: string) {
   return forgetKeptWords(personId);
 }
 
-function endConversations(identity?: string) {
+function endConversations(
+  isOver: (key: string, conversation: Conversation) => boolean = () => true,
+) {
   const ending = new Set<Conversation>();
   for (const [key, conversation] of kept)
-    if (identity === undefined || key.startsWith(`${identity}:`)) {
+    if (isOver(key, conversation)) {
       kept.delete(key);
       ending.add(conversation);
     }
