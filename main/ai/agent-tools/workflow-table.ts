@@ -86,7 +86,7 @@ export const SCHEDULE_TOOLS: readonly WorkflowTool[] = [
     operation: 'agent-save',
     step: 'Save agent settings',
     description:
-      'Saves the settings of a website agent that the person asks for: revision, connected, parameters that fit the definition’s fields, additionalContext, and together executionSetup (deviceId, cadence daily, weekly, monthly or custom, hours for custom only, timezone) and runnerPolicy (runners with userId, deviceId and selection, and excludedUserIds). The first runner is the primary one, the others are fallbacks in their order. Name only registered computers and chosen models. A change of these pauses the schedule; saving enables and runs nothing. Settings that you leave out stay as they are.',
+      'Saves the settings of a website agent that the person asks for: revision, connected, parameters that fit the definition’s fields, additionalContext, and together executionSetup (deviceId, cadence daily, weekly, monthly or custom, hours for custom only, timezone) and runnerPolicy (runners with userId, deviceId and selection, and excludedUserIds). The first runner is the primary one, the others are fallbacks in their order; while nobody is chosen there is none, and no deviceId. Name only registered computers and chosen models. A change of these pauses the schedule; saving enables and runs nothing. Settings that you leave out stay as they are.',
     input: ofAgent,
   },
   {

@@ -84,9 +84,10 @@ export class Attachments {
     if (!isThere()) return;
     const images = [await this.prepared(id, file, shareOf(this.items))];
     const share = shareOf(withImages(this.items, images));
-    for (const other of this.items)
-      if (other.file && other.image && attachmentBytes(other.image) > share)
-        images.push(await this.prepared(other.id, other.file, share));
+    for (const { id: other, file: original, image } of this.items)
+      if (original && image && attachmentBytes(image) > share)
+        // One whose file has gone from the disk stays as it is.
+        images.push(await this.prepared(other, original, share).catch(() => image));
     if (!isThere()) return;
     const items = withImages(this.items, images);
     if (totalBytes(imagesOf(items)) > MAX_IMAGE_TOTAL)
