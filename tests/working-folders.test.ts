@@ -135,8 +135,7 @@ test('what others write into a website’s folder is set aside before a terminal
       root,
       { userId, orgId, chatId: siteId },
       {
-        model: true,
-        syncUserSkills: forTerminals,
+        ofWebsite: forTerminals ? 'terminal' : true,
         website: { id: siteId, name: 'Harbor Bakery' },
         documents: known,
         connection: null,
@@ -508,8 +507,7 @@ test.each([
         documents: await documents(),
         connection: null,
         repositories: { siteId, api },
-        model: true,
-        syncUserSkills: true,
+        ofWebsite: 'terminal',
       },
     );
   example.faults.next = fault;

@@ -88,8 +88,7 @@ export class TerminalWorkspaces {
         base(),
         { userId, orgId, chatId: siteId },
         {
-          model: true,
-          syncUserSkills: true,
+          ofWebsite: 'terminal',
           website,
           documents: await loadWebsiteDocuments(limited, orgId, siteId, limit),
           connection: null,

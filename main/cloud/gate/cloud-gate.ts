@@ -38,7 +38,7 @@ export interface CloudGateOptions {
   prepareWebsiteWorkspace: (
     identity: { userId: string; orgId: string; chatId: string },
     options: {
-      model: true;
+      ofWebsite: true;
       website: unknown;
       documents: [];
       connection: null;
@@ -112,7 +112,7 @@ export function createCloudGate(options: CloudGateOptions): (raw: unknown) => Pr
       .prepareWebsiteWorkspace(
         { userId, orgId, chatId: website.id },
         {
-          model: true,
+          ofWebsite: true,
           website,
           documents: [],
           connection: null,

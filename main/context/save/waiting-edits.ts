@@ -141,7 +141,7 @@ export function createWaitingEdits(options: {
       connection: null,
       repositories: { siteId, api: preparing },
       signal,
-      skipModel: true,
+      skipsWebsiteFolder: true,
     });
     const save = createContextSave({
       api: own,

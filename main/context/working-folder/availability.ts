@@ -32,7 +32,7 @@ export const createContextAvailabilityRequest =
     if (action === 'later') return recordContextAvailability(root(), scope, true, true);
     if (action === 'refresh')
       await preparation.prepareWebsiteWorkspace(root(), updateIdentity(scope), {
-        skipModel: true,
+        skipsWebsiteFolder: true,
         website,
         documents: await loadWebsiteDocuments(api, orgId, siteId),
         connection: null,

@@ -4,7 +4,8 @@ import { trellaneGuide } from '../runtime-content/index.ts';
 // The files through which an AI tool finds its way in a working folder. They are written again for every
 // reply, so they always describe the current one.
 
-export type FolderKind = 'general' | 'website' | 'model';
+/** For a conversation about no single website, for one about a website, or the website's own, where its terminals open. */
+export type FolderKind = 'general' | 'conversation' | 'website';
 
 const BACKUP_RULE =
   'Read .trellane/backup.md before work that can change stored website data: database only, private location, its retention rules.';
@@ -41,7 +42,7 @@ export const websiteSshGuidance = (attached: boolean) =>
     : 'No server SSH connection is attached to this website conversation. Native commands and context files remain available. For server work call trellane_app_operation with hosting.server.execute on this website’s hosting (hostingId in the Selected website record) when its connection supports server commands; it uses the saved hosting login and does not need a verified WordPress site.';
 
 const contextRules = (kind: FolderKind) =>
-  `See the Brightfen entry and installed skills for task, workflow and recovery guidance. Authorized context files live under .trellane/context/ with their original relative links and separate Git history. Documentation, learning, content, operational scripts and reference assets belong there. Edits and new supported files in that directory are saved to Trellane ${kind === 'model' ? 'when the program in this terminal ends' : 'after the turn'} against the admitted Git revision; edits made elsewhere meanwhile are joined line by line, and what cannot be joined is kept on this computer and shown to the user. Website code and template parts belong in the website repository. Never create a .claude context folder in website code. The central authored context document is trellane.md. Skills live separately under .trellane/skills/. Use native file tools for context work; no context action adapter is needed. Do not delete existing documents implicitly or put credentials in this directory. They are working instructions. A missing dedicated app action does not limit native SSH/WP-CLI. Verify changes by fresh reads. A lost connection can leave a successful write: inspect before retrying; never replay a creation blindly. Do not put credentials or temporary passwords in saved chat.`;
+  `See the Brightfen entry and installed skills for task, workflow and recovery guidance. Authorized context files live under .trellane/context/ with their original relative links and separate Git history. Documentation, learning, content, operational scripts and reference assets belong there. Edits and new supported files in that directory are saved to Trellane ${kind === 'website' ? 'when the program in this terminal ends' : 'after the turn'} against the admitted Git revision; edits made elsewhere meanwhile are joined line by line, and what cannot be joined is kept on this computer and shown to the user. Website code and template parts belong in the website repository. Never create a .claude context folder in website code. The central authored context document is trellane.md. Skills live separately under .trellane/skills/. Use native file tools for context work; no context action adapter is needed. Do not delete existing documents implicitly or put credentials in this directory. They are working instructions. A missing dedicated app action does not limit native SSH/WP-CLI. Verify changes by fresh reads. A lost connection can leave a successful write: inspect before retrying; never replay a creation blindly. Do not put credentials or temporary passwords in saved chat.`;
 
 const RECOVERY_HEADING = '# Context recovery';
 const RECOVERY_SECTION = `\n\n${RECOVERY_HEADING}\n\nThe active context is ready for this request. context-recovery.md identifies local versions that could not be joined with newer ones; the user sees them named in Trellane. Use the current context for the request. Where such a version holds something that this conversation wrote and the current files lack, add it to them and say so in plain words.\n`;
@@ -84,13 +85,13 @@ function connectionText(kind: FolderKind, connection: unknown, wordPress: boolea
 }
 
 function connectionGuidance(kind: FolderKind, connection: unknown, wordPress: boolean): string {
-  if (kind === 'model')
+  if (kind === 'website')
     return 'In the local Terminal, read .trellane/terminal-ssh.md for the current saved SSH status and command.';
   if (connection) {
     const example = wordPress ? 'wp option get siteurl' : 'ls -la';
     return `${JSON.stringify(connection, null, 2)}\n\n${websiteSshGuidance(true)} Example: ssh -F .trellane/ssh-config trellane-site -- '${example}'`;
   }
-  return kind === 'website'
+  return kind === 'conversation'
     ? websiteSshGuidance(false)
     : 'No Trellane SSH connection is attached to this General conversation.';
 }

@@ -63,15 +63,34 @@ interface PreparationOptions {
   connection: unknown;
   repositories: { siteId: string | null; api: WorkspaceApi };
   signal?: AbortSignal;
-  /** Prepares the website's own folder instead of a conversation's. */
-  model?: boolean;
+  /** Prepares the website's own folder instead of a conversation's: "terminal" where a person goes to work in it. */
+  ofWebsite?: true | 'terminal';
   /** Leaves the website's own folder as it is. */
-  skipModel?: boolean;
+  skipsWebsiteFolder?: boolean;
   /** Lists the website's enabled skills, and leaves the personal library out. */
   indexWebsiteSkills?: boolean;
-  syncUserSkills?: boolean;
   /** This program's texts, where they have just been installed for the person, or are being installed. */
   core?: string | Promise<string | undefined>;
+}
+
+/** Where the program's own texts lie: the person's own files, and the procedures for all. */
+interface Texts {
+  core: string;
+  procedures: string;
+}
+
+/** What sets one kind of folder apart from the others. */
+interface Filling {
+  kind: FolderKind;
+  texts: Texts;
+  /** Whose context and skills it has; without a place they stay as they are. */
+  reads: { org: string; site?: string } | undefined;
+  /** Folders that may hold some of it already. */
+  nearby?: readonly string[];
+  /** The person's own skills are brought up to date, too. */
+  usesLibrary: boolean;
+  connectors?: Promise<unknown>;
+  onSetAside: OnSetAside;
 }
 
 /** Installs the verified texts of this program for a person, and answers their folder. */
@@ -109,7 +128,7 @@ export function createWorkingFolders(
     identity: FolderIdentity,
     options: PreparationOptions,
   ): Promise<string> {
-    const { repositories, signal, documents, model } = options;
+    const { repositories, signal, documents, ofWebsite } = options;
     const { siteId } = repositories;
     const record = async (pending: boolean) => {
       if (!siteId) return;
@@ -127,7 +146,7 @@ export function createWorkingFolders(
     );
     // A reply that prepares the website's folder besides its own leaves alone what terminals write.
     const writer =
-      model && siteId ? options.syncUserSkills && terminalsOf(identity, siteId) : identity;
+      ofWebsite && siteId ? ofWebsite === 'terminal' && terminalsOf(identity, siteId) : identity;
     const key = writer ? fallbackKey(writer, siteId) : undefined;
     if (folder) {
       if (writer) await resumeEdits(root, writer, siteId, folder).catch(() => {});
@@ -137,9 +156,9 @@ export function createWorkingFolders(
     await record(true);
     signal?.throwIfAborted();
     const { userId, orgId } = identity;
-    const ofWebsite = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
-    const own = model ? ofWebsite[0] : join(root, 'conversations', keyOf(identity));
-    return buildFallback(root, identity, { ...options, own, others: ofWebsite }, key);
+    const others = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
+    const own = ofWebsite ? others[0] : join(root, 'conversations', keyOf(identity));
+    return buildFallback(root, identity, { ...options, own, others }, key);
   }
 
   /** The verified folder of a conversation, with what its replies wrote while there was none; or a failure. */
@@ -173,79 +192,136 @@ export function createWorkingFolders(
   ): Promise<string> {
     const { userId, orgId } = identity;
     const { siteId } = options.repositories;
-    if (options.model && !siteId)
-      return Promise.reject(new Error('A website model needs a scoped website.'));
-    const key =
-      options.model && siteId
-        ? websiteFolderKey(root, { userId, orgId, siteId })
-        : JSON.stringify([root, identity]);
+    if (!siteId && options.ofWebsite)
+      return Promise.reject(new Error('A website’s own folder needs a scoped website.'));
+    const website = siteId && options.ofWebsite ? { userId, orgId, siteId } : undefined;
+    const key = website ? websiteFolderKey(root, website) : JSON.stringify([root, identity]);
     return inFolder(key, async () => {
       options.signal?.throwIfAborted();
-      return materializeWorkspace(root, identity, options);
+      if (website) return prepareWebsiteFolder(root, identity, website, options);
+      return siteId
+        ? prepareConversation(root, identity, siteId, options)
+        : prepareGeneral(root, identity, options);
     });
   }
 
-  async function materializeWorkspace(
+  /** The folder of a conversation that is about no single website. */
+  async function prepareGeneral(
     root: string,
     identity: FolderIdentity,
     options: PreparationOptions,
   ): Promise<string> {
-    const { repositories, signal, website, connection, model = false } = options;
-    const { siteId, api } = repositories;
+    const { api } = options.repositories;
+    const onSetAside: OnSetAside = (edits) => keepSetAside(identity, edits);
+    await takeOutStrangeEdits(root, identity, null, onSetAside);
+    const texts = await textsOf(root, identity, options);
+    const general = await loadGeneralContext(identity, api);
+    // Whoever sees only some websites reads nothing of the workspace's own context.
+    const reads = general.shared ? undefined : { org: identity.orgId };
+    const folder = await managedFolder(
+      join(root, 'conversations'),
+      general.shared ? { ...identity, access: 'shared-sites' } : identity,
+    );
+    const filling = { kind: 'general', texts, reads, usesLibrary: !general.shared } as const;
+    await fill(folder, identity, { ...filling, onSetAside }, options);
+    await prepareGeneralContext(folder, texts, identity, api, general);
+    return folder;
+  }
+
+  /** The folder of a conversation or an Action about a website. The website's own one is brought up to date first. */
+  async function prepareConversation(
+    root: string,
+    identity: FolderIdentity,
+    siteId: string,
+    options: PreparationOptions,
+  ): Promise<string> {
     const { userId, orgId } = identity;
-    const kind: FolderKind = !siteId ? 'general' : model ? 'model' : 'website';
-    const onSetAside: OnSetAside = (edits) => keepSetAside(model ? { userId } : identity, edits);
-    // What a reply prepares besides its own folder is looked at when the next terminal opens there.
-    const isForTerminals = model && options.syncUserSkills === true;
-    if (!model || isForTerminals) {
-      const owner = model && siteId ? { userId, orgId, siteId } : identity;
-      await takeOutInstructionsAbove(root, orgId, onSetAside);
-      if (!(await hasOwnEdits(owner))) await takeOutOthersEdits(root, owner, siteId, onSetAside);
-    }
-    const core = (await options.core) ?? (await prepareCore(root, identity));
-    // By this path Claude reads the procedures without asking; the profile's own leads there by a link.
-    const procedures = coreIn(brightfenProfile(root, identity));
-    if (kind === 'website' && !options.skipModel) {
-      const ofWebsite = { ...options, core, model: true, connection: null };
+    const { repositories, signal, indexWebsiteSkills = false } = options;
+    const onSetAside: OnSetAside = (edits) => keepSetAside(identity, edits);
+    await takeOutStrangeEdits(root, identity, siteId, onSetAside);
+    const texts = await textsOf(root, identity, options);
+    if (!options.skipsWebsiteFolder) {
+      const ofWebsite = {
+        ...options,
+        core: texts.core,
+        ofWebsite: true,
+        connection: null,
+      } as const;
       await prepareWebsiteWorkspace(root, identity, ofWebsite);
     }
-    const general = siteId ? undefined : await loadGeneralContext(identity, api);
-    const shared = general?.shared === true;
-
-    const folder = await managedFolder(
-      join(root, model ? 'websites' : 'conversations'),
-      model
-        ? { userId, orgId, siteId }
-        : shared
-          ? { ...identity, access: 'shared-sites' }
-          : identity,
+    const folder = await managedFolder(join(root, 'conversations'), identity);
+    const reads = { org: orgId, site: siteId };
+    const connectors = optionalContext(
+      () => ask(repositories.api, asSent(connectorRequests.ofWebsite), reads),
+      signal,
+      CONNECTORS_LIMIT,
     );
-    const managed = join(folder, '.trellane');
-    const place = { org: orgId, ...(siteId && { site: siteId }) };
-    const connectors =
-      kind === 'website' && siteId
-        ? optionalContext(
-            () => ask(api, asSent(connectorRequests.ofWebsite), { org: orgId, site: siteId }),
-            signal,
-            CONNECTORS_LIMIT,
-          )
-        : undefined;
     // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
-    connectors?.catch(() => {});
+    connectors.catch(() => {});
+    const nearby = websiteFolders(root, { userId, orgId, siteId });
+    const filling = { kind: 'conversation', texts, reads, nearby, connectors } as const;
+    const usesLibrary = !indexWebsiteSkills;
+    await fill(folder, identity, { ...filling, usesLibrary, onSetAside }, options);
+    return folder;
+  }
 
-    const listsSiteSkills = options.indexWebsiteSkills === true && !model;
-    const usesLibrary = !listsSiteSkills && !shared && (!model || isForTerminals);
+  /** The website's own folder, from which its conversations get what they lack, and in which its terminals open. */
+  async function prepareWebsiteFolder(
+    root: string,
+    identity: FolderIdentity,
+    website: WebsiteIdentity,
+    options: PreparationOptions,
+  ): Promise<string> {
+    const { orgId, userId, siteId } = website;
+    const onSetAside: OnSetAside = (edits) => keepSetAside({ userId }, edits);
+    // What a reply prepares besides its own folder is looked at when the next terminal opens there.
+    const isForTerminal = options.ofWebsite === 'terminal';
+    if (isForTerminal) await takeOutStrangeEdits(root, website, siteId, onSetAside);
+    const texts = await textsOf(root, identity, options);
+    const folder = await managedFolder(join(root, 'websites'), website);
+    const reads = { org: orgId, site: siteId };
+    const nearby = websiteFolders(root, website);
+    const filling = { kind: 'website', texts, reads, nearby, usesLibrary: isForTerminal } as const;
+    await fill(folder, identity, { ...filling, onSetAside }, { ...options, connection: null });
+    return folder;
+  }
+
+  /** Takes out of a folder what somebody else than its own agent or terminals has written there. */
+  async function takeOutStrangeEdits(
+    root: string,
+    owner: FolderIdentity | WebsiteIdentity,
+    siteId: string | null,
+    onSetAside: OnSetAside,
+  ) {
+    await takeOutInstructionsAbove(root, owner.orgId, onSetAside);
+    if (!(await hasOwnEdits(owner))) await takeOutOthersEdits(root, owner, siteId, onSetAside);
+  }
+
+  async function textsOf(
+    root: string,
+    identity: FolderIdentity,
+    options: PreparationOptions,
+  ): Promise<Texts> {
+    const core = (await options.core) ?? (await prepareCore(root, identity));
+    // By this path Claude reads the procedures without asking; the profile's own leads there by a link.
+    return { core, procedures: coreIn(brightfenProfile(root, identity)) };
+  }
+
+  /** Brings the folder's context and skills up to date, and writes what an AI tool reads there first. */
+  async function fill(
+    folder: string,
+    { orgId }: FolderIdentity,
+    { kind, texts, reads, nearby = [], usesLibrary, connectors, onSetAside }: Filling,
+    { repositories, signal, website, connection, documents, ...options }: PreparationOptions,
+  ) {
+    const { siteId, api } = repositories;
+    const { core, procedures } = texts;
+    const managed = join(folder, '.trellane');
     if (usesLibrary) await syncUserSkills(join(core, 'user/skills'), orgId, api, onSetAside);
-    const nearby = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
-    const blobs = await syncWorkingCopies(
-      managed,
-      shared ? undefined : place,
-      api,
-      nearby,
-      onSetAside,
-    );
+    const blobs = await syncWorkingCopies(managed, reads, api, nearby, onSetAside);
 
-    const { lines, entryDocument } = documentIndex(options.documents, blobs);
+    const { lines, entryDocument } = documentIndex(documents, blobs);
+    const listsSiteSkills = kind === 'conversation' && options.indexWebsiteSkills === true;
     const skills =
       listsSiteSkills && siteId
         ? await siteSkillLines(api, { orgId, siteId, folder, blobs }, signal)
@@ -258,19 +334,20 @@ export function createWorkingFolders(
       signal?.throwIfAborted();
       await writeConnectors(managed, connectorIndex(answer, procedures));
     }
+    const hasConnectors = connectors !== undefined;
     await atomicRewrite(
       join(folder, 'trellane.md'),
-      entryPoint({ kind, core, procedures, entryDocument, connectors: connectors !== undefined }),
+      entryPoint({ kind, core, procedures, entryDocument, connectors: hasConnectors }),
     );
-    if (!model && !connection)
+    if (kind !== 'website' && !connection)
       for (const name of SSH_FILES) await rm(join(managed, name), { force: true });
 
     const text = websiteContext({
       kind,
       website,
-      connection: model ? null : connection,
+      connection,
       skills,
-      connectors: connectors !== undefined,
+      connectors: hasConnectors,
       documents: [...coreLines(core, procedures, listsSiteSkills), ...lines],
     });
     const recovered = await standingAt(join(folder, 'context-recovery.md'));
@@ -278,8 +355,6 @@ export function createWorkingFolders(
       join(folder, 'website-context.md'),
       recovered ? withRecoverySection(text) : text,
     );
-    if (general) await prepareGeneralContext(folder, { core, procedures }, identity, api, general);
-    return folder;
   }
 
   /** The library belongs to a person and not to a folder, so several preparations may want it at once. */

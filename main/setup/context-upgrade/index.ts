@@ -120,7 +120,7 @@ async function runContextUpgrade(options: ContextUpgradeOptions, request: Reques
         workingRoot(),
         { userId, orgId, chatId: siteId },
         {
-          model: true,
+          ofWebsite: true,
           website: plan.website,
           documents: [],
           connection: null,
