@@ -17,7 +17,7 @@ export interface Asking {
 type Waiting = ExpressionBuilder<Tables, 'tasks'>;
 
 /** The work begins on a copy of the website, which not every computer can have. */
-const beginsOnCopy = sql<boolean>`(tasks.phase = 'prepare' and coalesce(tasks.delivery->>'mode', '') like 'local-%')`;
+export const beginsOnCopy = sql<boolean>`(tasks.phase = 'prepare' and coalesce(tasks.delivery->>'mode', '') like 'local-%')`;
 
 /** Another one than the Action's own where the work is tried first. */
 export const changedWebsite = sql<string>`coalesce((tasks.delivery->>'targetSiteId')::uuid, tasks.site_id)`;

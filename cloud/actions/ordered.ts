@@ -3,6 +3,7 @@ import type { ActionSource, ActionStatus } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
 import { demandDecided } from './approval.ts';
+import { beginsOnCopy } from './claimable.ts';
 import { queue } from './decisions.ts';
 import {
   changeTask,
@@ -291,8 +292,12 @@ async function create(
 const give = (open: Database, taskId: string, worker: Worker) =>
   open.updateTable('tasks').set(assignedTo(worker)).where('id', '=', taskId).execute();
 
+/** Where it begins on a copy, and that computer can have none, it is for any other one of the person. */
 const assignedTo = ({ userId, deviceId, selection }: Worker) => ({
   user_id: userId,
-  device_id: deviceId,
+  device_id: sql<string | null>`case when not ${beginsOnCopy} or not exists (
+    select from runner_devices
+    where user_id = ${userId} and device_id = ${deviceId} and not keeps_copies
+  ) then ${deviceId}::uuid end`,
   selection: JSON.stringify(selection),
 });

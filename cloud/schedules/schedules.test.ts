@@ -352,6 +352,20 @@ test('an Action that was stopped or put aside stays so, though its schedule came
   expect(await tasks()).toMatchObject([{ status: 'backlog', waiting: false }]);
 });
 
+test('what begins on a copy is done by another computer of the person where the schedule’s can have none', async () => {
+  const { database } = cloud;
+  const delivery = { mode: 'local-production', stagingSiteId: null, instructions: '' } as const;
+  const setting = { site_id: site, delivery: JSON.stringify(delivery) };
+  await database.insertInto('workflow_settings').values(setting).execute();
+  const id = await scheduledAction();
+  const windows = { deviceId: laptop, deviceName: 'Windows', keepsCopies: false, capabilities: [] };
+  await owner.ask(attemptRequests.claim, { org, body: windows });
+  await lookAt('2030-03-01T09:00:01Z');
+  expect(await owner.ask(attemptRequests.claim, { org, body: windows })).toEqual({ task: null });
+  expect(await claim(owner, randomUUID())).toMatchObject({ id, phase: 'prepare' });
+  await database.deleteFrom('workflow_settings').execute();
+});
+
 test('an Action that was declined after it was scheduled is left out, and its schedule says so', async () => {
   const id = await scheduledAction();
   const decline = { action: 'decline' as const, revision: 1 };
