@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Route, readRoute, routeUrl } from './index.ts';
+import { type Route, readRoute, routeElsewhere, routeUrl } from './index.ts';
 
 const hosting = '0000000a-000b-000c-000d-00000000000e';
 const task = '0A1B2C3D-0000-4000-8000-00000000000F';
@@ -39,6 +39,17 @@ test.each<[address: string, route: Route, clean?: string]>([
 ])('the address %s', (address, route, clean = address) => {
   expect(read(address)).toEqual(route);
   expect(routeUrl(route, true)).toBe(clean);
+});
+
+test.each<[Route, Route['page']]>([
+  [{ page: 'actions', section: task }, 'actions'],
+  [{ page: 'site-actions', section: task }, 'actions'],
+  [{ page: 'site-agents' }, 'agents'],
+  [{ page: 'hosting-connection', hostingId: hosting }, 'hostings'],
+  [{ page: 'website-settings', section: 'publishing' }, 'chat'],
+  [{ page: 'team' }, 'team'],
+])('in another workspace %j is the page %s', (route, page) => {
+  expect(routeElsewhere(route)).toEqual({ page });
 });
 
 test('the web build keeps the route in path and query, beside other parameters', () => {
