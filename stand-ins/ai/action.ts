@@ -167,7 +167,13 @@ const proposal = (title: string, command: string, evidence: string) => ({
 
 /** Without an AI model it finds the same whatever a skill is about: waiting updates, and something to tidy up. */
 async function assess(turn: Turn, { title }: Action): Promise<string> {
-  const { text, all } = await installed(turn);
+  const { answers, text, all } = await installed(turn);
+  if (!answers)
+    return JSON.stringify({
+      summary: 'I could not look at the website.',
+      disposition: 'impossible',
+      question: `Its WordPress did not answer: ${text.slice(0, 200)}`,
+    });
   const findings = [
     ...all
       .filter((one) => isOutdated(one) && !wasPutBack(text, one))
