@@ -236,8 +236,12 @@ export async function acceptReport(
       const note = report.question || summary;
       const question = disposition === 'waiting_for_user' ? (asked ?? { text: note }) : null;
       const live = await liveAfter(open, task, attempt);
-      const unfinished = { status: disposition, outcome, live, question };
-      await changeTask(open, task, unfinished, { kind: disposition, note });
+      // What an earlier look wants to know stands as before where this one could see nothing.
+      const isStillOpen = disposition === 'impossible' && hasOpenQuestion(task);
+      const unfinished = isStillOpen
+        ? ({ status: 'waiting_for_user', question: task.question, error: note } as const)
+        : { status: disposition, question };
+      await changeTask(open, task, { ...unfinished, outcome, live }, { kind: disposition, note });
       return;
     }
     switch (task.phase) {

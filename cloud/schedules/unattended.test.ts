@@ -188,7 +188,8 @@ test('a look that was cut off keeps its question, or the answer, for the next on
   expect(open).toMatchObject({ status: 'waiting_for_user', error: 'Cut off.', question });
   await decide(open?.id ?? '', 'retry');
   expect((await list()).tasks).toMatchObject([{ status: 'waiting_for_user', question }]);
-  await stop(await claimed(), { error: 'Cut off.' });
+  const unseen = { summary: 'The website is down.', disposition: 'impossible' };
+  await report(await claimed(), unseen);
   await onDay(3);
   expect((await list()).tasks).toMatchObject([{ status: 'waiting_for_user', question }]);
 

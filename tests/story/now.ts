@@ -191,7 +191,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .where('state', 'in', ['preparing', 'attention'])
       .orderBy('created_at'),
     runs: database.selectFrom('schedule_runs').select(['schedule_id', 'task_id']),
-    // What has become last of each schedule's looks: one has asked something, has ended without, or was answered.
+    // What has become last of each schedule's looks: one has asked something, has seen all, or was answered.
     looks: database
       .selectFrom('task_events')
       .innerJoin('schedule_runs', 'schedule_runs.task_id', 'task_events.task_id')
@@ -201,7 +201,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .where('phase', '=', 'generate')
       .where(({ or, eb }) =>
         or([
-          eb('kind', 'in', ['waiting_for_user', 'impossible', 'assessed']),
+          eb('kind', 'in', ['waiting_for_user', 'assessed']),
           eb(sql`task_events.details->'question'`, 'is not', null),
         ]),
       )

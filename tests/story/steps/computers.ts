@@ -208,6 +208,12 @@ export const COMPUTERS = [
     },
   }),
   step<Computer>({
+    name: 'finds that its work can’t be done',
+    to: busy(({ task }) => task.phase === 'execute' || task.phase === 'generate'),
+    expected: () => 'either',
+    does: ({ world, thing }) => report(world, thing, { summary: 'No', disposition: 'impossible' }),
+  }),
+  step<Computer>({
     name: 'breaks its work off',
     often: 2,
     to: busy(() => true),
