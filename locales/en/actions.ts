@@ -363,7 +363,7 @@ export default {
   agentNoOtherComputer:
     'Every computer with access to this website is chosen already, or its person is excluded.',
   agentNeedsRunner: 'Nobody runs it yet. Choose a computer in its settings.',
-  agentsOnlyEditors: 'Only owners, administrators and editors can change agents.',
+  onlyEditors: 'Only owners, administrators and editors can change this.',
   ScheduledAgents42:
     'Daily and weekly schedules use elapsed intervals from activation; monthly runs use a calendar month. Missed runs become one pending occurrence. Saving runner or schedule changes pauses the schedule until you enable it again.',
   ScheduledAgents43: 'Daily',

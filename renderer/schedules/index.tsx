@@ -115,6 +115,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-3 p-6">
       <PageTop title={t('actions.projectSchedules1')}>{!isEmpty && addButtons}</PageTop>
+      {!mayCreate && <p className="text-muted">{t('actions.onlyEditors')}</p>}
       <Failure text={failure} />
       <Failure text={error} retry={reload} />
       {notice && (

@@ -111,6 +111,7 @@ export function SkillLibrary() {
       <PageTop title={t('actions.SkillLibrarySkills')}>
         {tab === 'mine' && own?.length !== 0 && createButtons}
       </PageTop>
+      {value && !canManage && <p className="text-muted">{t('actions.onlyEditors')}</p>}
       <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
         <TabsList variant="line" aria-label={t('actions.SkillLibrarySkillsLibrary')}>
           <TabsTrigger value="explore">{t('actions.SkillLibraryExplore')}</TabsTrigger>

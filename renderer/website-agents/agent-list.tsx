@@ -131,7 +131,7 @@ export function AgentList(props: AgentListProps) {
           {changeWebsite}
         </PageTop>
       )}
-      {!mayManage && <p className="text-muted">{t('actions.agentsOnlyEditors')}</p>}
+      {!mayManage && <p className="text-muted">{t('actions.onlyEditors')}</p>}
       <Failure text={failure} />
       <Failure text={error} retry={reload} />
       {notice && (
