@@ -260,13 +260,18 @@ export async function acceptReport(
         await notePutBack(open, attempt.site_id, task.delivery);
         return;
       case 'qa':
-        await judge(open, task, outcome);
+        await judge(open, task, outcome, attempt.site_id);
     }
   });
 }
 
 /** An independent look has to confirm each criterion; none at all confirms nothing. */
-async function judge(open: Database, task: Task, outcome: Pick<Report, 'summary' | 'checks'>) {
+async function judge(
+  open: Database,
+  task: Task,
+  outcome: Pick<Report, 'summary' | 'checks'>,
+  siteId: string,
+) {
   const failed = outcome.checks.filter(({ passed }) => !passed).map(({ name }) => name);
   if (failed.length || !outcome.checks.length) {
     const names = failed.join(', ') || 'nothing was checked';
@@ -283,7 +288,7 @@ async function judge(open: Database, task: Task, outcome: Pick<Report, 'summary'
   }
   const status = task.delivery?.stage === 'staging' ? 'review_staging' : 'ready_for_review';
   const isLive = status === 'ready_for_review' && { open_changes: [] };
-  const verified = { status, outcome, live: verifiedLive(task), ...isLive } as const;
+  const verified = { status, outcome, live: verifiedLive(task, siteId), ...isLive } as const;
   await changeTask(open, task, verified, { kind: 'verified', note: outcome.summary });
 }
 

@@ -46,8 +46,8 @@ export const returnToPerson = async (open: Database, task: Task) =>
   );
 
 /**
- * The same where a conversation has carried the Action out, by all that ran on the website itself since. Without that, what
- * was tried on its staging website still stands there.
+ * The same where a conversation has carried the Action out, by all that ran on the website itself since. What was tried on
+ * its staging website still stands there, with the backup that leads back from it.
  */
 export async function liveAfterConversation(open: Database, task: Task): Promise<Task['live']> {
   const { site_id, live, taken_up_in, taken_up_at } = task;
@@ -62,6 +62,8 @@ export async function liveAfterConversation(open: Database, task: Task): Promise
     .executeTakeFirst();
   const at = new Date().toISOString();
   if (!command) return live ?? { state: 'nothing', siteId: site_id, at };
+  const isTried = live && live.siteId !== site_id && live.state !== 'nothing';
+  if (isTried) return { ...live, wasLive: true };
   return { ...liveBefore(task, site_id), state: 'part', siteId: site_id, at };
 }
 
@@ -73,9 +75,11 @@ export async function allLive(open: Database, task: Task, attempt: Attempt): Pro
   return { state: 'all', ...place, ...former, ...(backup && { backup }) };
 }
 
-/** It turned out right. Its backup still leads back, for as long as nobody has said that it may stay. */
-export const verifiedLive = ({ live }: Pick<Task, 'live'>): Task['live'] =>
-  live && { ...live, state: 'all', isVerified: true };
+/** It turned out right on that website. Its backup still leads back, for as long as nobody has said that it may stay. */
+export function verifiedLive(task: Task, siteId: string): Task['live'] {
+  const live = liveBefore(task, siteId);
+  return live ? { ...live, state: 'all', isVerified: true } : null;
+}
 
 const liveBefore = ({ live }: Task, siteId: string) => (live?.siteId === siteId ? live : undefined);
 

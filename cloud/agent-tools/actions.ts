@@ -174,7 +174,7 @@ export const ACTION_OPERATIONS = {
             ...(isTakenUp && { taken_up_in: place.chat.id, taken_up_at: new Date() }),
             ...(isGivenUp && { live: await liveAfterConversation(open, task) }),
             ...(DONE.includes(status) && {
-              live: status === 'complete' ? null : verifiedLive(task),
+              live: status === 'complete' ? null : verifiedLive(task, site_id),
             }),
           },
           { kind: 'progress', note },

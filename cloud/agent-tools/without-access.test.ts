@@ -10,6 +10,7 @@ import {
   deliverySetupRequests,
   scheduleRequests,
   teamRequests,
+  websiteAccessRequests,
   websiteAgentRequests,
   websiteRequests,
 } from '../../shared/cloud/index.ts';
@@ -23,6 +24,7 @@ import {
   startTestCloud,
   type TestCloud,
 } from '../test-cloud.ts';
+import { commandRecord } from '../website-server/index.ts';
 import { endPastSupport } from './index.ts';
 
 let cloud: TestCloud;
@@ -233,30 +235,42 @@ test('nobody orders what is tried on a staging website that is closed to them', 
   expect(await approve()).toMatchObject({ status: 200 });
 });
 
-test('what stands on the staging website keeps its backup when a conversation has only taken the Action up', async () => {
-  const { id: chat } = await ben.ask(chatRequests.create, {
-    org,
-    body: { title: 'Plugins', siteId: live.id },
-  });
-  const backup = {
-    at: new Date().toISOString(),
-    folder: '/backups/1',
-    computer: 'Mac',
-    deviceId: '1',
-  };
-  const tried = { state: 'all', siteId: staging.id, at: backup.at, backup };
-  const taken = { status: 'backlog', phase: 'qa', live: JSON.stringify(tried) } as const;
-  await cloud.database.updateTable('tasks').set(taken).execute();
-  const progress = { operation: 'progress', id: task, revision: 1, status: 'in_progress' };
-  await ben.ask(actionRequests.useTool, { org, chat, body: progress });
-  await ben.ask(chatRequests.remove, { org, chat });
-  const { status, live: now } = await cloud.database
-    .selectFrom('tasks')
-    .select(['status', 'live'])
-    .where('id', '=', task)
-    .executeTakeFirstOrThrow();
-  expect({ status, now }).toEqual({ status: 'waiting_for_user', now: tried });
-});
+test.each([
+  { end: 'only taken the Action up', hasWorked: false, known: {} },
+  { end: 'begun with it on the live one', hasWorked: true, known: { wasLive: true } },
+])(
+  'what stands on the staging website keeps its backup when a conversation has $end',
+  async ({ hasWorked, known }) => {
+    const { id: chat } = await ben.ask(chatRequests.create, {
+      org,
+      body: { title: 'Plugins', siteId: live.id },
+    });
+    const backup = {
+      at: new Date().toISOString(),
+      folder: '/backups/1',
+      computer: 'Mac',
+      deviceId: '1',
+    };
+    const tried = { state: 'all', siteId: staging.id, at: backup.at, backup };
+    const taken = { status: 'backlog', phase: 'qa', live: JSON.stringify(tried) } as const;
+    await cloud.database.updateTable('tasks').set(taken).execute();
+    const progress = { operation: 'progress', id: task, revision: 1, status: 'in_progress' };
+    await ben.ask(actionRequests.useTool, { org, chat, body: progress });
+    if (hasWorked) {
+      const { id: runId } = await ben.ask(websiteAccessRequests.open, { org, chat, body: {} });
+      const [commands, id] = [commandRecord(cloud, () => null), randomUUID()];
+      await commands.begin(id, { runId }, 'wp plugin update --all');
+      await commands.end(id, 0);
+    }
+    await ben.ask(chatRequests.remove, { org, chat });
+    const { status, live: now } = await cloud.database
+      .selectFrom('tasks')
+      .select(['status', 'live'])
+      .where('id', '=', task)
+      .executeTakeFirstOrThrow();
+    expect({ status, now }).toEqual({ status: 'waiting_for_user', now: { ...tried, ...known } });
+  },
+);
 
 describe('what only somebody could have gone on with who has lost the website', () => {
   const desk = randomUUID();
