@@ -137,6 +137,17 @@ export const CONVERSATIONS = [
       return isWritten ? progress(world, thing, action, 'ready_for_review') : undefined;
     },
   }),
+  // It may have taken up an Action, which it does not finish.
+  step<Answering>({
+    name: 'has its agent run something on the website',
+    often: 2,
+    to: answering,
+    expected: () => 'either',
+    async does({ world, thing: { person, reply } }) {
+      await runOnWebsite(world, person, reply, 'true');
+      return undefined;
+    },
+  }),
   step<Answering>({
     name: 'has its agent bring the website back from its backup',
     often: 3,
