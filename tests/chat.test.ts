@@ -207,6 +207,8 @@ test('what was sent while the service was away goes out once it is back, in its 
   await conversation(page).getByText('Your message goes out by itself').waitFor();
   await write(page, 'And the map?');
   isAway = false;
+  // Else the window asks again a little later.
+  await page.evaluate(() => void window.dispatchEvent(new Event('online')));
   for (const answer of ['It is.', 'Not yet.']) {
     await ai(page, 'say', answer);
     await conversation(page).getByText(answer).waitFor({ timeout: 30_000 });

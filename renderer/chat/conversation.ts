@@ -167,13 +167,14 @@ export class Conversation {
       const outcome = yield* streamResponse({ bridge, orgId, signal, reply, onStop });
       const isUnsaved = outcome.kind === 'failed' && this.unsaved.includes(message);
       if (!isUnsaved || !(await isSaidAbove())) return outcome;
-      yield { warning: t('chat.goesOutByItself') };
+      const progress = { kind: 'blocked', message: t('chat.goesOutByItself') } as const;
+      yield { activity: [{ id: 'away', name: 'Wait', state: 'running', progress }] };
       const stopped = new AbortController();
       onStop(() => stopped.abort());
       const isBack = await untilReturn(AbortSignal.any([signal, stopped.signal]));
       onStop(undefined);
+      yield { activity: [] };
       if (!isBack) return { kind: 'stopped' };
-      yield { warning: '' };
     }
   }
 
