@@ -50,7 +50,7 @@ as_visitors() {
   grep "^https*://" | while IFS= read -r address; do
     answer=$(found "$address" ${1:+"$1"})
     case ${1:+there }$answer in
-      there* | works | certificate | 5??) ;;
+      there* | works | unstyled | certificate | 5??) ;;
       *) [ "$(found "$address" 127.0.0.1:)" != works ] || { [ "$answer" = incomplete ] && answer=hidden || answer=works; } ;;
     esac
     echo "$answer $address"
