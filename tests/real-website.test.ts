@@ -139,7 +139,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     await wall(`status_header( 403 ); die( 'Are you a person?' );`);
     expect(await run(updating)).toMatchObject({
       code: 0,
-      output: expect.stringMatching(/these pages could not be checked: 403 https:\S+ 403 https/),
+      output: expect.stringMatching(/these pages were not seen to work: 403 https:\S+ 403 https/),
     });
 
     // Programs are turned away, and what is new breaks off the articles alone, for visitors.

@@ -326,7 +326,7 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
 
     // An update that is brought back stays away, until somebody wants it after all.
     const [update = ''] = commandsOf('system-skills/brightfen-project/update.md');
-    expect(await done(website.run(update))).toContain('version 2.4.1, and the website works');
+    expect(await done(website.run(update))).toContain('simple-forms has version 2.4.1');
     const back = await run(bring, { ...part, reason: '"the form is empty"' });
     expect(back.output).toContain('plugin-simple-forms 2.4.1 is not installed again');
     expect(await done(website.run(update))).toContain('was put back (2.4.1: the form is empty)');
