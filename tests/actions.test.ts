@@ -373,6 +373,42 @@ test('an Action is stopped between two phases, too, while nobody works on it', a
   await button('Actions').last().click();
 });
 
+test('what is to be reviewed leads to the website that shows it', async () => {
+  const { database } = example.cloud;
+  const websites = await database.selectFrom('websites').select(['id', 'name', 'url']).execute();
+  const named = (name: string) => websites.find((site) => site.name === name);
+  const [live, staging] = [named('Harbor Bakery'), named('Bakery staging')];
+  const { id } = await database
+    .insertInto('tasks')
+    .values({
+      workspace_id: org,
+      site_id: live?.id ?? '',
+      ...{ title: 'Mend the menu', details: 'Soup.', priority: 'low', acceptance: '', risks: '' },
+      ...{ status: 'review_staging', origin: 'human', selection: JSON.stringify(null) },
+      source: JSON.stringify({ kind: 'conversation' }),
+      delivery: JSON.stringify({ mode: 'staging', stage: 'staging', targetSiteId: staging?.id }),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const shown = async () => {
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+    const link = page.getByText(/^Review on (staging|production): /).getByRole('link');
+    return [await link.textContent(), await link.getAttribute('href')];
+  };
+  await page.goto(`${example.cloud.origin}/#/actions?section=${id}`);
+  await button('Publish').waitFor();
+  expect(await shown()).toEqual([staging?.name, staging?.url]);
+  const status = 'ready_for_review';
+  await database
+    .updateTable('tasks')
+    .set({ status, delivery: null })
+    .where('id', '=', id)
+    .execute();
+  await expect.poll(shown).toEqual([live?.name, live?.url]);
+  await page.getByText('It is live already, so it can’t be declined.').waitFor();
+  await button('Actions').last().click();
+});
+
 test('a teammate is invited, given a website and taken out of the workspace', async () => {
   const teammate = await example.cloud.person('mika@example.com');
   const member = { workspace_id: org, user_id: teammate.user.id };

@@ -527,6 +527,8 @@ export default {
   liveRetry: 'If this work has caused it, “Retry task” mends it.',
   liveBackup: 'The backup from before it ({time}) lies on the computer {computer}: {folder}',
   liveVerified: 'This work is live on {website}, and has passed its checks.',
+  reviewLive:
+    'It is live already, so it can’t be declined. If it is not right, edit its details and approve it again.',
   liveNoBackup: 'No backup was made before this work.',
   declineLiveTitle: 'Decline “{title}”?',
   declineLiveText:

@@ -1,11 +1,16 @@
-import { IN_REVIEW, type Website, type WorkflowTask } from '../../shared/cloud/index.ts';
+import {
+  canDecline,
+  IN_REVIEW,
+  type Website,
+  type WorkflowTask,
+} from '../../shared/cloud/index.ts';
 import { useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 import { taskNames } from './task.ts';
 
 /** Where somebody looks at an Action's work before they decide about it, by a name that opens the website. */
 export function ReviewPlace({ task }: { task: WorkflowTask }) {
-  useT();
+  const t = useT();
   const { sites } = useWorkspace().data;
   if (!IN_REVIEW.includes(task.status) || task.error) return null;
   const website = reviewedOn(task, sites);
@@ -25,6 +30,7 @@ export function ReviewPlace({ task }: { task: WorkflowTask }) {
           </a>
         </>
       )}
+      {!canDecline(task) && <span className="block text-muted">{t('actions.reviewLive')}</span>}
     </p>
   );
 }
