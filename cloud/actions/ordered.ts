@@ -2,6 +2,7 @@ import { sql } from 'kysely';
 import type { ActionSource, ActionStatus } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
 import { demandDecided } from './approval.ts';
 import { beginsOnCopy } from './claimable.ts';
 import { queue } from './decisions.ts';
@@ -53,41 +54,31 @@ export async function assess(
 }
 
 /**
- * Has a skill carried out. Its Action says so, since an attempt does what its Action says and nothing else. One of the same
- * schedule that waits for an answer is done once more in place of another, which would ask the same.
+ * Has a skill carried out. Its Action says so, since an attempt does what its Action says and nothing else. While the
+ * schedule's last one waits for an answer, another would ask the same.
  */
 export async function carryOut(
   open: Database,
-  {
-    scheduleId,
-    dueAt,
-    occasion,
-    ...order
-  }: Order & Worker & { scheduleId: string; dueAt: Date; occasion: Occasion },
-): Promise<string | undefined> {
-  const sourcePaths = new Set<string>();
+  { scheduleId, occasion, ...order }: Order & Worker & { scheduleId: string; occasion: Occasion },
+): Promise<string> {
   const asking = await open
-    .updateTable('tasks')
-    .set({ source: JSON.stringify(order.source) })
-    .where('id', 'in', (run) =>
-      run.selectFrom('schedule_runs').select('task_id').where('schedule_id', '=', scheduleId),
-    )
-    .where('status', '=', 'waiting_for_user')
-    .where('waiting', '=', false)
-    .returning('id')
+    .selectFrom('schedule_runs')
+    .innerJoin('tasks', 'tasks.id', 'task_id')
+    .select('tasks.id')
+    .where('schedule_id', '=', scheduleId)
+    .where('tasks.status', '=', 'waiting_for_user')
     .executeTakeFirst();
-  if (asking) {
-    const again = { ...order, taskId: asking.id, dueAt, occasion, sourcePaths };
-    return (await repeat(open, again)) ? asking.id : undefined;
-  }
+  if (asking) throw unanswered();
   const task = await create(open, order, {
     details: `Carry out the skill “${order.title}” on this website: all that its procedure asks for, with the website’s own settings for it.`,
     acceptance: 'Everything that the procedure asks for is done, and its own checks pass.',
   });
-  await queue(open, task, order.userId, { kind: 'queued', note: occasion, sourcePaths });
+  await queue(open, task, order.userId, { kind: 'queued', note: occasion, sourcePaths: new Set() });
   await give(open, task.id, order);
   return task.id;
 }
+
+const unanswered = () => new Refusal(409, 'This run was left out: its Action waits for an answer.');
 
 interface Repetition extends Worker {
   taskId: string;
@@ -103,6 +94,7 @@ export async function repeat(
 ): Promise<boolean> {
   const task = await lockedTask(open, taskId);
   demandDecided(task, 'This run was left out: its Action was not approved.');
+  if (task.status === 'waiting_for_user') throw unanswered();
   if (task.waiting || (task.status === 'in_progress' && !task.error)) return false;
   const endedLater = await open
     .selectFrom('task_events')

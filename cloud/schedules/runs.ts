@@ -61,7 +61,7 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, occasion, 
   const order = { ...worker, workspaceId: workspace_id, siteId: site_id, title, source };
   return kind === 'skill'
     ? assess(open, order)
-    : carryOut(open, { ...order, scheduleId: schedule.id, dueAt, occasion });
+    : carryOut(open, { ...order, scheduleId: schedule.id, occasion });
 }
 
 /** Work is done in the name of whoever scheduled it, so it ends with their access to the website. */

@@ -189,16 +189,23 @@ test('a schedule says wherever it shows that its computer is away', async () => 
   expect(await obstacles()).toEqual(['away', 'away', 'away']);
 });
 
-test('a schedule’s run that waits for an answer is done again by the next one, which knows the question', async () => {
+test('what a schedule’s work has asked stands once, and the next run goes on after the answer', async () => {
   await save({ startAt: '2030-03-01T09:00:00Z' });
   await lookAt('2030-03-01T09:00:01Z');
   const { id = '', attempt = '' } = (await claim(owner, laptop)) ?? {};
-  const text = 'Which links may I remove?';
-  const report = { summary: 'I looked.', disposition: 'waiting_for_user', question: text };
+  const report = { summary: 'I looked.', disposition: 'waiting_for_user', question: 'Which ones?' };
   await owner.ask(attemptRequests.report, { org, task: id, body: { attempt, report } });
   await lookAt('2030-03-02T09:00:01Z');
-  expect(await tasks()).toHaveLength(1);
-  expect(await claim(owner, laptop)).toMatchObject({ id, question: { text } });
+  expect(await tasks()).toMatchObject([{ status: 'waiting_for_user', question: {} }]);
+  expect(await listed()).toMatchObject({
+    last_error: 'This run was left out: its Action waits for an answer.',
+  });
+  const answer = { action: 'retry' as const, revision: 1, answer: 'All.' };
+  await owner.ask(actionRequests.decide, { org, task: id, body: answer });
+  expect(await claim(owner, laptop)).toMatchObject({ id, question: { answer: 'All.' } });
+  await cloud.database.updateTable('tasks').set({ status: 'complete' }).execute();
+  await lookAt('2030-03-03T09:00:01Z');
+  expect(await tasks()).toHaveLength(2);
 });
 
 test('work that can’t be ordered is told, and its schedule goes on', async () => {

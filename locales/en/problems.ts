@@ -239,6 +239,7 @@ export default {
   agentFirst: 'Set up this agent and choose who runs it first.',
   runNotApproved: 'This run was left out: its Action was not approved.',
   runDisabled: 'This run was left out: its skill was disabled for this website.',
+  runUnanswered: 'This run was left out: its Action waits for an answer.',
   runUnderWay: 'This run was left out: its Action was still on its way.',
   runSiteDisabled: 'This run was left out: its website was disabled.',
   runRestored: 'This run was left out: the service was restored from a backup.',
