@@ -206,6 +206,41 @@ describe.skipIf(!process.env.DATABASE_URL)('at the same moment', () => {
       await regain();
     },
   );
+
+  test('nothing repeats for somebody who loses its website while they resume it', async () => {
+    const { database } = cloud;
+    const { id: schedule } = await database
+      .insertInto('schedules')
+      .values({
+        workspace_id: org,
+        site_id: live.id,
+        kind: 'saved',
+        task_id: task,
+        cadence: 'daily',
+        timezone: 'UTC',
+        starts_at: new Date(),
+        next_due: new Date(),
+        status: 'paused',
+        user_id: ben.user.id,
+        device_id: randomUUID(),
+        selection: JSON.stringify({ provider: 'codex', model: 'm' }),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    await sql`create function slowly() returns trigger language plpgsql
+      as $$ begin perform pg_sleep(1); return new; end $$`.execute(database);
+    await sql`create trigger slowly before update on schedules
+      for each row execute function slowly()`.execute(database);
+    const body = { action: 'resume', revision: 1, requestId: randomUUID() } as const;
+    const resumed = ben.send(scheduleRequests.act, { org, schedule, body });
+    await pause(400);
+    await moveAway();
+    expect(await resumed).toMatchObject({ status: 200 });
+    await sql`drop function slowly cascade`.execute(database);
+    const known = database.selectFrom('schedules').select('status').where('id', '=', schedule);
+    expect(await known.executeTakeFirst()).toEqual({ status: 'paused' });
+    await moveTo(live.hosting_id);
+  });
 });
 
 test.each(LOSSES)(
