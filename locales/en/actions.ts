@@ -593,6 +593,8 @@ export default {
   waitsOther: 'Waits for the computer {computer} of {person}.',
   waitsOtherUnknown: 'Waits until {person} opens Trellane on a computer.',
   runHere: 'Run on this computer',
+  agentRunHere:
+    'To have it run on another computer, choose that one in its settings, and enable the schedule again.',
   skillRunHere: 'To have it run on this computer, open its settings here and save them.',
   waitsUntilOpen: 'It waits until Trellane is open on {computer}.',
   waitsTakeOver: 'To have it done on yours, choose “Add to backlog”, then “Queue”.',

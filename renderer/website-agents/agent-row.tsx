@@ -50,6 +50,9 @@ export function AgentRow(props: AgentRowProps) {
         {connected && lacks && <p className="text-small text-warn">{t(lacks)}</p>}
         {connected && <RunsLive siteId={siteId} />}
         {connected?.enabled && !connected.missing_model && <Obstacle {...connected} />}
+        {connected?.enabled && connected.obstacle?.reason === 'away' && (
+          <p className="text-muted text-small">{t('actions.agentRunHere')}</p>
+        )}
         {instance && (
           <LastRun
             label={t('actions.ScheduledAgents72')}

@@ -1,7 +1,9 @@
 import type { AiSelection } from '../../shared/bridge/index.ts';
 import type { AgentCatalog, RunnerPolicy } from '../../shared/cloud/index.ts';
+import { useThisDevice } from '../cloud/index.ts';
 import { Button, Checkbox, Label, Section, SelectField, TextField } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
+import { useWorkspace } from '../window/index.ts';
 
 type Device = AgentCatalog['runnerDevices'][number];
 type Runner = RunnerPolicy['runners'][number];
@@ -24,6 +26,8 @@ type RunnerFieldsProps = {
 /** Whose computers do an agent's work, in the order in which they are tried. */
 export function RunnerFields({ policy, devices, selection, onChange }: RunnerFieldsProps) {
   const t = useT();
+  const { orgId } = useWorkspace();
+  const here = useThisDevice(orgId);
   const { runners, excludedUserIds } = policy;
   const used = new Set(runners.map(({ userId, deviceId }) => keyOf(userId, deviceId)));
   const allowed = devices.filter(({ user_id }) => !excludedUserIds.includes(user_id));
@@ -50,7 +54,16 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
         const key = keyOf(runner.userId, runner.deviceId);
         const options = allowed
           .filter((device) => deviceKey(device) === key || !used.has(deviceKey(device)))
-          .map((device) => ({ value: deviceKey(device), label: deviceLabel(device) }));
+          .map((device) => ({
+            value: deviceKey(device),
+            // A new computer often has the name of the old one.
+            label: [
+              deviceLabel(device),
+              device.device_id === here && t('actions.projectSchedules29'),
+            ]
+              .filter(Boolean)
+              .join(' · '),
+          }));
         if (!options.some(({ value }) => value === key))
           options.push({ value: key, label: t('actions.ScheduledAgents39') });
         return (
