@@ -56,6 +56,12 @@ async function addHosting(provider: string, name: string) {
   await page.getByRole('tab', { name: 'Connection', exact: true }).click();
 }
 
+/** The page that shows an account's token is closed once Trellane has it. */
+const expectClosed = (site: string) =>
+  expect
+    .poll(() => browser.context.pages().filter((tab) => tab.url().startsWith(site)).length)
+    .toBe(0);
+
 /** The next reply works on the server of the website that is selected. */
 async function expectCommandRuns(websiteName: string) {
   // Each message is one of a kind, so that no earlier one's reply is taken for its own.
@@ -78,6 +84,7 @@ test.skipIf(!hasSshServer)(
     await said('Authorize access in ADM Tools');
     await tab.getByRole('button', { name: 'Accept the terms' }).click();
     await said('Choose a website to continue.');
+    await expectClosed('https://adm.tools');
 
     await page.getByRole('tab', { name: 'Websites & domains' }).click();
     await button('Hosting account 4101').click();
@@ -138,6 +145,7 @@ test.skipIf(!hasSshServer)(
     await said('Cloudways is waiting for browser authentication.');
     await signIn(await browser.tabAt(/cloudways\.com\/login/));
     await button('Fern & Fox · fernandfox.example · Studio server').click();
+    await expectClosed('https://platform.cloudways.com');
     await said('Cloudways is connected. WordPress access is verified.');
     await expectRefusalShows('fernfox', 'Fern & Fox');
     const [token] = providers.cloudways.tokens();

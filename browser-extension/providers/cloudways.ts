@@ -120,8 +120,10 @@ export const cloudways: Provider = {
       await tab.act('press', next);
       return undefined;
     },
-    'cloudways-token': async (tab) => ({
-      envelope: await seal(await tab.act('read', token), tab.begun.handoff),
-    }),
+    async 'cloudways-token'(tab) {
+      const envelope = await seal(await tab.act('read', token), tab.begun.handoff);
+      await tab.close();
+      return { envelope };
+    },
   },
 };
