@@ -22,7 +22,7 @@ import { isObject } from '../shared/parsed.ts';
 const anything: never = new Proxy(() => anything, { get: () => anything }) as never;
 
 const nobody = {
-  ...{ api: anything, signal: anything },
+  ...{ api: anything, signal: anything, permits: anything },
   ...{ orgId: '', chatId: '', userId: '', incidentId: '' },
 };
 

@@ -5,10 +5,12 @@ import {
   reading,
   type SiteConnectorEntry,
 } from '../../../../shared/cloud/index.ts';
+import { SafeToolError } from '../../../base/errors/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import { connectorPackage } from '../../../context/runtime-content/index.ts';
 import type { ToolGroup } from '../../tool-group/index.ts';
 import type { AgentToolOptions } from '../options.ts';
+import { demandPermission } from '../with-permission.ts';
 import { connectorGroup, connectorTool } from './group.ts';
 import { proposalsOf } from './proposals.ts';
 import { failure, isRefusalCode, Refusal } from './refusals.ts';
@@ -16,7 +18,7 @@ import { failure, isRefusalCode, Refusal } from './refusals.ts';
 interface WebsiteToolOptions
   extends Pick<
     AgentToolOptions,
-    'api' | 'orgId' | 'chatId' | 'siteId' | 'userId' | 'incidentId' | 'signal'
+    'api' | 'orgId' | 'chatId' | 'siteId' | 'userId' | 'incidentId' | 'signal' | 'permits'
   > {
   now?: () => number;
 }
@@ -151,6 +153,11 @@ export function siteConnectorTools(options: WebsiteToolOptions): ToolGroup {
   async function confirm(proposalId: string) {
     const proposal = proposals.confirmed(proposalId);
     const { siteId: site, revision, accountId, resourceId, notes } = proposal;
+    if (!siteId) {
+      const { provider, accountLabel, resourceName } = proposal;
+      const choice = [provider, accountLabel, resourceName].filter(Boolean).join(' · ');
+      await demandPermission(options, { workspaceId: org, siteId: site }, choice);
+    }
     const body = { revision, requestId: proposal.id, accountId, resourceId, notes };
     const { binding } = await ask(api, reading(connectorRequests.saveSettings, savedChoice), {
       org,
@@ -225,7 +232,7 @@ export function siteConnectorTools(options: WebsiteToolOptions): ToolGroup {
     ],
     (error) => {
       signal.throwIfAborted();
-      return failure(codeOf(error));
+      return error instanceof SafeToolError ? { error: error.message } : failure(codeOf(error));
     },
   );
 }
