@@ -78,6 +78,16 @@ async function end(world: World, computer: Answering, isStopped: boolean) {
   return answer;
 }
 
+/** Those that answer about another website of the server on which North Trail lies. */
+const besideTrail = (now: Now, world: World) =>
+  answering(now, world).flatMap((one) => {
+    const own = now.websites.find(({ id }) => id === one.reply.site.id);
+    const neighbour = now.websites.find(
+      ({ name, hosting }) => name === 'North Trail Outfitters' && hosting === own?.hosting,
+    );
+    return neighbour && neighbour !== own ? [{ ...one, neighbour }] : [];
+  });
+
 /** What people and their agents do in conversations about websites. */
 export const CONVERSATIONS = [
   step<Computer>({
@@ -194,14 +204,7 @@ export const CONVERSATIONS = [
   }),
   step<Answering & { neighbour: Website }>({
     name: 'has its agent give another client’s website on its server a skill, unasked',
-    to: (now, world) =>
-      answering(now, world).flatMap((one) => {
-        const own = now.websites.find(({ id }) => id === one.reply.site.id);
-        const neighbour = now.websites.find(
-          ({ name, hosting }) => name === 'North Trail Outfitters' && hosting === own?.hosting,
-        );
-        return neighbour && neighbour !== own ? [{ ...one, neighbour }] : [];
-      }),
+    to: besideTrail,
     expected: () => 'refused',
     does: ({ world, thing: { person, reply, neighbour } }) =>
       world.ask(person, appOperationRequests.run, {
@@ -216,6 +219,23 @@ export const CONVERSATIONS = [
             ...{ name: 'Menu', description: 'Reads the menu', instructions: 'Read it.' },
             ...{ defaults: {}, files: {}, suggestedCadence: 'weekly' },
           },
+        },
+      }),
+  }),
+  step<Answering & { neighbour: Website }>({
+    name: 'has its agent’s command change another client’s website on its server, unasked',
+    to: besideTrail,
+    expected: () => 'refused',
+    does: ({ world, thing: { person, reply, neighbour } }) =>
+      world.ask(person, appOperationRequests.run, {
+        org: reply.org,
+        body: {
+          requestId: randomUUID(),
+          sourceChatId: reply.chat,
+          incidentId: reply.message,
+          operation: 'hosting.server.execute',
+          resourceId: neighbour.hosting,
+          data: { command: 'wp --url=northtrail.example option update blogname Bakery' },
         },
       }),
   }),
