@@ -58,6 +58,8 @@ test('a terminal opens in the website’s folder, and a reload finds it as it wa
   await says('# Trellane website terminal');
   await says('# Website context entry point');
   await says('# Saved website SSH');
+  const heard = terminal().locator('[aria-live]').filter({ hasText: '# Saved website SSH' });
+  await heard.waitFor({ state: 'attached' });
   const shell = await shellNumber();
 
   await page.reload();
