@@ -41,7 +41,7 @@ async function startRun(store: Store, read: Row<'schedules'>, now: Date) {
       .skipLocked()
       .executeTakeFirst();
     if (!schedule?.next_due) return;
-    const failure = (await isWaiting(open, id))
+    const failure = (await isWaiting(open, schedule))
       ? null
       : paths instanceof Refusal
         ? paths.message
@@ -64,17 +64,20 @@ async function begin(
     throw new Refusal(409, 'This run was left out: its Action was still on its way.');
 }
 
-/** Its computer has not been on since the run before. */
-async function isWaiting(open: Database, scheduleId: string) {
+/**
+ * The computer has not been on since the run before, or that one waits for an answer, as its schedule says. A look at the
+ * website begins all the same: the next one takes along what was asked.
+ */
+async function isWaiting(open: Database, { id, kind }: Row<'schedules'>) {
   const run = await open
     .selectFrom('schedule_runs')
     .innerJoin('tasks', 'tasks.id', 'task_id')
-    .select('waiting')
-    .where('schedule_id', '=', scheduleId)
+    .select(['waiting', 'tasks.status'])
+    .where('schedule_id', '=', id)
     .orderBy('due_at', 'desc')
     .limit(1)
     .executeTakeFirst();
-  return run?.waiting ?? false;
+  return run?.waiting || (kind === 'saved' && run?.status === 'waiting_for_user');
 }
 
 /** What can't be ordered is told beside the schedule. Anything else is a fault of the service. */

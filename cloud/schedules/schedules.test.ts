@@ -197,8 +197,12 @@ test('what a schedule’s work has asked stands once, and the next run goes on a
   await owner.ask(attemptRequests.report, { org, task: id, body: { attempt, report } });
   await lookAt('2030-03-02T09:00:01Z');
   expect(await tasks()).toMatchObject([{ status: 'waiting_for_user', question: {} }]);
-  expect(await listed()).toMatchObject({
-    last_error: 'This run was left out: its Action waits for an answer.',
+  const { last_run, last_error, revision = 0, id: schedule = '' } = (await listed()) ?? {};
+  expect([last_run?.status, last_error]).toEqual(['waiting_for_user', null]);
+  const now = { action: 'run' as const, revision, requestId: randomUUID() };
+  expect(await owner.send(scheduleRequests.act, { org, schedule, body: now })).toMatchObject({
+    status: 409,
+    error: 'This run was left out: its Action waits for an answer.',
   });
   const answer = { action: 'retry' as const, revision: 1, answer: 'All.' };
   await owner.ask(actionRequests.decide, { org, task: id, body: answer });
