@@ -31,19 +31,25 @@ export async function workOnAction(
     turn.say(`${said ? '' : '> '}${piece.replaceAll('\n', '\n> ')}`);
     said += piece;
   };
+  const answerTo = (question: unknown) =>
+    action.answered.find((one) => question && one.question.startsWith(String(question)));
+  const ask: Turn['ask'] = async (question, answers) => {
+    const known = answerTo(question);
+    return known ? known.answer : turn.ask(question, answers);
+  };
   const reviewed = action.phase === 'execute' ? await reviewedIn(turn.folder) : undefined;
   let report: string | undefined;
   let isUndelivered = false;
   for (const instruction of instructionsOf(message)) {
     const { word, rest } = instruction;
     if (word === 'limit') return 'usage-limit';
-    if (word === 'report') report = rest;
+    if (word === 'report') report = answerTo(Object(parsedJson(rest)).question) ? report : rest;
     else if (word === 'deploy') {
       if (!reviewed) continue;
       const output = await deploy(turn, reviewed, rest);
       isUndelivered ||= output !== DONE;
       say(deliveryNote(reviewed, output));
-    } else if (word !== 'edit' || !reviewed) await follow({ ...turn, say }, instruction);
+    } else if (word !== 'edit' || !reviewed) await follow({ ...turn, say, ask }, instruction);
   }
   // What runs on the website needs no preparation of its source.
   const isLater = action.phase === 'prepare' && commandsIn(message).length > 0;

@@ -27,12 +27,25 @@ const actionRecord = z.looseObject({
     acceptance: z.string(),
     phase: z.enum(['generate', 'prepare', 'execute', 'qa']),
     source: z.looseObject({ instance: z.looseObject({ extraContext: z.string() }).optional() }),
+    /** What an earlier attempt has asked. */
+    question: z.looseObject({ text: z.string(), answer: z.string().optional() }).optional(),
   }),
+  /** Of the same schedule's looks. One without an answer was declined. */
+  recovery: z
+    .looseObject({
+      answeredBefore: z
+        .array(z.looseObject({ question: z.string(), answer: z.string().optional() }))
+        .optional(),
+    })
+    .nullish(),
   output: z.string(),
   followUps: z.array(z.looseObject({ text: z.string() })),
   previousReport: z.unknown().optional(),
 });
-export type Action = z.infer<typeof actionRecord>['task'];
+export type Action = z.infer<typeof actionRecord>['task'] & {
+  /** What people need not be asked again. */
+  answered: { question: string; answer?: string | undefined }[];
+};
 
 interface Prompt {
   message: string;
@@ -45,7 +58,15 @@ interface Prompt {
 /** The app sends its prompts as JSON that holds the conversation; anything else is the message itself. */
 export function readPrompt(prompt: string): Prompt {
   const action = actionRecord.safeParse(parsedJson(prompt)).data;
-  if (action) return { message: orderOf(action), action: action.task };
+  if (action) {
+    const { task, recovery } = action;
+    const { text: question = '', answer } = task.question ?? {};
+    const answered = [
+      ...(recovery?.answeredBefore ?? []),
+      ...(answer ? [{ question, answer }] : []),
+    ];
+    return { message: orderOf(action), action: { ...task, answered } };
+  }
   const parsed = record.safeParse(parsedJson(prompt)).data;
   if (!parsed) return { message: prompt };
   const { conversation = [], admittedActions, website, location } = parsed;
@@ -72,6 +93,6 @@ function orderOf({ task, followUps, previousReport }: z.infer<typeof actionRecor
     execute: task.details,
     qa: task.acceptance,
   };
-  const order = orders[task.phase];
-  return [...(previousReport ? [] : [order]), ...followUps.map(({ text }) => text)].join('\n');
+  const order = [orders[task.phase], task.question?.answer ?? ''];
+  return [...(previousReport ? [] : order), ...followUps.map(({ text }) => text)].join('\n');
 }
