@@ -309,8 +309,15 @@ CREATE EVENT tidy ON SCHEDULE EVERY 1 DAY DO DELETE FROM wp_options WHERE option
     const plugin = 'contents/plugins/simple-forms';
     await done(website.run(`rm -r ../${plugin}; echo new > sale.php; chmod 600 index.php`));
     await done(website.run('echo "<?php // half done" > wp-login.php; rm wp-cron.php'));
+    await wp('post create --post_title=Croissants --post_status=publish');
+    await wp(
+      'db query',
+      "INSERT INTO wp_comments (comment_author, comment_content, comment_date_gmt) VALUES ('June', 'Thank you', UTC_TIMESTAMP())",
+    );
     const { output } = await run(compare);
     expect(output).toContain('then: ./wp-cron.php');
+    expect(output).toMatch(/^now: {2}post \d+ “Croissants”\nnow: {2}comment \d+ of June\n/m);
+    expect(output).toMatch(/^Written to since then: .*wp_comments.*wp_posts/m);
     expect(output).toContain('now:  ./sale.php');
     expect(output).toContain('then: ./wp-content/plugins/simple-forms/simple-forms.php');
     expect(output).not.toContain('opening-hours');

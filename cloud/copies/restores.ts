@@ -32,7 +32,11 @@ export async function lastRestore(
     .limit(1)
     .executeTakeFirst();
   if (!last) return null;
-  const known = { chatId: last.chat_id, at: last.begun_at.toISOString() };
+  const known = {
+    chatId: last.chat_id,
+    at: last.begun_at.toISOString(),
+    isUntold: last.exit_code !== 0,
+  };
   if (!last.ended_at) return { ...known, state: last.putting_back ? 'puttingBack' : 'running' };
   const told = (state: 'back' | 'before') =>
     isOldNews(database, last).then((isOld) => (isOld ? null : { ...known, state }));

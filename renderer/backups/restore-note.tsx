@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { copyRequests } from '../../shared/cloud/index.ts';
 import { ask, useRemote } from '../cloud/index.ts';
 import { Alert, AlertDescription, Button, Failure } from '../kit/index.ts';
@@ -24,17 +24,19 @@ interface RestoreNoteProps {
 }
 
 /**
- * How a website stands that this conversation was bringing back from its backup when its reply ended early. One that is
- * closed since then is so in all of its conversations, until it has been put back.
+ * How a website stands that this conversation was bringing back from its backup, when that or its reply ended early. One
+ * that is closed since then is so in all of its conversations, until it has been put back.
  */
 export function RestoreNote({ orgId, site, chatId, isCutOff }: RestoreNoteProps) {
   const t = useT();
   const place = { org: orgId, site: site.id };
   const { value, reload } = useRemote(copyRequests.lastRestore, place);
   const { isBusy, failure, operate } = useOperation();
+  const [isOpened, setOpened] = useState(false);
   const isClosed = value?.last?.state === 'closed';
   const isPuttingBack = value?.last?.state === 'puttingBack';
-  const concernsAll = isClosed || isPuttingBack;
+  // Whoever has pressed the button reads how it went.
+  const concernsAll = isClosed || isPuttingBack || isOpened;
   const last = concernsAll || value?.last?.chatId === chatId ? value?.last : undefined;
   const isUnderWay = isPuttingBack || last?.state === 'running';
   useEffect(() => {
@@ -42,11 +44,12 @@ export function RestoreNote({ orgId, site, chatId, isCutOff }: RestoreNoteProps)
     const looking = setInterval(reload, LOOK_EVERY);
     return () => clearInterval(looking);
   }, [isUnderWay, reload]);
-  if (!last || (!concernsAll && !isCutOff)) return null;
+  if (!last || !(concernsAll || isCutOff || last.isUntold)) return null;
 
   const putBack = () =>
     operate(async () => {
       await ask(copyRequests.putBack, place);
+      setOpened(true);
       await reload();
     });
   return (

@@ -156,6 +156,8 @@ const restore = z.object({
   /** The conversation in which that was done. */
   chatId: id.nullable(),
   at: time,
+  /** Nobody was told there that all of it is back. */
+  isUntold: z.boolean(),
 });
 export type Restore = z.infer<typeof restore>;
 
