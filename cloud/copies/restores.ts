@@ -13,7 +13,7 @@ type Parts = Pick<Services, 'database' | 'servers'>;
 const lookFor = (command: string) => `kept=$(cat ~/trellane-restore/under-way 2>/dev/null) &&
 [ "$(cat ~/trellane-restore/"$kept"/website)" = "$(pwd -P)" ] &&
 { flock -n ~/trellane-restore/lock true && echo closed || echo puttingBack; }
-grep -qsxF ${command} ~/trellane-restore/replaced-*/done && echo back`;
+if grep -qsxF ${command} ~/trellane-restore/replaced-*/done; then echo back; elif [ -f .maintenance ]; then echo shut; fi`;
 
 /** How the website's last restore stands, as long as that is news; nothing where there was none. */
 export async function lastRestore(
@@ -38,7 +38,7 @@ export async function lastRestore(
     isUntold: last.exit_code !== 0,
   };
   if (!last.ended_at) return { ...known, state: last.putting_back ? 'puttingBack' : 'running' };
-  const told = (state: 'back' | 'before') =>
+  const told = (state: 'back' | 'before' | 'shut') =>
     isOldNews(database, last).then((isOld) => (isOld ? null : { ...known, state }));
   if (last.exit_code === 0) return told('back');
   const server = await place();
@@ -50,7 +50,7 @@ export async function lastRestore(
   if (exitCode === null) throw new Refusal(409, 'The website’s server does not answer.');
   for (const state of ['closed', 'puttingBack'] as const)
     if (stdout.includes(state)) return { ...known, state };
-  return told(stdout.includes('back') ? 'back' : 'before');
+  return told((['back', 'shut'] as const).find((state) => stdout.includes(state)) ?? 'before');
 }
 
 /** The person has written in its conversation since. */

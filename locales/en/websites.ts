@@ -723,6 +723,8 @@ export default {
   restorePuttingBack: 'Putting {website} back as it was …',
   restoreBack: '{website} is open, and what was to come back from the backup is there.',
   restoreBefore: '{website} is open, as it was before. Nothing of the backup was brought back.',
+  restoreShut:
+    '{website} is as it was before, and still closed by its file .maintenance. Nothing of the backup was brought back.',
   restoreClosed: '{website} is closed for visitors: only a part of its backup came back.',
   restorePutBack: 'Open it as it was before',
 } as const;

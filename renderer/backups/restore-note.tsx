@@ -12,6 +12,7 @@ const SENTENCES = {
   puttingBack: 'websites.restorePuttingBack',
   back: 'websites.restoreBack',
   before: 'websites.restoreBefore',
+  shut: 'websites.restoreShut',
   closed: 'websites.restoreClosed',
 } as const;
 

@@ -151,8 +151,11 @@ export type CopyAction = z.infer<typeof copyAction>;
 
 /** A website that was brought back from its backup, or was to be. */
 const restore = z.object({
-  /** It is as the backup has it, as it was before, or closed since only a part of it is back. */
-  state: z.enum(['running', 'puttingBack', 'back', 'before', 'closed']),
+  /**
+   * It is as the backup has it, or as it was before, which may have been closed already ("shut"). It is "closed" when only a
+   * part of it is back.
+   */
+  state: z.enum(['running', 'puttingBack', 'back', 'before', 'shut', 'closed']),
   /** The conversation in which that was done. */
   chatId: id.nullable(),
   at: time,

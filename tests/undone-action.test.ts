@@ -1,0 +1,94 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { REAL_WEBSITE } from '../shared/example-websites.ts';
+import { installedWordPress } from '../stand-ins/website-server/index.ts';
+import { placeAiTools } from './support/ai-tools.ts';
+import { startedOnce } from './support/app.ts';
+import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
+import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
+
+const files = installedWordPress(resolve());
+const localApp = join(mkdtempSync(join(tmpdir(), 'local-')), 'Local.app');
+
+describe.skipIf(!files || !hasSshServer)('an Action that a person undoes', () => {
+  let started: Awaited<ReturnType<typeof startSignedIn>>;
+  let example: Awaited<ReturnType<typeof serveExampleWebsites>>;
+  beforeAll(async () => {
+    execFileSync(process.execPath, ['scripts/local-app.mjs', localApp]);
+    started = await startSignedIn({
+      ...startedOnce,
+      TRELLANE_AI_TOOLS: placeAiTools().folder,
+      TRELLANE_LOCAL_APP: localApp,
+      TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),
+    });
+    example = await serveExampleWebsites(started.cloud);
+    if (!files || !(await example.startRealWebsite(files))) throw new Error('No real website.');
+    await connectAiTool(started.app.page, 'Claude');
+  });
+  afterAll(async () => {
+    await started?.stop();
+    await example?.close();
+  });
+
+  /** Ends all that brings the website back, as a restart of its server does. */
+  function cutOff() {
+    for (const id of readdirSync('/proc').filter((name) => /^\d+$/.test(name)))
+      try {
+        const values = readFileSync(`/proc/${id}/environ`, 'utf8').split('\0');
+        if (values.includes(`HOME=${example.home}`) && values.includes('undo='))
+          process.kill(Number(id), 'SIGKILL');
+      } catch {
+        // It has ended by itself.
+      }
+  }
+
+  test('leaves the website open, also where its server was cut off, and is gone in the end', async () => {
+    const { page } = started.app;
+    const button = (name: string) => page.getByRole('button', { name, exact: true });
+    const patience = { timeout: 240_000 };
+    const title = 'Update the plugin Simple Forms';
+    const website = join(example.home, 'harborbakery.example/public_html');
+    const version = () =>
+      /^Version: (.*)$/m.exec(
+        readFileSync(join(website, 'wp-content/plugins/simple-forms/simple-forms.php'), 'utf8'),
+      )?.[1];
+    const isClosed = () => existsSync(join(website, '.maintenance'));
+    const visitors = async () => (await fetch(example.addressOf(REAL_WEBSITE))).status;
+    async function undo() {
+      await button('Actions').first().click();
+      if (!(await button('Undo with the backup').count())) await button(title).first().click();
+      await button('Undo with the backup').dblclick(patience);
+      await page.getByText('The whole website', { exact: true }).click(patience);
+      await button('Continue').click();
+    }
+
+    const former = version();
+    await button('Actions').first().click();
+    await page
+      .locator('li')
+      .filter({ hasText: title })
+      .getByText('Approve', { exact: true })
+      .click();
+    await expect.poll(version, patience).not.toBe(former);
+    writeFileSync(join(website, 'later.txt'), 'written since');
+
+    await undo();
+    await page.getByText('now:  ./later.txt').waitFor();
+    await expect.poll(isClosed, { ...patience, interval: 20 }).toBe(true);
+    cutOff();
+    expect(await visitors()).toBe(503);
+    await button('Open it as it was before').dblclick(patience);
+    await page.getByText('Harbor Bakery is open, as it was before.').waitFor(patience);
+    expect(await visitors()).toBe(200);
+    expect(version()).not.toBe(former);
+    expect(existsSync(join(website, 'later.txt'))).toBe(true);
+
+    await undo();
+    await page.getByText(/is as it was\. For 30 days/).waitFor(patience);
+    expect(await visitors()).toBe(200);
+    expect(version()).toBe(former);
+  }, 600_000);
+});
