@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { get } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -56,7 +57,14 @@ describe.skipIf(!files || !hasSshServer)('an Action that a person undoes', () =>
         readFileSync(join(website, 'wp-content/plugins/simple-forms/simple-forms.php'), 'utf8'),
       )?.[1];
     const isClosed = () => existsSync(join(website, '.maintenance'));
-    const visitors = async () => (await fetch(example.addressOf(REAL_WEBSITE))).status;
+    const visitors = () =>
+      new Promise((seen) => {
+        const { host, port } = new URL(example.addressOf(REAL_WEBSITE));
+        get({ host: '127.0.0.1', port, headers: { host } }, (page) => {
+          page.resume();
+          seen(page.statusCode);
+        });
+      });
     async function undo() {
       await button('Actions').first().click();
       if (!(await button('Undo with the backup').count())) await button(title).first().click();
