@@ -33,7 +33,7 @@ import { Beforehand } from './beforehand.tsx';
 import { type Decision, sendDecision } from './decision.ts';
 import { LiveWork } from './live-work.tsx';
 import { ReviewPlace } from './review-place.tsx';
-import { assigned, editableTask, isHuman, isYetToBegin, nextAction } from './task.ts';
+import { assigned, editableTask, isHuman, isYetToBegin, nextAction, titleOf } from './task.ts';
 import { TaskDetails } from './task-details.tsx';
 import { TaskHistory } from './task-history.tsx';
 import { TaskParameters } from './task-parameters.tsx';
@@ -162,7 +162,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 className="task-title"
                 aria-label={text('actions.TaskPageTaskName')}
                 readOnly={isLocked || !editableTask(task)}
-                value={(draft ?? task).title}
+                value={draft?.title ?? titleOf(task)}
                 onChange={(event) =>
                   written.edit({ title: event.target.value.replaceAll('\n', ' ') })
                 }

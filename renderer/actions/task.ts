@@ -31,6 +31,10 @@ export const editableTask = ({
     status === 'ready_for_review' ||
     (status === 'in_progress' && Boolean(error)));
 
+/** A look at a website has the name of its agent or skill, which has one in each language. */
+export const titleOf = ({ phase, title }: Pick<WorkflowTask, 'phase' | 'title'>) =>
+  phase === 'generate' ? ownedCopy(title) : title;
+
 /** Who began it, as people read it. */
 export const isHuman = ({ origin, source }: Pick<WorkflowTask, 'origin' | 'source'>) =>
   origin === 'human' || source.kind === 'conversation';

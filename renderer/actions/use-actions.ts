@@ -8,7 +8,7 @@ import {
   type ListedAction,
 } from '../../shared/cloud/index.ts';
 import { asActionsChange, ask, type Continued, useRemote } from '../cloud/index.ts';
-import { awaitsPerson, type Filter, orderedActions } from './task.ts';
+import { awaitsPerson, type Filter, orderedActions, titleOf } from './task.ts';
 
 type Answer = AnswerOf<typeof actionRequests.list>;
 
@@ -71,7 +71,9 @@ export function useActions(orgId: string, siteId: string | undefined, filter: Fi
     }));
   }
 
-  const tasks = joined(page?.tasks ?? [], value?.tasks ?? []);
+  const tasks = joined(page?.tasks ?? [], value?.tasks ?? []).map((task) =>
+    task.phase === 'generate' ? { ...task, title: titleOf(task) } : task,
+  );
   const counts: Partial<Record<ActionStatus, number>> = value?.recent?.counts ?? {};
   return {
     isKnown: value !== undefined,
