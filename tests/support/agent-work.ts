@@ -156,7 +156,8 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     },
   );
 
-  test.skipIf(!hasSshServer)(
+  // Codex itself asks about each command first.
+  test.skipIf(!hasSshServer || connection !== 'Claude')(
     'whoever lets a command into another website of the server has read whose that is, and is asked once',
     async () => {
       const { page } = started.app;
