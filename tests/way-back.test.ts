@@ -431,7 +431,13 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
       expect((await cut).code).not.toBe(0);
       expect(isClosed()).toBe(name === 'KILL');
       expect(await state()).toBe(name === 'KILL' ? 'closed' : 'before');
-      if (name === 'KILL') await website.person.ask(copyRequests.putBack, place);
+      if (name === 'KILL') {
+        // Somebody else has begun to put it back.
+        const puttingBack = website.run('flock ~/trellane-restore/putting-back sleep 5');
+        await expect.poll(state, { timeout: 4000 }).toBe('puttingBack');
+        await puttingBack;
+        await website.person.ask(copyRequests.putBack, place);
+      }
       expect(await state()).toBe('before');
       expect(isClosed()).toBe(false);
       expect(await all()).toEqual(before);

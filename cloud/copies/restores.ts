@@ -12,7 +12,7 @@ type Parts = Pick<Services, 'database' | 'servers'>;
  */
 const lookFor = (command: string) => `kept=$(cat ~/trellane-restore/under-way 2>/dev/null) &&
 [ "$(cat ~/trellane-restore/"$kept"/website)" = "$(pwd -P)" ] &&
-{ flock -n ~/trellane-restore/lock true && echo closed || echo puttingBack; }
+{ flock -n ~/trellane-restore/putting-back true && echo closed || echo puttingBack; }
 if grep -qsxF ${command} ~/trellane-restore/replaced-*/done; then echo back; elif [ -f .maintenance ]; then echo shut; fi`;
 
 /** How the website's last restore stands, as long as that is news; nothing where there was none. */
@@ -69,7 +69,7 @@ const isOldNews = async (
 
 /** It goes on by itself where it takes longer than anybody waits for an answer. */
 const PUT_BACK = `cd ~/trellane-restore || exit
-bash put-back </dev/null >put-back.log 2>&1 &
+flock putting-back bash put-back </dev/null >put-back.log 2>&1 &
 for second in $(seq 45); do
   kill -0 $! 2>/dev/null || { wait $! && exit; cat put-back.log >&2; exit 1; }
   sleep 1
