@@ -107,6 +107,17 @@ export const WEBSITES = [
       return world.ask(person, deliverySetupRequests.change, { org, site: site.id, body });
     },
   }),
+  step<Setup>({
+    name: 'goes on at their last computer with the other route for',
+    often: 0.5,
+    to: ({ setups }) => setups,
+    does: ({ world, person, thing: { org, site, id, revision } }) => {
+      const { deviceId = randomUUID(), startId } =
+        world.computers.findLast((one) => one.person === person) ?? {};
+      const body = { action: 'takeOver' as const, id, deviceId, startId, revision };
+      return world.ask(person, deliverySetupRequests.change, { org, site: site.id, body });
+    },
+  }),
   ...ROUTES.map(({ mode, name, often }) =>
     step({
       name,
