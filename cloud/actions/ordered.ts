@@ -67,6 +67,7 @@ export async function carryOut(
     .select('tasks.id')
     .where('schedule_id', '=', scheduleId)
     .where('tasks.status', '=', 'waiting_for_user')
+    .where('question', 'is not', null)
     .executeTakeFirst();
   if (asking) throw unanswered();
   const task = await create(open, order, {
@@ -94,7 +95,7 @@ export async function repeat(
 ): Promise<boolean> {
   const task = await lockedTask(open, taskId);
   demandDecided(task, 'This run was left out: its Action was not approved.');
-  if (task.status === 'waiting_for_user') throw unanswered();
+  if (task.status === 'waiting_for_user' && task.question) throw unanswered();
   if (task.waiting || (task.status === 'in_progress' && !task.error)) return false;
   const endedLater = await open
     .selectFrom('task_events')

@@ -72,12 +72,13 @@ async function isWaiting(open: Database, { id, kind }: Row<'schedules'>) {
   const run = await open
     .selectFrom('schedule_runs')
     .innerJoin('tasks', 'tasks.id', 'task_id')
-    .select(['waiting', 'tasks.status'])
+    .select(['waiting', 'tasks.status', 'question'])
     .where('schedule_id', '=', id)
     .orderBy('due_at', 'desc')
     .limit(1)
     .executeTakeFirst();
-  return run?.waiting || (kind === 'saved' && run?.status === 'waiting_for_user');
+  const isAsking = run?.status === 'waiting_for_user' && run.question !== null;
+  return run?.waiting || (kind === 'saved' && isAsking);
 }
 
 /** What can't be ordered is told beside the schedule. Anything else is a fault of the service. */
