@@ -105,7 +105,7 @@ test('what a check has seen on a former server says nothing of the one that has 
     fingerprint: 'SHA256:one',
   };
   const former = { ...seen, method: 'trellane-key', verifiedAt: new Date().toISOString() };
-  const end = async (changes: object) => {
+  const end = async (changes: object, problem?: string) => {
     const connection = JSON.stringify({ ssh: { ...former, ...changes } });
     const hosting = database.updateTable('hostings').where('id', '=', site.hosting_id);
     await hosting.set({ connection }).execute();
@@ -114,12 +114,15 @@ test('what a check has seen on a former server says nothing of the one that has 
     const found = { wordpress: '6.8', wpCli: '2.12', home: site.url };
     const verified = installed(found, { sitePath: '/srv/trail', phpBinary: 'php' }, checked);
     const by = { ...seen, secret: { privateKey: '' }, savedAt };
-    return endCheck(database, checked, { verified }, by);
+    return endCheck(database, checked, problem ? { problem } : { verified }, by);
   };
   const elsewhere = [{ fingerprint: 'SHA256:other' }, { username: 'other' }, { verifiedAt: null }];
   for (const changes of elsewhere)
     await expect(end(changes)).rejects.toThrow('This access was changed elsewhere.');
   expect(await end({ hostname: 'new-address.example' })).toEqual({ ok: true });
+  // That the server has refused the access is told as that, though nothing works by it any more.
+  const refused = 'The server did not accept the key.';
+  expect(await end({ verifiedAt: null }, refused)).toEqual({ ok: false, error: refused });
 });
 
 test('a SiteGround server that does not answer is told as that', async () => {

@@ -82,7 +82,8 @@ export async function endCheck(
   by?: SavedSignIn,
 ): Promise<StepOutcome> {
   const isSaved = await transaction(database, async (open) => {
-    if (by) await demandSameAccess(open, by);
+    // A server that has just refused the access has seen no website.
+    if (by && ('verified' in outcome || outcome.otherAddress)) await demandSameAccess(open, by);
     await demandUnmoved(open, site);
     return saveOutcome(open, site.id, outcome);
   });
