@@ -141,7 +141,7 @@ describe('the documents for agents', () => {
   test('link only to documents that are installed with them', () => {
     const template = `${bundle.template.root}/`;
     const broken = documents.flatMap(({ path, text }) =>
-      [...text.matchAll(/\]\(([^)#]*)[^)]*\)/g)].flatMap(([, target = '']) => {
+      [...prose(text).matchAll(/\]\(([^)#]*)[^)]*\)/g)].flatMap(([, target = '']) => {
         if (!target || /^[a-z][a-z0-9+.-]*:/i.test(target)) return [];
         const resolved = posix.join(posix.dirname(path), target);
         // A template document also stands in a website's own folder, without the rest of the core.
