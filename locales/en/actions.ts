@@ -529,7 +529,7 @@ export default {
   liveVerified: 'This work is live on {website}, and has passed its checks.',
   reviewLive:
     'It is live already, so it can’t be declined. If it is not right, edit its details and approve it again.',
-  liveNoBackup: 'No backup was made before this work.',
+  liveNoBackup: 'No backup of the whole website was made before this work.',
   declineLiveTitle: 'Decline “{title}”?',
   declineLiveText:
     'A part of this work is live. Once it is declined, the backup from before it may be removed to make room for others. Undo the work first if it is not to stay.',

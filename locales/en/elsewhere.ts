@@ -19,6 +19,7 @@ export default {
     'Manage your websites and team access. Open Trellane on your computer to work with AI.',
   AccountHomeWorkInTheMacApp: 'Work in the Windows app',
   AccountHomeDownloadTrellaneForMac: 'Download Trellane for Windows',
+  continueInApp: 'Continue in Trellane to connect your AI, GitHub and your website.',
   AuthPageCreateATrellaneAccountOrSign:
     'Create a Trellane account or sign in to your existing account in your browser to connect this computer.',
   AuthPageYouReSignedInOpenTrellane:

@@ -21,6 +21,7 @@ export default {
     'Керуйте сайтами й доступом команди. Щоб працювати з ШІ, відкрийте Trellane на своєму комп’ютері.',
   AccountHomeWorkInTheMacApp: 'Працюйте в застосунку для Windows',
   AccountHomeDownloadTrellaneForMac: 'Завантажити Trellane для Windows',
+  continueInApp: 'Продовжте в Trellane, щоб підключити ШІ, GitHub і свій сайт.',
   AuthPageCreateATrellaneAccountOrSign:
     'Створіть обліковий запис Trellane або увійдіть у наявний у браузері, щоб підключити цей комп’ютер.',
   AuthPageYouReSignedInOpenTrellane:

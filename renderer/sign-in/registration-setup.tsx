@@ -12,9 +12,6 @@ import { AuthFrame } from './auth-frame.tsx';
 import { desktopLink, sendVerificationMail } from './sign-in-client.ts';
 import { useHandoff } from './use-handoff.ts';
 
-/** The app for Windows works without it. */
-const needsExtension = () => thisComputer().system === 'macos';
-
 const LONGEST_WAIT = 60_000;
 
 type RegistrationSetupProps = {
@@ -88,7 +85,7 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
 
   const launch = (workspaceId: string) =>
     operate(async () => {
-      if (needsExtension() && !(await detectRegistrationExtension())) {
+      if (thisComputer().hasExtension && !(await detectRegistrationExtension())) {
         setExtension(false);
         setStep('extension');
         throw new Error(t('common.RegistrationSetupEnableTheRequiredExtensionBeforeContinuing'));
@@ -115,7 +112,7 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
         <Button
           disabled={isBusy || !account?.emailVerified}
           onClick={() => {
-            if (!needsExtension()) return setStep('download');
+            if (!thisComputer().hasExtension) return setStep('download');
             setStep('extension');
             checkExtension();
           }}

@@ -1,13 +1,14 @@
 import type { ThisComputer } from '../../shared/bridge/index.ts';
 
-/** The web page only has to know which app is for it: whatever else an app can do, it leaves to the app. */
+const isMac = !/windows/i.test(globalThis.navigator?.userAgent ?? '');
+/** The web page leads to the app for the computer that shows it, and only to what that one can do. */
 let known: ThisComputer = {
-  system: /windows/i.test(globalThis.navigator?.userAgent ?? '') ? 'windows' : 'macos',
-  hasExtension: true,
-  keepsCopies: true,
-  hasTerminals: true,
+  system: isMac ? 'macos' : 'windows',
+  hasExtension: isMac,
+  keepsCopies: isMac,
+  hasTerminals: isMac,
   runsAi: true,
-  isolatesAi: true,
+  isolatesAi: isMac,
 };
 
 /** Asks the app, before the first screen shows. */

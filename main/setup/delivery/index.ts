@@ -272,8 +272,10 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
       signal,
       showStep,
     }: Pick<SetupToolOptions, 'signal' | 'showStep'> & Website): ToolGroup =>
-      localRuntimeTools({ signal, showStep }, () =>
-        ensureRuntime(options, { orgId, siteId }, signal),
+      localRuntimeTools(
+        { signal, showStep },
+        () => ensureRuntime(options, { orgId, siteId }, signal),
+        backups ? undefined : NEEDS_COPIES,
       ),
 
     /** Where the WordPress of the route in force lies on this computer; nothing where it has none. */

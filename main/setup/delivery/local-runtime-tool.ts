@@ -8,15 +8,15 @@ import type { ActiveRuntime } from './active-runtime.ts';
 const NAME = 'trellane_local_runtime';
 const DESCRIPTION =
   'Resolve the active local WordPress installation and its source on this computer. Inspect the returned URL, check the actual runtime, and start the same site if needed. Continue recovery in this conversation using the active CI/CD instructions.';
-const NO_RUNTIME = {
-  running: false,
-  note: 'This computer has no active owned Local workflow for this website. Use Publishing to prepare one; no site was changed.',
-};
+const NOT_PREPARED =
+  'This computer has no active owned Local workflow for this website. Use Publishing to prepare one; no site was changed.';
 
 /** With it an agent finds the website on this computer on which changes are tried first. */
 export const localRuntimeTools = (
   { signal, showStep }: Pick<AgentToolOptions, 'signal' | 'showStep'>,
   ensure: () => Promise<ActiveRuntime | undefined>,
+  /** What the agent reads where there is none. */
+  note = NOT_PREPARED,
 ): ToolGroup => ({
   definitions: [
     {
@@ -34,7 +34,7 @@ export const localRuntimeTools = (
     try {
       const found = await ensure();
       showStep({ ...step, state: 'complete' });
-      return found ?? NO_RUNTIME;
+      return found ?? { running: false, note };
     } catch (error) {
       showStep({ ...step, state: 'failed' });
       const message = safeToolMessage(error);

@@ -28,7 +28,7 @@ beforeEach(async () => {
 afterEach(() => rm(home, { recursive: true }));
 
 /** A computer whose website has its own copy in the Local app, with its source in there. */
-async function computer() {
+async function computer(keepsCopies = true) {
   const wordpress = join(home, 'bakery/app/trellane-prepared');
   const path = join(wordpress, 'wp-content/themes/harbor');
   await mkdir(path, { recursive: true });
@@ -114,6 +114,7 @@ async function computer() {
       status: async () => state.source,
       folders: async () => [{ orgId, siteId, path }],
     } as never,
+    backups: keepsCopies ? ({} as never) : undefined,
     localWordPress,
     localFolder: home,
   });
@@ -204,6 +205,15 @@ test('where no route of this computer is in force, no website is started', async
     await expect(pin()).rejects.toThrow('is not active on this computer');
   }
   expect(state.steps).toEqual([]);
+});
+
+test.each([
+  [true, 'Use Publishing to prepare one'],
+  [false, 'only on a Mac'],
+])('without a route an agent reads what can be done here (copies: %s)', async (keeps, said) => {
+  const { state, ask } = await computer(keeps);
+  state.setup = null;
+  expect(await ask()).toEqual({ running: false, note: expect.stringContaining(said) });
 });
 
 test.each([true, false])(
