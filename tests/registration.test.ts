@@ -120,3 +120,18 @@ test('a connector opens on the web without leaving the workspace or the search',
   await page.goBack();
   expect(await page.getByLabel('Search connectors').inputValue()).toBe('search');
 });
+
+test('on Windows the web leads to the app there, and offers no hosting that this one can’t connect', async () => {
+  const page = await browser.context.newPage();
+  await page.addInitScript(() =>
+    Object.defineProperty(navigator, 'userAgent', { value: 'Mozilla/5.0 (Windows NT 10.0)' }),
+  );
+  await page.goto(`${cloud.origin}/onboarding`);
+  await press(page, 'Get started');
+  await page.getByRole('link', { name: 'Download for Windows' }).waitFor();
+  await page.goto(`${cloud.origin}/hostings`);
+  await press(page, 'Add hosting');
+  await page.getByLabel('Provider').press('Enter');
+  await page.getByRole('option', { name: 'SiteGround' }).waitFor();
+  expect(await page.getByRole('option', { name: 'ADM Tools' }).count()).toBe(0);
+});
