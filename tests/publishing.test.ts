@@ -9,6 +9,7 @@ import { callerAt, signInCookie } from '../cloud/test-cloud.ts';
 import {
   actionRequests,
   attemptRequests,
+  chatRequests,
   type DeliveryMode,
   UNCHANGED_SOURCE,
 } from '../shared/cloud/index.ts';
@@ -306,6 +307,29 @@ test('nothing is tried on the branch that is live', async () => {
     error: expect.stringContaining('same branch, main'),
   });
   expect(await on('main')).toEqual(['before', 'before']);
+});
+
+test('no agent calls an Action live whose change waits on the staging branch', async () => {
+  const { commits, x, y, on } = await twoInReview(world);
+  const { robin, org, site: siteId, repository } = world;
+  const chat = (await robin.ask(chatRequests.create, { org, body: { title: 'Work', siteId } })).id;
+  const finish = (id: string) => {
+    const body = { operation: 'progress', id, revision: 1, status: 'ready_for_review' } as const;
+    return robin.send(actionRequests.useTool, { org, chat, body });
+  };
+  expect((await finish(y)).error).toContain('only on the branch staging');
+
+  // The agent has made one change on production itself, and merged the other.
+  const [from, x1, both = ''] = commits;
+  const files = [{ path: 'x.css', content: 'after' }];
+  const change = { branch: 'main', parent: from, message: 'By hand', author: ANN, files };
+  const own = await repository.commit(change);
+  expect(own).not.toBe(x1);
+  expect(await finish(x)).toMatchObject({ task: { status: 'ready_for_review' } });
+  expect((await finish(y)).error).toContain('only on the branch staging');
+  await repository.move(ANN, [{ branch: 'main', from: own, to: both }]);
+  expect(await finish(y)).toMatchObject({ task: { status: 'ready_for_review' } });
+  expect(await on('main')).toEqual(['after', 'after']);
 });
 
 test('an Action goes on when somebody has made its change on production meanwhile', async () => {

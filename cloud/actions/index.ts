@@ -9,7 +9,7 @@ export {
   liveAttempt,
 } from './attempts.ts';
 export { lacksFor } from './beforehand.ts';
-export { isHeldBy, type OpenChange } from './branches/index.ts';
+export { isHeldBy, isUnpublishedOn, type OpenChange } from './branches/index.ts';
 export {
   type Computer,
   computersOf,

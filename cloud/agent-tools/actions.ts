@@ -18,6 +18,7 @@ import {
   demandStagingReached,
   demandStillAllowed,
   editAsAgent,
+  isUnpublishedOn,
   liveAfterConversation,
   lockedTask,
   queue,
@@ -41,6 +42,8 @@ const LONGEST_RESULT = 200;
 const revision = z.int().min(1);
 /** Nothing of the work is missing on its website any more. */
 const DONE: readonly ActionStatus[] = ['review_staging', 'ready_for_review', 'complete'];
+/** The website itself has it. */
+const LIVE: readonly ActionStatus[] = ['ready_for_review', 'complete'];
 /** Some of the work may be there. */
 const GIVEN_UP: readonly ActionStatus[] = ['waiting_for_user', 'impossible', 'backlog', 'declined'];
 
@@ -149,7 +152,9 @@ export const ACTION_OPERATIONS = {
     }),
     touches: siteOfTask,
     async run(place, { id, revision, status, note }) {
-      const { site_id } = await projectTask(place, id);
+      const before = await projectTask(place, id);
+      const { site_id } = before;
+      if (LIVE.includes(status)) await demandPublished(place, before);
       const sourcePaths = await sourcePathsOf(place.services, site_id);
       return changed(place, { id, revision }, async (open, task) => {
         demandDecided(
@@ -185,6 +190,16 @@ export const ACTION_OPERATIONS = {
     },
   }),
 };
+
+/** The next delivery of the same files would undo what only the website has. */
+async function demandPublished({ services }: AgentProject, task: Task) {
+  const branch = await isUnpublishedOn(services, task);
+  if (branch)
+    throw new Refusal(
+      409,
+      `What this Action has changed in the repository is only on the branch ${branch}, and not live. Record “queued” to have a worker go on with it, or “waiting_for_user” to leave it to a person.`,
+    );
+}
 
 /** Changes an Action that stands where the agent has read it, and that no worker has in hand. */
 async function changed(

@@ -180,6 +180,30 @@ export async function isHeldBy(
   return roles.map((role) => names[role]).join(', ') || undefined;
 }
 
+/** The branch that still holds for review what an Action has changed, as far as production lacks it. */
+export async function isUnpublishedOn(
+  store: Store,
+  { id, site_id, open_changes }: Pick<Task, 'id' | 'site_id' | 'open_changes'>,
+): Promise<string | undefined> {
+  const source = open_changes?.length ? await sourceOfWebsite(store, site_id) : undefined;
+  if (!source) return;
+  const { repository } = source;
+  const { staging, production } = await branchesOf(store.database, site_id);
+  const changes = await openChanges(store.database, site_id, source);
+  const head = await repository.headOf(production, 'history');
+  for (const { task, on, from, to } of changes) {
+    if (task.id !== id || !on.includes('staging') || on.includes('production')) continue;
+    // Somebody may have merged it there, or made the same change.
+    if (head && (await repository.holds(head, to))) continue;
+    const again = head && (await repository.join({ ours: head, theirs: to, base: from }));
+    const isThere =
+      again &&
+      !again.conflicts.length &&
+      !(await repository.changedBetween(head, again.tree)).length;
+    if (!isThere) return staging;
+  }
+}
+
 /** Only the repository knows what came of a move that nobody could note. */
 async function knownChanges(
   store: Store,

@@ -1,3 +1,3 @@
-export { isHeldBy, type OpenChange } from './changes.ts';
+export { isHeldBy, isUnpublishedOn, type OpenChange } from './changes.ts';
 export { publish, takeBack } from './publish.ts';
 export { commitPrepared, reviewedHead } from './review.ts';

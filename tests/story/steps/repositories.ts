@@ -50,15 +50,21 @@ export const REPOSITORIES = [
   }),
 ];
 
-/** Where an Action has changed the code, that is a part of the live code, once. */
+/**
+ * Where an Action has changed the code, that is a part of the live code, once. What an agent has done itself may need none,
+ * and then leaves none on the staging branch either.
+ */
 export async function demandPublished(world: World, { actions, websites }: Now) {
   for (const site of websites.filter(({ hasCode }) => hasCode)) {
     const { content } = await readSource(world, site.id);
+    const { staging } = await branchesOf(world.cloud.database, site.id);
+    const tried = await readSource(world, site.id, staging);
     for (const action of actions) {
       const isLive = ['ready_for_review', 'complete'].includes(action.status);
       if (action.site !== site || !action.hasSource || !isLive) continue;
       const times = content.split(action.id).length - 1;
-      if (times !== 1)
+      const needsNone = world.done.has(action.id) && !tried.content.includes(action.id);
+      if (times !== 1 && !needsNone)
         throw new Broken(
           'What is published is live, once.',
           `${action.name} is ${times} times in the code of ${site.name}`,
