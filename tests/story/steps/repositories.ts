@@ -73,7 +73,10 @@ export async function demandPublished(world: World, { actions, websites }: Now) 
   }
 }
 
-/** What was declined before it was ever published leaves the staging branch, or its page says that it is still there. */
+/**
+ * What was declined before it was ever published leaves the staging branch, or its page says that it is still there. What
+ * production has taken back leaves it with the next merge.
+ */
 export async function demandDeclinedGone(world: World, { actions, websites, may }: Now) {
   for (const site of websites.filter(({ hasCode, isDisabled }) => hasCode && !isDisabled)) {
     const reader = world.people.find((person) => may(person, 'see', site));
@@ -83,7 +86,8 @@ export async function demandDeclinedGone(world: World, { actions, websites, may 
       await readSource(world, site.id, production),
     ];
     for (const { id, name, org, status, ...action } of actions) {
-      const isLeft = tried.content.includes(id) && !live.content.includes(id);
+      const isLeft =
+        action.stage === 'staging' && tried.content.includes(id) && !live.content.includes(id);
       if (!reader || action.site !== site || status !== 'declined' || !isLeft) continue;
       const page = await world.ask(reader, actionRequests.read, { org, task: id });
       if (!page.content?.heldBy?.includes(staging))
