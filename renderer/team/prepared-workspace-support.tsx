@@ -37,7 +37,8 @@ export function PreparedWorkspaceSupport({
   const draft = useDraft(`support case:${orgId}`, () => ({ reason: '' }));
   const { reason } = draft.fields;
   const { unclaimed, reviewed, invited, ownerEmail, supportUntil, activity } = state;
-  const client = useDraft(`client address:${orgId}`, () => ({ address: ownerEmail }));
+  // Once it is corrected, the field begins with the new one.
+  const client = useDraft(`client address:${orgId}:${ownerEmail}`, () => ({ address: ownerEmail }));
   const { address } = client.fields;
   if (role !== (unclaimed ? 'support' : 'owner')) return null;
 
@@ -78,7 +79,7 @@ export function PreparedWorkspaceSupport({
         body: { ownerEmail: address },
       });
       setLink('');
-      client.discard();
+      client.saved();
       await refresh();
       return invited
         ? 'Address corrected. The former invitation was withdrawn: invite the owner again.'
