@@ -6,7 +6,7 @@ import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { anyone, signedIn } from '../rights/index.ts';
 import { openInvitation, provesAddress, usedInvitation } from '../team/invitations.ts';
-import { claimed, endCaseWithoutSupport } from '../team/prepared-workspaces.ts';
+import { claimed, decideOwner, endCaseWithoutSupport } from '../team/prepared-workspaces.ts';
 
 export const invitationRoutes: Routes<typeof invitationRequests> = {
   preview: anyone(async ({ database, user, body }) => {
@@ -52,12 +52,14 @@ export const invitationRoutes: Routes<typeof invitationRequests> = {
     const invitation = await ownInvitation(database, body.token, user);
     if (invitation.role !== 'owner') throw unusable();
     if (!invitation.used_by)
-      await transaction(database, async (open) => {
-        await useUp(open, invitation, user.id);
-        await join(open, invitation, user.id);
-        if (!(await claimed(open, invitation.workspace_id, invitation.email))) throw unusable();
-        await forgetLists(open, invitation.workspace_id);
-      });
+      await decideOwner(database, invitation.workspace_id, () =>
+        transaction(database, async (open) => {
+          await useUp(open, invitation, user.id);
+          await join(open, invitation, user.id);
+          if (!(await claimed(open, invitation.workspace_id, invitation.email))) throw unusable();
+          await forgetLists(open, invitation.workspace_id);
+        }),
+      );
     // Our support has prepared it, and works there no more.
     await endLostAccess(request, invitation.workspace_id);
     return { workspaceId: invitation.workspace_id };

@@ -172,3 +172,43 @@ test('support prepares a workspace once, its client claims it, and lets support 
     'belongs to your team already',
   );
 });
+
+test('a workspace whose client is corrected at the same moment belongs to one of the two', async () => {
+  const ownerEmail = 'ann@bakery.example';
+  for (let round = 0; round < 5; round++) {
+    const { workspaceId: org } = await support.ask(prepare, {
+      body: { operationId: randomUUID(), name: `Bakery ${round}`, ownerEmail },
+    });
+    await cloud.database
+      .updateTable('prepared_workspaces')
+      .set({ reviewed_at: new Date() })
+      .execute();
+    const correct = (address: string) =>
+      support.send(correctOwner, { org, body: { ownerEmail: address } });
+    const invitedOthers = () =>
+      cloud.database
+        .selectFrom('invitations')
+        .innerJoin('prepared_workspaces as prepared', (join) =>
+          join
+            .onRef('prepared.workspace_id', '=', 'invitations.workspace_id')
+            .onRef('owner_email', '!=', 'email'),
+        )
+        .select('email')
+        .where('prepared.workspace_id', '=', org)
+        .execute();
+    await Promise.all([
+      support.ask(inviteOwner, { org, body: {} }),
+      correct('anna@bakery.example'),
+    ]);
+    expect(await invitedOthers()).toEqual([]);
+
+    await correct(ownerEmail);
+    await support.ask(inviteOwner, { org, body: {} });
+    const token = /#invite=(\w+)/.exec(cloud.mails.at(-1)?.text ?? '')?.[1] ?? '';
+    const answers = await Promise.all([
+      client.send(invitationRequests.claim, { body: { token } }),
+      correct('anna@bakery.example'),
+    ]);
+    expect(answers.filter(({ status }) => status === 200)).toHaveLength(1);
+  }
+});

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { User, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
+import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable, Services } from '../http/route.ts';
@@ -101,31 +102,43 @@ export async function reviewPreparation(database: Database, workspace: string, s
 
 type Inviting = Pick<Services, 'database' | 'origin' | 'deliver'>;
 
+/**
+ * One person at a time decides whose the workspace becomes: support, which invites a client or corrects their address, or
+ * the client, who claims it meanwhile.
+ */
+export const decideOwner = <Result>(
+  database: Database,
+  workspace: string,
+  decide: () => Promise<Result>,
+) => inTurn(database, `owner of workspace ${workspace}`, decide);
+
 /** Invites the client to own the workspace. The link is answered only when no mail has brought it. */
-export async function inviteOwner(services: Inviting, workspace: string) {
-  const prepared = await unclaimed(services.database, workspace);
-  if (!prepared) throw notPrepared();
-  if (!prepared.reviewed_at)
-    throw new Refusal(409, 'Verify the client preparation before inviting the owner.');
-  const { url = '', delivery } = await invite(services, {
-    workspaceId: workspace,
-    email: prepared.owner_email,
-    role: 'owner',
+export const inviteOwner = (services: Inviting, workspace: string) =>
+  decideOwner(services.database, workspace, async () => {
+    const prepared = await unclaimed(services.database, workspace);
+    if (!prepared) throw notPrepared();
+    if (!prepared.reviewed_at)
+      throw new Refusal(409, 'Verify the client preparation before inviting the owner.');
+    const { url = '', delivery } = await invite(services, {
+      workspaceId: workspace,
+      email: prepared.owner_email,
+      role: 'owner',
+    });
+    return { delivery, url };
   });
-  return { delivery, url };
-}
 
 /** The client has another address than was typed. What was sent to that one lets nobody in. */
 export const correctOwner = (database: Database, workspace: string, ownerEmail: string) =>
-  transaction(database, async (open) => {
-    await revokeOwnerInvitation(open, workspace);
-    await open
-      .updateTable('prepared_workspaces')
-      .set({ owner_email: ownerEmail })
-      .where('workspace_id', '=', workspace)
-      .where('claimed_at', 'is', null)
-      .execute();
-  });
+  decideOwner(database, workspace, () =>
+    transaction(database, async (open) => {
+      await revokeOwnerInvitation(open, workspace);
+      await open
+        .updateTable('prepared_workspaces')
+        .set({ owner_email: ownerEmail })
+        .where('workspace_id', '=', workspace)
+        .execute();
+    }),
+  );
 
 export async function revokeOwnerInvitation(database: Database, workspace: string) {
   if (!(await unclaimed(database, workspace))) throw notPrepared();
