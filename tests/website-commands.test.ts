@@ -496,9 +496,10 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
       await expect.poll(() => existsSync(whole)).toBe(true);
 
       expect(agents.isRunning()).toBe(true);
-      const { work } = await owner.ask(runningWorkRequests.list, { org });
-      const commands = work.flatMap((one) => one.commands);
-      await owner.ask(runningWorkRequests.stop, { org, body: { commands } });
+      const underWay = async () =>
+        (await owner.ask(runningWorkRequests.list, { org })).work.flatMap((one) => one.commands);
+      await owner.ask(runningWorkRequests.stop, { org, body: { commands: await underWay() } });
+      expect(await underWay()).toEqual([]);
       await expect.poll(agents.isRunning, withinFiveSeconds).toBe(false);
       if ((await owner.send(teamRequests.memberAccess, { org, user })).status === 200)
         await share('operate');
