@@ -9,7 +9,10 @@ export type Changes<Name extends keyof Tables> = {
 const isJson = (value: unknown) =>
   typeof value === 'object' && value !== null && !(value instanceof Date);
 
-/** The changes as the database takes them: what a column holds as JSON is written out. */
+/**
+ * The changes as the database takes them: what a column holds as JSON is written out. For tables where no other column holds
+ * an object or a list, apart from times. A column that is undefined stays as it is.
+ */
 export const written = <Name extends keyof Tables>(changes: Changes<Name>) =>
   Object.fromEntries(
     Object.entries(changes).map(([column, value]) => [

@@ -48,6 +48,7 @@ export const copySource = z.strictObject({
   environment: z.enum(['unclassified', 'production', 'staging']),
   url: z.url(),
   localFirst: z.boolean(),
+  /** Of the cloud's rules for its copies. Before there are any, 0, a person's copy does not count. */
   policyRevision: count,
 });
 export type CopySource = z.infer<typeof copySource>;

@@ -60,7 +60,7 @@ export const publish = (
     );
     const { production } = staging;
 
-    // Production once got everything at once. What nobody has published leaves it now.
+    // Former versions brought all of staging to production. What nobody has published leaves it now.
     const isEarly = (change: ActionsChange) =>
       !isOwn(change) &&
       change.on.includes('production') &&
@@ -118,7 +118,10 @@ export const publish = (
     return { kind: 'published', artifact };
   });
 
-/** Staging mostly has all of it already, and remembers that production does, too. */
+/**
+ * Staging's next commit. It joins staging with the one that production just got, so that Git takes both to hold that. The
+ * files of staging mostly stay as they are, since the change came from there.
+ */
 async function joined(
   { repository, names, author }: WebsiteBranches,
   { head, production }: Staging,
@@ -127,11 +130,12 @@ async function joined(
   if (revision === production) return head;
   const both = { parents: [head, revision], author };
   const message = `Merge ${names.production} into ${names.staging}`;
-  // Not where the branch has been pushed anew since, or is another one.
+  // It lacks some of it where the branch has been pushed anew since, or is another one.
   const commits = [production, ...published.map(({ to }) => to)];
   const held = await Promise.all(commits.map((commit) => repository.holds(head, commit)));
   if (held.every(Boolean)) return repository.record({ ...both, message, tree: head });
   const { tree, conflicts } = await repository.join({ ours: head, theirs: revision });
+  // What can't be joined is said when staging is used next.
   return conflicts.length ? head : repository.record({ ...both, message, tree });
 }
 

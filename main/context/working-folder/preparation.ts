@@ -87,8 +87,8 @@ interface Filling {
   reads: { org: string; site?: string } | undefined;
   /** Folders that may hold some of it already. */
   nearby?: readonly string[];
-  /** The person's own skills are brought up to date, too. */
-  usesLibrary: boolean;
+  /** The website's are listed for its agent, or the person's own brought up to date; otherwise neither. */
+  skills: 'website' | 'person' | undefined;
   connectors?: Promise<unknown>;
   onSetAside: OnSetAside;
 }
@@ -198,7 +198,7 @@ export function createWorkingFolders(
     const key = website ? websiteFolderKey(root, website) : JSON.stringify([root, identity]);
     return inFolder(key, async () => {
       options.signal?.throwIfAborted();
-      if (website) return prepareWebsiteFolder(root, identity, website, options);
+      if (website) return prepareWebsiteFolder(root, website, options);
       return siteId
         ? prepareConversation(root, identity, siteId, options)
         : prepareGeneral(root, identity, options);
@@ -216,14 +216,15 @@ export function createWorkingFolders(
     await takeOutStrangeEdits(root, identity, null, onSetAside);
     const texts = await textsOf(root, identity, options);
     const general = await loadGeneralContext(identity, api);
-    // Whoever sees only some websites reads nothing of the workspace's own context.
-    const reads = general.shared ? undefined : { org: identity.orgId };
+    // Whoever sees only some websites reads nothing of the workspace's own context, so theirs is a folder that never had it.
+    const { shared } = general;
     const folder = await managedFolder(
       join(root, 'conversations'),
-      general.shared ? { ...identity, access: 'shared-sites' } : identity,
+      shared ? { ...identity, access: 'shared-sites' } : identity,
     );
-    const filling = { kind: 'general', texts, reads, usesLibrary: !general.shared } as const;
-    await fill(folder, identity, { ...filling, onSetAside }, options);
+    const reads = shared ? undefined : { org: identity.orgId };
+    const skills = shared ? undefined : 'person';
+    await fill(folder, identity, { kind: 'general', texts, reads, skills, onSetAside }, options);
     await prepareGeneralContext(folder, texts, identity, api, general);
     return folder;
   }
@@ -236,19 +237,17 @@ export function createWorkingFolders(
     options: PreparationOptions,
   ): Promise<string> {
     const { userId, orgId } = identity;
-    const { repositories, signal, indexWebsiteSkills = false } = options;
+    const { repositories, signal, indexWebsiteSkills } = options;
     const onSetAside: OnSetAside = (edits) => keepSetAside(identity, edits);
     await takeOutStrangeEdits(root, identity, siteId, onSetAside);
     const texts = await textsOf(root, identity, options);
-    if (!options.skipsWebsiteFolder) {
-      const ofWebsite = {
+    if (!options.skipsWebsiteFolder)
+      await prepareWebsiteWorkspace(root, identity, {
         ...options,
         core: texts.core,
         ofWebsite: true,
         connection: null,
-      } as const;
-      await prepareWebsiteWorkspace(root, identity, ofWebsite);
-    }
+      });
     const folder = await managedFolder(join(root, 'conversations'), identity);
     const reads = { org: orgId, site: siteId };
     const connectors = optionalContext(
@@ -259,16 +258,15 @@ export function createWorkingFolders(
     // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
     connectors.catch(() => {});
     const nearby = websiteFolders(root, { userId, orgId, siteId });
-    const filling = { kind: 'conversation', texts, reads, nearby, connectors } as const;
-    const usesLibrary = !indexWebsiteSkills;
-    await fill(folder, identity, { ...filling, usesLibrary, onSetAside }, options);
+    const skills = indexWebsiteSkills ? 'website' : 'person';
+    const filling = { texts, reads, nearby, skills, connectors, onSetAside } as const;
+    await fill(folder, identity, { kind: 'conversation', ...filling }, options);
     return folder;
   }
 
   /** The website's own folder, from which its conversations get what they lack, and in which its terminals open. */
   async function prepareWebsiteFolder(
     root: string,
-    identity: FolderIdentity,
     website: WebsiteIdentity,
     options: PreparationOptions,
   ): Promise<string> {
@@ -277,12 +275,15 @@ export function createWorkingFolders(
     // What a reply prepares besides its own folder is looked at when the next terminal opens there.
     const isForTerminal = options.ofWebsite === 'terminal';
     if (isForTerminal) await takeOutStrangeEdits(root, website, siteId, onSetAside);
-    const texts = await textsOf(root, identity, options);
+    const texts = await textsOf(root, website, options);
     const folder = await managedFolder(join(root, 'websites'), website);
     const reads = { org: orgId, site: siteId };
     const nearby = websiteFolders(root, website);
-    const filling = { kind: 'website', texts, reads, nearby, usesLibrary: isForTerminal } as const;
-    await fill(folder, identity, { ...filling, onSetAside }, { ...options, connection: null });
+    const skills = isForTerminal ? 'person' : undefined;
+    const filling = { texts, reads, nearby, skills, onSetAside } as const;
+    // Its terminals have a way of their own to the server.
+    const withoutAccess = { ...options, connection: null };
+    await fill(folder, website, { kind: 'website', ...filling }, withoutAccess);
     return folder;
   }
 
@@ -299,30 +300,31 @@ export function createWorkingFolders(
 
   async function textsOf(
     root: string,
-    identity: FolderIdentity,
+    owner: FolderIdentity | WebsiteIdentity,
     options: PreparationOptions,
   ): Promise<Texts> {
-    const core = (await options.core) ?? (await prepareCore(root, identity));
+    const core = (await options.core) ?? (await prepareCore(root, owner));
     // By this path Claude reads the procedures without asking; the profile's own leads there by a link.
-    return { core, procedures: coreIn(brightfenProfile(root, identity)) };
+    return { core, procedures: coreIn(brightfenProfile(root, owner)) };
   }
 
   /** Brings the folder's context and skills up to date, and writes what an AI tool reads there first. */
   async function fill(
     folder: string,
-    { orgId }: FolderIdentity,
-    { kind, texts, reads, nearby = [], usesLibrary, connectors, onSetAside }: Filling,
-    { repositories, signal, website, connection, documents, ...options }: PreparationOptions,
+    { orgId }: FolderIdentity | WebsiteIdentity,
+    { kind, texts, reads, nearby = [], skills, connectors, onSetAside }: Filling,
+    { repositories, signal, website, connection, documents }: PreparationOptions,
   ) {
     const { siteId, api } = repositories;
     const { core, procedures } = texts;
     const managed = join(folder, '.trellane');
+    const usesLibrary = skills === 'person';
     if (usesLibrary) await syncUserSkills(join(core, 'user/skills'), orgId, api, onSetAside);
     const blobs = await syncWorkingCopies(managed, reads, api, nearby, onSetAside);
 
     const { lines, entryDocument } = documentIndex(documents, blobs);
-    const listsSiteSkills = kind === 'conversation' && options.indexWebsiteSkills === true;
-    const skills =
+    const listsSiteSkills = skills === 'website';
+    const skillLines =
       listsSiteSkills && siteId
         ? await siteSkillLines(api, { orgId, siteId, folder, blobs }, signal)
         : personalSkills(blobs);
@@ -346,7 +348,7 @@ export function createWorkingFolders(
       kind,
       website,
       connection,
-      skills,
+      skills: skillLines,
       connectors: hasConnectors,
       documents: [...coreLines(core, procedures, listsSiteSkills), ...lines],
     });

@@ -245,6 +245,7 @@ export class WebsiteBackups {
     const attempt = context?.kind === 'task' ? context.attempt : null;
     const key = this.#keyOf({ actor, orgId, siteId, binding: source.binding, attempt });
     const site = JSON.stringify([actor, orgId, siteId]);
+    // Nobody goes on looking at a copy that is no longer the website's, or is being replaced.
     if (context?.kind !== 'setup')
       await this.#previews.end(site, source.localFirst && action !== 'refresh' ? key : undefined);
 
@@ -268,7 +269,9 @@ export class WebsiteBackups {
         environment: source.environment,
         localFirst: source.localFirst,
       },
-      ...this.#progressOf(copy?.known.operationId, job),
+      job: job ?? null,
+      export: null,
+      ...(copy && this.#progressOf(copy.known, job)),
       runtime: runtime ? 'available' : 'unavailable',
       ...(receipt && { saved: savedOf(receipt) }),
       ...(local && { local }),
@@ -319,12 +322,12 @@ export class WebsiteBackups {
   }
 
   /** What people read of a copy that is being made, or has stopped. */
-  #progressOf(operationId = '', job: CopyJobStatus | undefined) {
+  #progressOf({ operationId }: Catalogue, job: CopyJobStatus | undefined) {
+    const read = job?.phase === 'checking-access' && this.#exports.get(operationId);
     const tools = this.#tools.get(operationId);
     const fault = job?.state === 'interrupted' && this.#faults.get(operationId);
     return {
-      job: job ?? null,
-      export: (job?.phase === 'checking-access' && this.#exports.get(operationId)) || null,
+      ...(read && { export: read }),
       ...(tools && { tools }),
       ...(fault && { fault }),
     };

@@ -43,9 +43,9 @@ export type ShownSource = ReturnType<typeof useSource>;
 export function useSource({ orgId, siteId, address }: Place, refreshKey: unknown) {
   const site = { org: orgId, site: siteId };
   const source = websiteSource(orgId, siteId);
-  const place = `source of ${orgId} ${siteId}`;
+  const keptAs = `source of ${orgId} ${siteId}`;
   /** As it was read last, which stays until it is known anew; nothing before. */
-  const [known, setKnown] = useState(keptAnswer(place) as Known | undefined);
+  const [known, setKnown] = useState(keptAnswer(keptAs) as Known | undefined);
   const [readError, setReadError] = useState('');
   const [refresh, setRefresh] = useState(0);
   const reload = () => setRefresh((count) => count + 1);
@@ -56,7 +56,7 @@ export function useSource({ orgId, siteId, address }: Place, refreshKey: unknown
   useLoad(async (isWanted) => {
     function store(next: Known) {
       if (!isWanted()) return;
-      keepAnswer(place, next);
+      keepAnswer(keptAs, next);
       setKnown(next);
       setReadError('');
     }
@@ -68,7 +68,7 @@ export function useSource({ orgId, siteId, address }: Place, refreshKey: unknown
       const sentence = errorText(failure) || 'Could not load the repository.';
       if (sentence !== ownedCopy(NEEDS_REPOSITORY)) {
         if (!isWanted()) return;
-        setKnown(answerAfter(place, failure) as Known | undefined);
+        setKnown(answerAfter(keptAs, failure) as Known | undefined);
         setReadError(sentence);
         return;
       }
