@@ -413,6 +413,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     session: account.session,
     appStart,
     aiTools,
+    runsAi: platform.providerRuntime.available,
     isLeft: chatRuns.isLeft,
     questions,
     workingRoot,

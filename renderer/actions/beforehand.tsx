@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { actionRequests } from '../../shared/cloud/index.ts';
 import { asActionsChange, useRemote } from '../cloud/index.ts';
+import { WithAi } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 
@@ -19,6 +20,7 @@ export function Beforehand({ siteIds }: { siteIds: readonly string[] }) {
   const unsaved = named(withoutRoom);
   return (
     <>
+      <WithAi />
       {value && value.withoutBackup.length > 0 && (
         <p role="note" className="text-muted">
           {t('actions.beforehandNoBackup', { computers: value.withoutBackup.join(', ') })}

@@ -7,6 +7,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { Button, Failure, formatDateTime } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import { useNavigation, useSelectedWebsite } from '../window/index.ts';
 import { LeftCommand } from './left-command.tsx';
 
@@ -50,7 +51,12 @@ export function TaskState(props: TaskStateProps) {
       </Failure>
     );
   const isElsewhere =
-    waitsFor?.isOwn && waitsFor.computer && !waitsFor.reason && !isWindowBusy && window.trellane;
+    waitsFor?.isOwn &&
+    waitsFor.computer &&
+    !waitsFor.reason &&
+    !isWindowBusy &&
+    window.trellane &&
+    thisComputer().runsAi;
   return (
     <>
       <p role="status" className="text-muted empty:absolute">

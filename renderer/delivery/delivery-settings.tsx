@@ -2,6 +2,7 @@ import { useId } from 'react';
 import { stagingRoute } from '../../shared/cloud/index.ts';
 import { Failure, Section, TextareaField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import { LeftDraft, useWorkspace } from '../window/index.ts';
 import { BranchSettings } from './branch-settings.tsx';
 import { DeliverySetup } from './delivery-setup.tsx';
@@ -35,7 +36,7 @@ export function DeliverySettings({
       {!control.isPending && (
         <fieldset
           // What is typed while it starts would not be a part of it.
-          disabled={!mayManage || control.isBusy}
+          disabled={!mayManage || control.isBusy || !thisComputer().runsAi}
           aria-labelledby={heading}
           className="flex flex-col gap-4"
         >

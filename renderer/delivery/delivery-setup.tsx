@@ -1,8 +1,9 @@
 import { Fragment, type ReactNode, useState } from 'react';
 import { stagingRoute } from '../../shared/cloud/index.ts';
-import { BusyText, Button, Failure } from '../kit/index.ts';
+import { BusyText, Button, Failure, WithAi } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { OnboardingConversation, useStepChats } from '../setup-chats/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import { PrimaryAction, useAi } from '../window/index.ts';
 import { routeLabel } from './routes.ts';
 import type { WebsiteDelivery } from './use-delivery.ts';
@@ -53,7 +54,9 @@ export function DeliverySetup({
     <div className="flex flex-col items-start gap-3 [&>*]:max-w-full">
       <Failure text={failure} />
       {!selection && isAvailable && (
-        <p role="status">{t('actions.WorkflowSetupChatConnectYourAIAndChooseA')}</p>
+        <WithAi>
+          <p role="status">{t('actions.WorkflowSetupChatConnectYourAIAndChooseA')}</p>
+        </WithAi>
       )}
       {!isAvailable && (
         <p role="status">{t('actions.WorkflowSetupChatOpenTrellaneOnYourComputerTo')}</p>
@@ -111,7 +114,7 @@ export function DeliverySetup({
           </div>
         </fieldset>
       )}
-      {!isPending && !isConfirming && (
+      {!isPending && !isConfirming && thisComputer().runsAi && (
         <ActionPlace>
           <Button
             disabled={isDisabled || !view || !isAvailable || isBusy}

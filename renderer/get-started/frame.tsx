@@ -1,9 +1,10 @@
 import { Check, CircleCheck } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { Button, Failure, Loading, PageTop } from '../kit/index.ts';
+import { Button, Failure, Loading, PageTop, WithAi } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { STUDIED_PARTS } from '../study/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import { PrimaryActionPlace } from '../window/index.ts';
 import { SetupProgress } from './setup-progress.tsx';
 import {
@@ -89,13 +90,18 @@ export function Frame(props: FrameProps) {
         {description()}
         {isChecking && <Loading>{t('onboarding.OnboardingFrameCheckingSavedConnections')}</Loading>}
         {isFinished ? (
-          <ul className="flex flex-col gap-1">
-            {STUDIED_PARTS.map((part) => (
-              <li key={part} className="flex items-center gap-2">
-                <Check className="size-4 text-ok" /> {t(part)}
-              </li>
-            ))}
-          </ul>
+          <WithAi>
+            <p className="text-muted">
+              {t('onboarding.OnboardingFrameStartAConversationWithYourWebsite')}
+            </p>
+            <ul className="flex flex-col gap-1">
+              {STUDIED_PARTS.map((part) => (
+                <li key={part} className="flex items-center gap-2">
+                  <Check className="size-4 text-ok" /> {t(part)}
+                </li>
+              ))}
+            </ul>
+          </WithAi>
         ) : (
           <div hidden={isChecking || shown !== asked} className="flex flex-col gap-4">
             {children}
@@ -127,9 +133,7 @@ export function Frame(props: FrameProps) {
   }
 
   function description() {
-    const text = isFinished
-      ? 'onboarding.OnboardingFrameStartAConversationWithYourWebsite'
-      : DESCRIPTIONS[shown];
+    const text = shown !== 'ready' && DESCRIPTIONS[shown];
     return text && <p className="text-muted">{t(text)}</p>;
   }
 
@@ -137,9 +141,11 @@ export function Frame(props: FrameProps) {
     if (isFinished)
       return (
         <>
-          <Button disabled={isLocked} onClick={props.onFinish}>
-            {t('onboarding.openChat')}
-          </Button>
+          {thisComputer().runsAi && (
+            <Button disabled={isLocked} onClick={props.onFinish}>
+              {t('onboarding.openChat')}
+            </Button>
+          )}
           <Button variant="outline" onClick={props.onAddWebsite}>
             {t('onboarding.addAnotherWebsite')}
           </Button>

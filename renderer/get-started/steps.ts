@@ -23,6 +23,7 @@ export type Progress = Readonly<Record<Step, boolean>>;
 export const hiddenSteps = (mode: DeliveryMode | undefined): readonly Step[] => [
   ...(stagingRoute(mode) ? [] : (['staging'] as const)),
   ...(thisComputer().keepsCopies ? [] : (['copy'] as const)),
+  ...(thisComputer().runsAi ? [] : (['workflow', 'staging', 'study'] as const)),
 ];
 
 export const isAccountStep = (place: ShownStep) => place === 'ai' || place === 'github';

@@ -3,6 +3,7 @@ import { useAccountConnections } from '../github/index.tsx';
 import { addsWebsitesByAddress, isHostingConnected } from '../hostings/index.tsx';
 import { useT } from '../language/index.ts';
 import { SetupChats, useSetupChats } from '../setup-chats/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import {
   setupAccountsEvent,
   useAi,
@@ -70,7 +71,9 @@ export function SetupWizard() {
   const hasGitHub = connection?.connected ?? false;
   const { progress, hidden } = progressOf({
     step,
-    isAiConnected: ai.providers.some(({ connected, models }) => connected && models.length > 0),
+    isAiConnected:
+      !thisComputer().runsAi ||
+      ai.providers.some(({ connected, models }) => connected && models.length > 0),
     hasGitHub,
     isHostingReady,
     isWebsiteReady,

@@ -3,7 +3,7 @@ import { useContext, useEffect, useEffectEvent } from 'react';
 import { explorationRequests, type Hosting } from '../../shared/cloud/index.ts';
 import { openHostingDiscovery, queueDiscoveryLaunch } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure, formatDateTime } from '../kit/index.ts';
+import { Button, Failure, formatDateTime, WithAi } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
 import { OnboardingConversation } from '../setup-chats/index.ts';
 import {
@@ -94,19 +94,21 @@ function Discovery({ hosting, isBusy, onBusy }: CustomServerDiscoveryProps) {
       {chatId && <OnboardingConversation chatId={chatId} step="website" />}
       <div className="flex flex-wrap gap-2">
         {!chatId && !isElsewhere && (
-          <Button
-            variant="outline"
-            size="sm"
-            disabled={!isReady || isBusy || own.isBusy}
-            onClick={explore}
-          >
-            {(isActive || own.isBusy) && <LoaderCircle className="animate-spin" />}
-            {t(
-              isActive
-                ? 'common.CustomServerDiscoveryOpenExplorationChat'
-                : 'common.CustomServerDiscoveryExploreWebsites',
-            )}
-          </Button>
+          <WithAi>
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={!isReady || isBusy || own.isBusy}
+              onClick={explore}
+            >
+              {(isActive || own.isBusy) && <LoaderCircle className="animate-spin" />}
+              {t(
+                isActive
+                  ? 'common.CustomServerDiscoveryOpenExplorationChat'
+                  : 'common.CustomServerDiscoveryExploreWebsites',
+              )}
+            </Button>
+          </WithAi>
         )}
         {isActive && current && (
           <Button

@@ -45,3 +45,4 @@ export * from './table.tsx';
 export * from './tabs.tsx';
 export * from './tooltip.tsx';
 export { useTryAgain } from './try-again.ts';
+export * from './with-ai.tsx';

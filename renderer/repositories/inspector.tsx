@@ -16,6 +16,7 @@ import {
   TabsTrigger,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import {
   useLoad,
   useNavigation,
@@ -133,7 +134,7 @@ export function WorkbenchInspector(props: WorkbenchInspectorProps) {
           {site && !isLocal() && !documents.value && !documents.error && (
             <Loading className="px-4">{t('common.InspectorLoadingDocuments')}</Loading>
           )}
-          {site && site.study_status !== 'ready' && (
+          {site && site.study_status !== 'ready' && thisComputer().runsAi && (
             <Button
               variant="link"
               className="mx-4"

@@ -8,8 +8,9 @@ import {
 } from '../../shared/cloud/index.ts';
 import { readyAi } from '../chat/index.tsx';
 import { ask, retryRequest, tellActionsChanged, useRemote, useThisDevice } from '../cloud/index.ts';
-import { Button, Empty, Failure, Loading, PageTop } from '../kit/index.ts';
+import { Button, Empty, Failure, Loading, PageTop, WithAi } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import {
   useAi,
   useNavigation,
@@ -104,10 +105,17 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   const isEmpty = value?.schedules.length === 0 && value.own.length === 0;
   const addButtons = (
     <>
-      <Button disabled={!mayCreate} onClick={() => setEditing({ kind: 'skill' })}>
+      <Button
+        disabled={!mayCreate || !thisComputer().runsAi}
+        onClick={() => setEditing({ kind: 'skill' })}
+      >
         {t('actions.projectSchedules2')}
       </Button>
-      <Button variant="outline" disabled={!mayCreate} onClick={() => setEditing({ kind: 'task' })}>
+      <Button
+        variant="outline"
+        disabled={!mayCreate || !thisComputer().runsAi}
+        onClick={() => setEditing({ kind: 'task' })}
+      >
         {t('actions.projectSchedules3')}
       </Button>
     </>
@@ -116,6 +124,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
     <div className="mx-auto flex max-w-240 flex-col gap-3 p-6">
       <PageTop title={t('actions.projectSchedules1')}>{!isEmpty && addButtons}</PageTop>
       {!mayCreate && <p className="text-muted">{t('actions.onlyEditors')}</p>}
+      <WithAi />
       <Failure text={failure} />
       <Failure text={error} retry={reload} />
       {notice && (
@@ -136,7 +145,11 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
             schedule={schedule}
             isAway={isAway(schedule)}
             disabled={isBusy}
-            onTakeOver={here && schedule.is_own ? () => takeOver(schedule, here) : undefined}
+            onTakeOver={
+              here && schedule.is_own && thisComputer().runsAi
+                ? () => takeOver(schedule, here)
+                : undefined
+            }
             onEdit={() => setEditing({ kind: schedule.target_kind, schedule })}
             onAct={(action) => act(schedule, action)}
           />

@@ -9,6 +9,7 @@ import { ask, useRemote } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime, Loading, PageTop, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { Obstacle } from '../schedules/index.tsx';
+import { thisComputer } from '../this-computer/index.ts';
 import { tellSkillsChanged, useAi, useOperation } from '../window/index.ts';
 import { cadenceWord } from './cadence-word.ts';
 import { SkillContents } from './skill-contents.tsx';
@@ -215,7 +216,7 @@ function WebsiteRow({ site, isShared, disabled, onConfigure }: WebsiteRowProps) 
               {formatDateTime(site.next_due)} {t('actions.SkillPageWaitsForAssignedDesktop')}
             </p>
             <Obstacle obstacle={site.obstacle ?? null} />
-            {isAway && !disabled && window.trellane && (
+            {isAway && !disabled && window.trellane && thisComputer().runsAi && (
               <p className="text-muted text-small">{t('actions.skillRunHere')}</p>
             )}
           </>

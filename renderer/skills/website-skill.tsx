@@ -23,8 +23,10 @@ import {
   scheduleDate,
   TextareaField,
   TextField,
+  WithAi,
 } from '../kit/index.ts';
 import { t, uiLabel, useT } from '../language/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import { LeftDraft, useAi, useDraft, useOperation } from '../window/index.ts';
 import { cadenceWord } from './cadence-word.ts';
 import { ParameterFields } from './parameter-fields.tsx';
@@ -211,31 +213,35 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
             onChange={(event) => edit({ hours: event.target.value })}
           />
         )}
-        <SelectField
-          label={text('actions.SkillPageYourAIProvider')}
-          options={PROVIDERS}
-          value={provider}
-          onValueChange={(next) =>
-            edit({ choice: { provider: next as AiSelection['provider'], model: '' } })
-          }
-        />
-        <SelectField
-          label={text('actions.SkillPageAIModel')}
-          options={models.map(({ id, label }) => ({ value: id, label }))}
-          value={form.choice?.model ?? ''}
-          onValueChange={(model) => edit({ choice: { provider, model } })}
-        />
-        <p className="text-muted text-small">
-          {text('actions.SkillPageAssignedToYouOnThisDesktop')}
-        </p>
+        <WithAi>
+          <SelectField
+            label={text('actions.SkillPageYourAIProvider')}
+            options={PROVIDERS}
+            value={provider}
+            onValueChange={(next) =>
+              edit({ choice: { provider: next as AiSelection['provider'], model: '' } })
+            }
+          />
+          <SelectField
+            label={text('actions.SkillPageAIModel')}
+            options={models.map(({ id, label }) => ({ value: id, label }))}
+            value={form.choice?.model ?? ''}
+            onValueChange={(model) => edit({ choice: { provider, model } })}
+          />
+          <p className="text-muted text-small">
+            {text('actions.SkillPageAssignedToYouOnThisDesktop')}
+          </p>
+        </WithAi>
         <Failure text={failure} />
         <DialogFooter className="items-center">
           {binding.runs_live && (
             <p className="flex-1 text-small text-warn">{text('actions.skillRunsLive')}</p>
           )}
-          <Button variant="outline" onClick={() => save(true)}>
-            {text('actions.SkillPageSaveAndRunOnce')}
-          </Button>
+          {thisComputer().runsAi && (
+            <Button variant="outline" onClick={() => save(true)}>
+              {text('actions.SkillPageSaveAndRunOnce')}
+            </Button>
+          )}
           <Button onClick={() => save(false)}>{text('actions.SkillPageSaveSettings')}</Button>
         </DialogFooter>
       </fieldset>
@@ -246,6 +252,7 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
 /** This computer, with the AI model that works here. */
 async function runnerHere(orgId: string, selection: AiSelection | null) {
   const deviceId = await thisDevice(orgId);
+  if (!thisComputer().runsAi) throw new Error(t('chat.NoAiOnThisSystem'));
   if (!selection?.model) throw new Error(t('actions.SkillPageChooseAModelBeforeRunningOr'));
   return { deviceId, selection };
 }

@@ -2,7 +2,7 @@ import { CircleCheck } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { StudyProgress, Website } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { Badge, Button, Failure, formatDate, Loading, SelectField } from '../kit/index.ts';
+import { Badge, Button, Failure, formatDate, Loading, SelectField, WithAi } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { websiteBadge } from '../websites/index.ts';
 import {
@@ -220,7 +220,7 @@ function Controls({ site, study, progress, run, isSetup, isComplete }: ControlsP
     return <p>{t('websites.WebsiteStudyATeammateWithWebsiteManagementAccess')}</p>;
   if (!hasBridge) return <p>{t('websites.WebsiteStudyOpenThisWebsiteInTheTrellane')}</p>;
   return (
-    <>
+    <WithAi>
       <p className="text-muted">{t('websites.WebsiteStudyStudyYourWebsiteToPrepareIts')}</p>
       {!isKnown && <Loading>{t('websites.WebsiteStudyCheckingAvailableResearchModels')}</Loading>}
       {isKnown && !chosen && (
@@ -267,7 +267,7 @@ function Controls({ site, study, progress, run, isSetup, isComplete }: ControlsP
       {hasStopped && !run.owned && (
         <p>{t('websites.WebsiteStudyEarlierPrivateDraftsBelongToThe')}</p>
       )}
-    </>
+    </WithAi>
   );
 
   function mainLabel(): LabelKey {

@@ -13,8 +13,9 @@ import {
   transientApiError,
   useRemote,
 } from '../cloud/index.ts';
-import { Button, Failure, Loading, PageTop, Section } from '../kit/index.ts';
+import { Button, Failure, Loading, PageTop, Section, WithAi } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import { openChat, useAi, useOperation, useWorkspace } from '../window/index.ts';
 import { AgentRow } from './agent-row.tsx';
 import { AgentSetup } from './agent-setup.tsx';
@@ -117,7 +118,7 @@ export function AgentList(props: AgentListProps) {
           {changeWebsite}
           <Button
             variant="outline"
-            disabled={!mayManage || isBusy || error !== undefined}
+            disabled={!mayManage || isBusy || error !== undefined || !thisComputer().runsAi}
             onClick={() => setUpWithAi(opened)}
           >
             {t('actions.ScheduledAgents3')}
@@ -132,6 +133,7 @@ export function AgentList(props: AgentListProps) {
         </PageTop>
       )}
       {!mayManage && <p className="text-muted">{t('actions.onlyEditors')}</p>}
+      <WithAi />
       <Failure text={failure} />
       <Failure text={error} retry={reload} />
       {notice && (

@@ -2,6 +2,7 @@ import type { AgentCatalog, AgentInstance, WebsiteAgent } from '../../shared/clo
 import { Button, Failure } from '../kit/index.ts';
 import { getLocale, ownedCopy, useT } from '../language/index.ts';
 import { LastRun, Obstacle } from '../schedules/index.tsx';
+import { thisComputer } from '../this-computer/index.ts';
 import { RunsLive } from '../websites/index.ts';
 import { useAi } from '../window/index.ts';
 import { deviceLabel } from './runner-fields.tsx';
@@ -50,7 +51,7 @@ export function AgentRow(props: AgentRowProps) {
         {connected && lacks && <p className="text-small text-warn">{t(lacks)}</p>}
         {connected && <RunsLive siteId={siteId} />}
         {connected?.enabled && !connected.missing_model && <Obstacle {...connected} />}
-        {connected?.enabled && connected.obstacle?.reason === 'away' && (
+        {connected?.enabled && connected.obstacle?.reason === 'away' && thisComputer().runsAi && (
           <p className="text-muted text-small">{t('actions.agentRunHere')}</p>
         )}
         {instance && (
@@ -72,7 +73,12 @@ export function AgentRow(props: AgentRowProps) {
         <Button variant="outline" size="sm" disabled={isBusy} onClick={onOpen}>
           {t(connected ? 'actions.ScheduledAgents10' : 'actions.ScheduledAgents11')}
         </Button>
-        <Button variant="ghost" size="sm" disabled={isLocked} onClick={onSetUp}>
+        <Button
+          variant="ghost"
+          size="sm"
+          disabled={isLocked || !thisComputer().runsAi}
+          onClick={onSetUp}
+        >
           {t('actions.ScheduledAgents3')}
         </Button>
         {connected && (

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { contextTemplateRequests } from '../../shared/cloud/index.ts';
 import { useRemote } from '../cloud/index.ts';
-import { Button, Failure, Loading, Section } from '../kit/index.ts';
+import { Button, Failure, Loading, Section, WithAi } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useAi, useOperation, useWindowStore } from '../window/index.ts';
 
@@ -54,14 +54,16 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
           : t('websites.WebsiteContextUpgradeUpToDate')}
       </p>
       {mayUpgrade && (
-        <Button size="sm" disabled={!isReady} onClick={upgrade}>
-          {t('websites.WebsiteContextUpgradeUpgradeContext')}
-        </Button>
-      )}
-      {mayUpgrade && !isReady && (
-        <p className="text-muted">
-          {t('websites.WebsiteContextUpgradeChooseYourConnectedAIInThe')}
-        </p>
+        <WithAi>
+          <Button size="sm" disabled={!isReady} onClick={upgrade}>
+            {t('websites.WebsiteContextUpgradeUpgradeContext')}
+          </Button>
+          {!isReady && (
+            <p className="text-muted">
+              {t('websites.WebsiteContextUpgradeChooseYourConnectedAIInThe')}
+            </p>
+          )}
+        </WithAi>
       )}
       {isRunning && (
         <>

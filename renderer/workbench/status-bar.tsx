@@ -1,6 +1,7 @@
 import { service } from '../cloud/index.ts';
 import { classes } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { thisComputer } from '../this-computer/index.ts';
 import { UpdateStatusIndicator, useUpdateState } from '../updates/index.ts';
 import { useAi, useStore, useWindowState } from '../window/index.ts';
 
@@ -12,7 +13,7 @@ export function StatusBar({ onSettings }: { onSettings: () => void }) {
   const connected = providers.find((tool) => tool.id === selection?.provider && tool.connected);
   return (
     <footer className="status-bar">
-      {isKnown && (
+      {isKnown && thisComputer().runsAi && (
         <button type="button" onClick={onSettings}>
           <span className={classes('status-dot', connected && 'bg-ok')} />
           <span className="truncate">

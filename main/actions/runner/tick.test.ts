@@ -11,7 +11,7 @@ import { createWebsiteAccesses } from '../../website-access/access/index.ts';
 import { createTaskTick } from './tick.ts';
 
 /** A desktop with an Action on its way or none, whose AI tool asks the person before it does anything. */
-function desktop(task: object | null) {
+function desktop(task: object | null, runsAi = true) {
   const state = createState();
   const pushed: RunEvent[] = [];
   const polling: number[] = [];
@@ -27,6 +27,7 @@ function desktop(task: object | null) {
   });
   const tick = createTaskTick({
     state,
+    runsAi,
     session: account.session,
     appStart: async () => ({ id: randomUUID() }),
     accesses: createWebsiteAccesses({
@@ -103,6 +104,12 @@ test('looks for work only while the AI has none and the app goes on, and nobody 
   account.quit();
   expect(await tick({ orgId })).toEqual({ busy: true });
   expect(polling).toHaveLength(1);
+});
+
+test('a computer without AI tools takes up no Action', async () => {
+  const { tick, polling } = desktop(task, false);
+  expect(await tick({ orgId })).toEqual({ idle: true });
+  expect(polling).toEqual([]);
 });
 
 test('brings a question to the person, and again to a window that was loaded anew', async () => {

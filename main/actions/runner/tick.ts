@@ -12,6 +12,8 @@ export interface TaskTickOptions
   state: Pick<AppState, 'runs' | 'pollingRuns' | 'connectorRunId' | 'changingProviderAccount'>;
   session: () => Session | undefined;
   workingRoot: () => string;
+  /** Without AI tools this computer leaves all work to the person's others. */
+  runsAi: boolean;
   source: (
     orgId: string,
     siteId: string,
@@ -47,6 +49,7 @@ export function createTaskTick(options: TaskTickOptions) {
     state,
     session,
     workingRoot,
+    runsAi,
     source,
     waitingCommit,
     local,
@@ -59,6 +62,7 @@ export function createTaskTick(options: TaskTickOptions) {
   } = options;
 
   return async function tick({ orgId, siteId }: { orgId: string; siteId?: string | undefined }) {
+    if (!runsAi) return { idle: true };
     // Who asks may be a window that was loaded anew and shows no questions.
     questions.showAgain(push);
     const { runs, pollingRuns } = state;

@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { useState } from 'react';
 import type { ProviderId, ProviderStatus } from '../../../shared/bridge/index.ts';
-import { Badge, Button, Failure } from '../../kit/index.ts';
+import { Badge, Button, Failure, WithAi } from '../../kit/index.ts';
 import { errorText, hasPendingSignIn, ownedCopy, useT } from '../../language/index.ts';
 import { thisComputer } from '../../this-computer/index.ts';
 import { useLoad, useOperation } from '../../window/index.ts';
@@ -54,7 +54,7 @@ export function AiConnections({ providers, refresh, embedded = false }: AiConnec
     }
   }
 
-  if (!thisComputer().runsAi) return <p role="status">{t('chat.NoAiOnThisSystem')}</p>;
+  if (!thisComputer().runsAi) return <WithAi />;
   return (
     <section
       aria-label={embedded ? undefined : t('chat.AiConnectionsAISubscriptions')}
