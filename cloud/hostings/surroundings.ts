@@ -1,4 +1,5 @@
 import type { Services } from '../http/route.ts';
+import { foundWebsites } from '../rights/index.ts';
 import { quoted, type ServerPlace } from '../website-server/index.ts';
 import { websitesOn } from './taken-folder.ts';
 
@@ -8,16 +9,21 @@ const UNKNOWN = '/~';
 
 /**
  * What commands can name on a server: the websites of a workspace there, each by its saved folder and by the one that
- * this leads to. What the server doesn't say in time is known by its saved name alone.
+ * this leads to, and those that were found beside them and not added. What the server doesn't say in time is known by its
+ * saved name alone.
  */
 export async function surroundingsOf(
   { database, servers }: Pick<Services, 'database' | 'servers'>,
   workspaceId: string,
   { signIn, folder }: ServerPlace,
 ) {
-  const websites = await websitesOn(database, workspaceId, signIn.fingerprint);
-  if (websites.length < 2) return { home: UNKNOWN, begins: [UNKNOWN], websites: [] };
-  const saved = [folder, ...websites.flatMap((site) => site.folder ?? [])];
+  const added = await websitesOn(database, workspaceId, signIn.fingerprint);
+  const found = (await foundWebsites(database, workspaceId)).filter(
+    ({ fingerprint }) => fingerprint === signIn.fingerprint,
+  );
+  const all = [...added, ...found];
+  if (all.length < 2) return { home: UNKNOWN, begins: [UNKNOWN], websites: [] };
+  const saved = [folder, ...all.flatMap((site) => site.folder ?? [])];
   const command = ['~', ...saved.map(quoted)]
     .map((path) => `(cd ${path} 2>/dev/null && pwd -P || echo)`)
     .join('\n');
@@ -26,13 +32,18 @@ export async function surroundingsOf(
     .catch(() => ({ stdout: '' }));
   const [home = '', ...real] = stdout.split('\n');
   const namesOf = (path: string) => [...new Set([path, real[saved.indexOf(path)] || path])];
+  const placed = ({ id, url, folder: path }: { id: string; url: string; folder?: string }) => ({
+    id,
+    address: url,
+    folders: path ? namesOf(path) : [],
+  });
+  const websites = added.map(placed);
+  const taken = websites.flatMap(({ folders }) => folders);
+  // What lies in the folder of an added website belongs to it.
+  const isFree = (path: string) => !taken.some((other) => `${path}/`.startsWith(`${other}/`));
   return {
     home: home || UNKNOWN,
     begins: namesOf(folder).filter((path) => path !== '.'),
-    websites: websites.map(({ id, url, folder: path }) => ({
-      id,
-      address: url,
-      folders: path ? namesOf(path) : [],
-    })),
+    websites: [...websites, ...found.map(placed).filter(({ folders }) => folders.every(isFree))],
   };
 }

@@ -77,8 +77,25 @@ async function placeOf(database: Database, access: Access, siteId: string | null
     .where('workspace_id', '=', access.workspaceId)
     .execute();
   const own = all.find(({ id }) => id === siteId);
-  const seen = all.filter((site) => atLeast(access.toSite(site), 'view'));
+  const found = await foundWebsites(database, access.workspaceId);
+  const seen = [...all, ...found.map((site) => ({ ...site, verification: {} }))].filter((site) =>
+    atLeast(access.toSite(site), 'view'),
+  );
   return { database, access, own, seen };
+}
+
+/** What an exploration has found on the workspace's servers, also where it was added since. */
+export async function foundWebsites(database: Database, workspaceId: string) {
+  const hostings = await database
+    .selectFrom('hostings')
+    .select(['id', 'connection'])
+    .where('workspace_id', '=', workspaceId)
+    .execute();
+  return hostings.flatMap(({ id: hosting_id, connection: { ssh, customDiscovery } }) =>
+    (customDiscovery?.lastSuccess?.websites ?? []).flatMap(({ id, url, sitePath }) =>
+      sitePath ? { id, url, hosting_id, folder: sitePath, fingerprint: ssh?.fingerprint } : [],
+    ),
+  );
 }
 
 type Website = Pick<Row<'websites'>, 'id' | 'url' | 'verification' | 'hosting_id'>;
@@ -87,7 +104,7 @@ interface Place {
   access: Access;
   /** The website of the conversation. */
   own: Website | undefined;
-  /** Those of the workspace that the person sees. */
+  /** Those of the workspace that the person sees, and what was found beside them. */
   seen: readonly Website[];
 }
 

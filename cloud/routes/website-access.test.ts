@@ -1,15 +1,17 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import {
   actionRequests,
   attemptRequests,
+  chatRequests,
   websiteAccessRequests,
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud } from '../test-cloud.ts';
 import { saveServerSecret } from '../website-server/index.ts';
 
-test('an Action’s agent goes to a neighbour unasked only where a person has approved words that name it', async () => {
+/** Robin at a workspace whose Harbor Bakery has neighbours, on a server that doesn’t answer now. */
+async function besideNeighbours() {
   const cloud = await startTestCloud();
   const { database } = cloud;
   await seedExample(database, cloud.signIn, PASSWORD);
@@ -20,11 +22,31 @@ test('an Action’s agent goes to a neighbour unasked only where a person has ap
     .executeTakeFirstOrThrow();
   const address = { hostname: '127.0.0.1', port: 1, username: 'studio' };
   const ssh = { ...address, fingerprint: 'SHA256:studio', verifiedAt: new Date().toISOString() };
-  const connection = JSON.stringify({ ssh });
-  await database.updateTable('hostings').set({ connection }).where('id', '=', hosting_id).execute();
+  await database
+    .updateTable('hostings')
+    .set({ connection: JSON.stringify({ ssh }) })
+    .where('id', '=', hosting_id)
+    .execute();
   await saveServerSecret(cloud, hosting_id, { password: PASSWORD });
 
   const robin = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  return {
+    cloud,
+    robin,
+    site: { id, hosting_id, workspace_id },
+    connection: { ssh },
+    async asked(run: string) {
+      const place = { org: workspace_id, run };
+      const { websites } = await robin.ask(websiteAccessRequests.surroundings, place);
+      return websites.flatMap(({ question }) => question?.name ?? []);
+    },
+  };
+}
+
+test('an Action’s agent goes to a neighbour unasked only where a person has approved words that name it', async () => {
+  const { cloud, robin, site, asked } = await besideNeighbours();
+  const { database } = cloud;
+  const { id, workspace_id } = site;
   const action = await database
     .insertInto('tasks')
     .values({
@@ -48,15 +70,44 @@ test('an Action’s agent goes to a neighbour unasked only where a person has ap
     body: { attempt: task?.attempt ?? '', backup },
   });
 
-  const asked = async () => {
-    const { websites } = await robin.ask(websiteAccessRequests.surroundings, {
-      org: workspace_id,
-      run,
-    });
-    return websites.flatMap(({ question }) => question?.name ?? []);
-  };
-  expect(await asked()).toEqual([]);
+  expect(await asked(run)).toEqual([]);
   await database.updateTable('tasks').set({ risks: 'Not approved yet.' }).execute();
-  expect(await asked()).toEqual(['https://northtrail.example']);
+  expect(await asked(run)).toEqual(['https://northtrail.example']);
+  await cloud.close();
+}, 30_000);
+
+test('an agent is kept from a website that was only found on its server', async () => {
+  const { cloud, robin, site, connection, asked } = await besideNeighbours();
+  const found = (host: string, sitePath: string) => ({
+    ...{ id: createHash('md5').update(sitePath).digest('hex'), serverId: randomUUID(), sitePath },
+    ...{ hostname: host, aliases: [], url: `https://${host}` },
+    ...{ platform: 'WordPress', source: 'nginx', configFile: null },
+  });
+  const home = '/home/studio';
+  const lastSuccess = {
+    ...{ runId: randomUUID(), sourceRevision: '1', partial: false },
+    finishedAt: new Date().toISOString(),
+    websites: [
+      found('lanternbooks.example', `${home}/lanternbooks.example/public_html`),
+      found('northtrail.example', `${home}/northtrail.example/public_html`),
+      found('harborbakery.example', `${home}/harborbakery.example/public_html/blog`),
+    ],
+  };
+  await cloud.database
+    .updateTable('hostings')
+    .set({ connection: JSON.stringify({ ...connection, customDiscovery: { lastSuccess } }) })
+    .where('id', '=', site.hosting_id)
+    .execute();
+
+  const org = site.workspace_id;
+  const chat = await robin.ask(chatRequests.create, {
+    org,
+    body: { title: 'Menu', siteId: site.id },
+  });
+  const access = await robin.ask(websiteAccessRequests.open, { org, chat: chat.id, body: {} });
+  expect(await asked(access.id ?? '')).toEqual([
+    'https://northtrail.example',
+    'https://lanternbooks.example',
+  ]);
   await cloud.close();
 }, 30_000);

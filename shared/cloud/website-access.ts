@@ -39,7 +39,8 @@ const surroundings = z.object({
   begins: z.array(z.string()),
   websites: z.array(
     z.object({
-      id,
+      /** Of what was only found there, too. */
+      id: z.string(),
       address: z.string(),
       folders: z.array(z.string()),
       question: permissionQuestion.optional(),

@@ -46,7 +46,7 @@ export function websitesNamed<Website extends Placed>(
     const isItsOwn =
       SERVED_PART.test(steps.at(-1) ?? '') &&
       ![stepsOf(home), ...others].some((one) => around.every((step, at) => step === one[at]));
-    return { website, steps: isItsOwn ? around : steps };
+    return { website, steps: isItsOwn ? around : steps, end: endOf(steps, begins.map(stepsOf)) };
   });
   const enter = (folder: string, path: string) => {
     const whole = path
@@ -85,6 +85,7 @@ export function websitesNamed<Website extends Placed>(
               : isWhole && (way === 'among' ? takesAll : changesAll);
           if (isNamed) named.add(website);
         }
+        for (const { website, end } of places) if (holds(steps, end)) named.add(website);
       }
   }
   return [...named];
@@ -94,6 +95,20 @@ const stepsOf = (path: string) => posix.resolve('/', path).split('/').filter(Boo
 
 const isBelow = (one: readonly string[], other: readonly string[]) =>
   one.length > other.length && other.every((step, index) => step === one[index]);
+
+/**
+ * What sets a folder apart from where commands begin. It names the folder also behind a link, or where a program puts the
+ * way to it before it. A single name could be anything.
+ */
+function endOf(folder: readonly string[], begins: readonly (readonly string[])[]) {
+  const apart = begins.map((own) => folder.findIndex((step, index) => step !== own[index]));
+  const end = folder.slice(Math.max(0, ...apart));
+  return apart.includes(-1) || end.length < 2 ? undefined : end;
+}
+
+const holds = (path: readonly string[], part: readonly string[] | undefined) =>
+  part !== undefined &&
+  path.some((_, from) => part.every((step, index) => step === path[from + index]));
 
 /** The words that may be paths, and what stands in them behind an option, a name or a sign. */
 const pathsIn = ({ program, words }: ScriptCommand) =>

@@ -53,6 +53,12 @@ test.each([
   ['mv ~/clients/books.example /tmp', 'books'],
   ['cat /proc/self/cwd/../trail/x', 'trail'],
   ['cat /proc/1/root/srv/trail.example/x', 'trail'],
+  ['rm wp-content/up/clients/books.example/public_html/index.php', 'books'],
+  [`php -r 'unlink(dirname(getcwd()) . "/clients/books.example/public_html/x.php");'`, 'books'],
+  [
+    `python3 -c "import os; os.chdir('..'); os.remove('clients/books.example/public_html/x')"`,
+    'books',
+  ],
   ['ln -s .. wp-content/up', 'shop trail books'],
   ['rm -rf ~/*', 'shop trail books'],
   ['for site in ~/*/; do wp --path=$site core update; done', 'shop trail books'],
