@@ -426,6 +426,19 @@ test('whoever ends an access reads which Actions stop with it, and where their b
   await fail(attempt);
   expect(await working()).toMatchObject([{ stops: false, commands: [command.id] }]);
   await command.end();
+
+  const { id: chat } = await owner.ask(chatRequests.create, {
+    org,
+    body: { title: 'Hours', siteId: site },
+  });
+  await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  expect(await working()).toMatchObject([{ kind: 'conversation' }]);
+  // Its reply has ended without a word.
+  await cloud.database
+    .updateTable('project_runs')
+    .set({ renewed_at: new Date(Date.now() - 3 * 60_000) })
+    .execute();
+  expect(await working()).toEqual([]);
 });
 
 test('an Action works beside a living conversation, and waits for what a conversation has left behind', async () => {

@@ -1,6 +1,6 @@
 import type { RunningWork } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
-import { liveAccesses, runningCommands } from '../website-server/index.ts';
+import { presentAccesses, runningCommands } from '../website-server/index.ts';
 
 /** Who works on which of the workspace’s websites at this moment, and with what. */
 export async function runningWork(database: Database, workspaceId: string): Promise<RunningWork[]> {
@@ -32,7 +32,8 @@ export async function runningWork(database: Database, workspaceId: string): Prom
     .where('tasks.workspace_id', '=', workspaceId)
     .where('ended_at', 'is', null)
     .execute();
-  const accesses = await liveAccesses(database)
+  // Not every access is given back: whoever has lost the workspace can’t do that.
+  const accesses = await presentAccesses(database)
     .innerJoin('websites', 'websites.id', 'project_runs.site_id')
     .innerJoin('users', 'users.id', 'project_runs.user_id')
     .leftJoin('chats', 'chats.id', 'project_runs.chat_id')
@@ -50,6 +51,7 @@ export async function runningWork(database: Database, workspaceId: string): Prom
       'task_attempts.id as attempt',
     ])
     .where('project_runs.workspace_id', '=', workspaceId)
+    .where('task_attempts.ended_at', 'is', null)
     .execute();
   const commands = await runningCommands(database)
     .innerJoin('hostings', 'hostings.id', 'server_commands.hosting_id')
