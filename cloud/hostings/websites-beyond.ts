@@ -31,7 +31,7 @@ export async function demandNothingBeyond(services: Services, workspaceId: strin
     const names = [...websites.slice(0, NAMED), ...(more > 0 ? [`and ${more} more`] : [])];
     throw new Refusal(
       409,
-      `The access saved with ${hosting.name} also leads to websites outside of this workspace: ${names.join(', ')}. Add those that belong to this client. For the others, save an access that opens this client’s websites alone, or move these to another hosting and remove this one.`,
+      `The access saved with ${hosting.name} also leads to websites outside of this workspace: ${names.join(', ')}. Add those that belong to this client. Otherwise save an access that opens this client’s websites alone, or move the client’s websites to another hosting and remove this one.`,
     );
   }
 }

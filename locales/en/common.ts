@@ -14,6 +14,8 @@ export default {
   runningComesToItsEnd:
     'Nothing new begins there. A command under way comes to its end, so that it leaves nothing half done; terminals end at once.',
   runningStop: 'Stop commands that are under way, too',
+  closeSupportTitle: 'Close support access?',
+  closeSupport: 'Close support access',
   lowerAccessTitle: 'Change this access during their work?',
   lowerAccessDescription: '{email} works there at this moment.',
   lowerAccessConfirm: 'Change access',

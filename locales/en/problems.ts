@@ -108,7 +108,7 @@ export default {
   sharingNeedsKey:
     'Sharing one website needs server access of its own for that website, which is not set up yet.',
   accessLeadsBeyond:
-    'The access saved with {name} also leads to websites outside of this workspace: {names}. Add those that belong to this client. For the others, save an access that opens this client’s websites alone, or move these to another hosting and remove this one.',
+    'The access saved with {name} also leads to websites outside of this workspace: {names}. Add those that belong to this client. Otherwise save an access that opens this client’s websites alone, or move the client’s websites to another hosting and remove this one.',
   supportInTeam:
     'Our support belongs to your team already. Choose under “Access” what it may do here.',
   supportNotLetIn: 'Our support cannot be let in at the moment.',

@@ -3,6 +3,7 @@ import { preparedWorkspaceRequests, type WorkspaceSnapshot } from '../../shared/
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, ConfirmDialog, Section, TextField } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 import { useRunningWork } from '../running-work/index.tsx';
 import { useDraft, useOperation } from '../window/index.ts';
 
@@ -21,7 +22,7 @@ interface PreparedWorkspaceSupportProps {
 
 /**
  * Hands a prepared workspace over to its client, and lets its new owner call support back in. Both sides of it are
- * written in English, as our support is.
+ * written in English, as our support is; what the owner is asked is in their own language.
  */
 export function PreparedWorkspaceSupport({
   orgId,
@@ -29,6 +30,7 @@ export function PreparedWorkspaceSupport({
   role,
   refresh,
 }: PreparedWorkspaceSupportProps) {
+  const t = useT();
   const { isBusy, failure, operate } = useOperation();
   const [message, setMessage] = useState('');
   const [link, setLink] = useState('');
@@ -182,10 +184,10 @@ export function PreparedWorkspaceSupport({
       )}
       {isClosing && (
         <ConfirmDialog
-          title="Close support access?"
-          description={`${SUPPORT_ADDRESS} will lose access to this workspace.`}
-          keep="Cancel"
-          confirm="Close support access"
+          title={t('common.closeSupportTitle')}
+          description={`${SUPPORT_ADDRESS} ${t('common.WorkspacePanelsWillLoseAccessToThisWorkspace')}`}
+          keep={t('common.WorkspacePanelsCancel')}
+          confirm={t('common.closeSupport')}
           isBusy={isBusy}
           onKeep={() => setClosing(false)}
           onConfirm={close}
