@@ -91,6 +91,29 @@ describe.skipIf(!hasSshServer)('a workspace that was prepared on a shared server
     await connect('Orchard Lane');
     expect(await invited()).toMatchObject({ status: 200 });
 
+    // What the client could let in later is not handed over either, before or after the invitation.
+    const invitations = () =>
+      served.cloud.database
+        .selectFrom('invitations')
+        .select('id')
+        .where('workspace_id', '=', org)
+        .execute();
+    const later = await support.ask(hostingRequests.create, {
+      org,
+      body: { name: 'Studio server', provider: 'manual' },
+    });
+    expect(await invitations()).toHaveLength(1);
+    const place = { org, hosting: later.id };
+    const server = { hostname: 'server1.studio.example', port: 22, username: 'studio' };
+    await support.ask(hostingRequests.saveAccess, {
+      ...place,
+      body: { server, method: 'trellane-key' },
+    });
+    expect(await invitations()).toEqual([]);
+    expect((await invited()).error).toMatch(/Studio server does not work yet/);
+    await support.ask(hostingRequests.remove, place);
+    expect(await invited()).toMatchObject({ status: 200 });
+
     const token = /#invite=(\w+)/.exec(served.cloud.mails.at(-1)?.text ?? '')?.[1] ?? '';
     await client.ask(invitationRequests.claim, { body: { token } });
     expect(await client.ask(savedAccess, { org })).toEqual({ leadingBeyond: [] });

@@ -1,4 +1,5 @@
 import type { Services } from '../http/route.ts';
+import { withdrawOwnerInvitation } from '../website-server/index.ts';
 
 /** What the service asks a hosting's provider with; nothing once it has expired. */
 export async function providerToken(
@@ -15,19 +16,20 @@ export async function providerToken(
   return token === undefined ? undefined : { token, expiresAt: found?.expires_at ?? null };
 }
 
-export const saveProviderToken = (
+export async function saveProviderToken(
   { database, secrets }: Pick<Services, 'database' | 'secrets'>,
   hostingId: string,
   token: string,
   expiresAt: Date | null = null,
-) => {
+) {
   const saved = { sealed: secrets.seal(token), expires_at: expiresAt };
-  return database
+  await database
     .insertInto('provider_tokens')
     .values({ hosting_id: hostingId, ...saved })
     .onConflict((conflict) => conflict.column('hosting_id').doUpdateSet(saved))
     .execute();
-};
+  await withdrawOwnerInvitation(database, hostingId);
+}
 
 export const forgetProviderToken = ({ database }: Pick<Services, 'database'>, hostingId: string) =>
   database.deleteFrom('provider_tokens').where('hosting_id', '=', hostingId).execute();

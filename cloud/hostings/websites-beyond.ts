@@ -66,20 +66,24 @@ async function websitesBeyond(
   hosting: Hosting,
   limit?: number,
 ): Promise<string[]> {
-  const { ssh } = hosting.connection;
+  const { ssh, nextSsh } = hosting.connection;
   const accesses = [
-    { serverId: null, access: ssh },
+    ...(ssh ? [{ serverId: null, access: ssh }] : []),
     ...Object.entries(ownAccesses(hosting.connection)).map(([serverId, access]) => ({
       serverId,
       access,
     })),
   ];
+  // Whoever has the workspace next could let it in, and nobody knows where that leads.
+  if (nextSsh || accesses.some(({ access }) => !access.verifiedAt))
+    throw new Refusal(
+      409,
+      `The access saved with ${hosting.name} does not work yet, or no more, so nobody can tell which websites it opens. Connect it, or remove it.`,
+    );
   const found = await Promise.all([
     listedBeyond(services, hosting),
-    ...accesses.map(({ serverId, access }) =>
-      access?.verifiedAt
-        ? readBeyond(services, { ...hosting, serverId, hostname: access.hostname }, limit)
-        : [],
+    ...accesses.map(({ serverId, access: { hostname } }) =>
+      readBeyond(services, { ...hosting, serverId, hostname }, limit),
     ),
   ]);
   return [...new Set(found.flat())];

@@ -28,6 +28,7 @@ export {
   serverSecretOf,
   sharedServerOf,
   usableSecretOf,
+  withdrawOwnerInvitation,
 } from './place.ts';
 export { InnerAddress, Reach } from './reach.ts';
 export {

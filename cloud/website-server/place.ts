@@ -239,20 +239,35 @@ function openedSecret(secrets: Secrets, { sealed }: { sealed: string }): ServerS
   return secret.parse(JSON.parse(text));
 }
 
-export const saveServerSecret = (
+export async function saveServerSecret(
   { database, secrets }: { database: Database; secrets: Secrets },
   hostingId: string,
   value: ServerSecret & { next?: ServerSecret | undefined },
   /** Of the one server that has its own access. */
   serverId: string | null = null,
-) => {
+) {
   const sealed = secrets.seal(JSON.stringify(value));
-  return database
+  await database
     .insertInto('hosting_secrets')
     .values({ hosting_id: hostingId, server_id: serverId, sealed })
     .onConflict((conflict) => conflict.columns(['hosting_id', 'server_id']).doUpdateSet({ sealed }))
     .execute();
-};
+  await withdrawOwnerInvitation(database, hostingId);
+}
+
+/**
+ * A client is invited to own a workspace once it was seen where its accesses lead. Nobody has looked at one that is saved
+ * afterwards.
+ */
+export const withdrawOwnerInvitation = (database: Database, hostingId: string) =>
+  database
+    .deleteFrom('invitations')
+    .where('role', '=', 'owner')
+    .where('used_by', 'is', null)
+    .where('workspace_id', '=', ({ selectFrom }) =>
+      selectFrom('hostings').select('hostings.workspace_id').where('id', '=', hostingId),
+    )
+    .execute();
 
 /** As SSH programs show it. */
 export const fingerprintOf = (key: Buffer) =>

@@ -109,6 +109,8 @@ export default {
     'Sharing one website needs server access of its own for that website, which is not set up yet.',
   accessLeadsBeyond:
     'The access saved with {name} also leads to websites outside of this workspace: {names}. Add those that belong to this client. Otherwise save an access that opens this client’s websites alone, or move the client’s websites to another hosting and remove this one.',
+  accessLeadsUnseen:
+    'The access saved with {name} does not work yet, or no more, so nobody can tell which websites it opens. Connect it, or remove it.',
   supportInTeam:
     'Our support belongs to your team already. Choose under “Access” what it may do here.',
   supportNotLetIn: 'Our support cannot be let in at the moment.',
