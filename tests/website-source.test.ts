@@ -345,6 +345,18 @@ test('a copy in which Git ends the lines as on Windows gives them to GitHub as t
   expect(git('show', 'HEAD:style.css')).not.toContain('\r');
 });
 
+test('an update goes on in a copy whose lines Git for Windows has ended in its own way', async () => {
+  const copy = await get();
+  if (!copy.bound) throw new Error('There is no copy.');
+  const git = gitIn(copy.path);
+  git('config', '--unset', 'core.autocrlf');
+  rmSync(join(copy.path, 'style.css'));
+  git('-c', 'core.autocrlf=true', 'checkout', '-q', '.');
+  expect(readFileSync(join(copy.path, 'style.css'), 'utf8')).toContain('\r\n');
+  await publish(`${Date.now()} ends`);
+  expect(await get(true)).toMatchObject({ upToDate: true });
+});
+
 test('an update of a copy with a part of its files names the way to all of them', async () => {
   const copy = await get();
   if (!copy.bound) throw new Error('There is no copy.');

@@ -32,12 +32,13 @@ export function AccountSettings() {
         </TabsContent>
         <TabsContent value="connections" className="flex flex-col gap-3">
           <AiConnections providers={providers} refresh={refreshProvider} />
-          <DeviceSwitch
-            setting="autoPermissions"
-            title="settings.AutoPermissionsTitle"
-            note="settings.AutoPermissionsNote"
-            isOffered={thisComputer().runsAi}
-          />
+          {thisComputer().runsAi && (
+            <DeviceSwitch
+              setting="autoPermissions"
+              title="settings.AutoPermissionsTitle"
+              note="settings.AutoPermissionsNote"
+            />
+          )}
           <DeviceSwitch
             setting="brightfenOnly"
             title="settings.BrightfenOnlyBrightfenOnlyOnThisMac"

@@ -389,14 +389,14 @@ test('from PowerShell every recipe arrives as it is written, by the name of its 
   await run(`-- 'wp option update blogname "Our new bread"'`);
   expect(heard).toEqual(['wp option update blogname Our new bread']);
 
-  const recipes = readdirSync('content/files', { recursive: true, encoding: 'utf8' })
-    .filter((file) => file.endsWith('.md'))
-    .flatMap((file) => [
-      ...readFileSync(join('content/files', file), 'utf8').matchAll(
-        /^( *)```(?:sh|bash)\n(.*?)^\1```$/gms,
-      ),
-    ])
-    .map(([, , recipe = '']) => recipe);
+  const recipes = readdirSync('content/files', { recursive: true, encoding: 'utf8' }).flatMap(
+    (file) => {
+      if (!/\.(md|sh)$/.test(file)) return [];
+      const text = readFileSync(join('content/files', file), 'utf8');
+      const blocks = text.matchAll(/^( *)```(?:sh|bash)\n(.*?)^\1```$/gms);
+      return file.endsWith('.sh') ? [text] : [...blocks].map(([, , recipe = '']) => recipe);
+    },
+  );
   expect(recipes.length).toBeGreaterThan(20);
   const all = [...recipes, 'echo "100 % für $HOME" `pwd` ^ & \\"\n'];
   mkdirSync(join(cwd, '.trellane/commands'));
