@@ -312,9 +312,12 @@ test('a person reads whose a repository is before an agent gives it to a website
   // Nor does a skill of its own go there unseen.
   const made = await operate(chat, 'skill.create', { siteId, data: newSkill });
   const resourceId = made.result?.id;
-  const folder = { revision: 0, repository, branch: 'main', path: 'menu', mode: 'publish' };
-  const published = await operate(chat, 'skill.source.connect', { resourceId, data: folder });
-  expect(published.questions).toMatchObject(taken);
+  const publish = async (repository: string) => {
+    const data = { revision: 0, repository, branch: 'main', path: 'menu', mode: 'publish' };
+    return (await operate(chat, 'skill.source.connect', { resourceId, data })).questions;
+  };
+  expect(await publish(repository)).toMatchObject(taken);
+  expect(await publish(`${account}/menus`)).toMatchObject([{ ...question, holds: [] }]);
 });
 
 test('in General Actions and schedules ask for each server, and reading them for none', async () => {

@@ -20,18 +20,9 @@ interface Unfamiliar {
   holds: string[];
 }
 
-/** Answers a repository that holds another website's code. One that the person doesn't reach is refused anyway. */
-export async function othersRepository(
-  store: Store,
-  choice: Choice,
-): Promise<Unfamiliar | undefined> {
-  const found = await lookedAt(store, choice);
-  return found?.holds.length ? found : undefined;
-}
-
 /**
- * The same for one that would hold the website's own code. The person knows the one that it has, one that was made for
- * it, and one that the service itself suggests.
+ * Answers a repository that the person doesn't know as the website's: neither the one that it has, nor one that was made
+ * for it, nor one that the service itself suggests. One that they don't reach is refused anyway.
  */
 export async function unfamiliarRepository(
   store: Store,

@@ -17,7 +17,7 @@ import {
 } from '../agent-tools/index.ts';
 import type { Database } from '../database/index.ts';
 import { availableStaging } from '../delivery/index.ts';
-import { othersRepository, unfamiliarRepository } from '../github/index.ts';
+import { unfamiliarRepository } from '../github/index.ts';
 import { agentsRequestId } from '../http/answered-once.ts';
 import type { Route, Routes } from '../http/route.ts';
 import {
@@ -120,14 +120,14 @@ const SKILL_OPERATIONS = {
     input: z.strictObject({ resourceId: id, data: skillRequests.connectSource.body }),
     async touches(asked, input) {
       const { sites, users } = await sitesOfSkill(asked, input);
-      const [siteId] = [...sites, ...users];
+      const [siteId] = [...sites, ...users, asked.siteId];
       const { services, user } = asked;
       const { repository } = input.data;
       const choice = siteId && { siteId, userId: user.id, repository };
       return {
         sites,
         users,
-        repository: choice ? await othersRepository(services, choice) : undefined,
+        repository: choice ? await unfamiliarRepository(services, choice) : undefined,
       };
     },
     prepare: (asked, { resourceId: skill, data: body }) =>
