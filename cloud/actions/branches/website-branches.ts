@@ -97,7 +97,10 @@ export async function productionHead({ repository, names }: WebsiteBranches): Pr
 interface TakenOff {
   /** A commit, or the state of one to come. */
   state: string;
-  /** Those that had to stay, as others have built on the same lines. */
+  /**
+   * Those that had to stay, as others have built on the same lines. What the same Action had done before stays noted with
+   * them: it would come back when they leave.
+   */
   builtUpon: ActionsChange[];
 }
 
@@ -112,8 +115,9 @@ export async function takenOff(
   for (const change of changes.toReversed()) {
     const backwards = { ours: bare, theirs: change.from, base: change.to };
     const { tree, conflicts } = await repository.join(backwards);
-    if (conflicts.length) builtUpon.push(change);
-    else bare = tree;
+    const isBelow = builtUpon.some(({ task }) => task.id === change.task.id);
+    if (conflicts.length || isBelow) builtUpon.push(change);
+    if (!conflicts.length) bare = tree;
   }
   const isSame = bare === state || !(await repository.changedBetween(state, bare)).length;
   return { state: isSame ? state : bare, builtUpon };
@@ -164,7 +168,8 @@ export async function takeBackOn(
 ): Promise<{ head: string; builtUpon: ActionsChange[] }> {
   const { state, builtUpon } = await takenOff(repository, head, changes);
   if (state === head) return { head, builtUpon };
-  const message = `Take back ${titlesOf(changes.filter((change) => !builtUpon.includes(change)))}`;
+  const gone = changes.filter((change) => !builtUpon.includes(change));
+  const message = `Take back ${titlesOf(gone.length ? gone : changes)}`;
   return {
     head: await repository.record({ tree: state, parents: [head], message, author }),
     builtUpon,
