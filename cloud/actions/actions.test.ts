@@ -364,6 +364,25 @@ test('an Action that was cut off says what may be live, until its work is done',
   expect(await waysBack()).toEqual([]);
 });
 
+test('a “Publish” that fails before it changes anything leaves the way back from staging', async () => {
+  const delivery = JSON.stringify({ mode: 'staging', stagingSiteId: staging, instructions: '' });
+  const setting = { site_id: site, revision: 1, delivery };
+  await cloud.database.insertInto('workflow_settings').values(setting).execute();
+  await decide('approve');
+  const attempt = await claimed();
+  await (await begunCommand(attempt)).end();
+  await report(attempt, { summary: 'Updated' });
+  const checks = [{ name: 'Version', passed: true, evidence: '2.4.1' }];
+  await report(await claimed(), { summary: 'It is', checks });
+  await decide('publish');
+  await fail(await claimed());
+  const tried = { state: 'all', siteId: staging, isVerified: true, backup: BACKUP };
+  expect((await read()).live).toMatchObject(tried);
+  await decide('decline');
+  expect((await read()).live).toMatchObject(tried);
+  await cloud.database.deleteFrom('workflow_settings').execute();
+});
+
 test('an Action whose agent asks in the middle of its work says what may be live', async () => {
   await decide('approve');
   const attempt = await claimed();

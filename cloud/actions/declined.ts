@@ -1,5 +1,5 @@
 import { alone, inTurn } from '../base/one-at-a-time.ts';
-import type { Store } from '../github/index.ts';
+import { isMovedOn, type Store } from '../github/index.ts';
 import { isAnswer, Refusal } from '../http/refusal.ts';
 import { takeBack } from './branches/index.ts';
 import { type Task, taskOf } from './tasks.ts';
@@ -23,11 +23,11 @@ export function declined(task: Task, userId: string): Partial<Task> {
 const isCommitted = ({ delivery, open_changes }: Task) =>
   delivery?.artifact !== undefined && open_changes?.length !== 0;
 
-/** Nobody has to be able to change the repository to decide so. */
+/** Nobody has to be able to change the repository to decide so. Whoever pushes all the time has it tried again. */
 export async function takeBackQuietly(store: Store, task: Task, userId: string) {
   if (!isCommitted(task)) return;
   await takeBack(store, task, userId).catch((error) => {
-    if (!isAnswer(error)) throw error;
+    if (!isAnswer(error) || isMovedOn(error)) throw error;
   });
 }
 

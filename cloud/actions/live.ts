@@ -27,6 +27,8 @@ export async function liveAfter(
     .executeTakeFirst();
   const at = new Date().toISOString();
   const place = { siteId: attempt.site_id, at, ...formerlyLive(task, attempt.site_id) };
+  // It was to be published, and still stands where it was tried.
+  if (!command && attempt.site_id === task.site_id && isTried(task)) return task.live;
   if (!command) return before ?? { state: 'nothing', ...place };
   const backup = before?.backup ?? (await backupOf(open, attempt));
   return { state: 'part', ...place, ...(backup && { backup }) };
@@ -62,8 +64,7 @@ export async function liveAfterConversation(open: Database, task: Task): Promise
     .executeTakeFirst();
   const at = new Date().toISOString();
   if (!command) return live ?? { state: 'nothing', siteId: site_id, at };
-  const isTried = live && live.siteId !== site_id && live.state !== 'nothing';
-  if (isTried) return { ...live, wasLive: true };
+  if (live && isTried(task)) return { ...live, wasLive: true };
   return { ...liveBefore(task, site_id), state: 'part', siteId: site_id, at };
 }
 
@@ -82,6 +83,10 @@ export function verifiedLive(task: Task, siteId: string): Task['live'] {
 }
 
 const liveBefore = ({ live }: Task, siteId: string) => (live?.siteId === siteId ? live : undefined);
+
+/** Its staging website has some of it. */
+const isTried = ({ live, site_id }: Task) =>
+  Boolean(live && live.siteId !== site_id && live.state !== 'nothing');
 
 /** Whoever has reopened an Action that was live tries it elsewhere first. */
 function formerlyLive({ live, site_id }: Task, siteId: string) {

@@ -17,6 +17,7 @@ type Live = NonNullable<ListedAction['live']>;
 test.each<Case>([
   ['before its check', { phase: 'qa' }, {}, 'It has not passed its checks yet.'],
   ['after a failed check', {}, {}, 'This work did not pass its checks on Harbor Bakery.'],
+  ['tried, and not published yet', { site_id: 'live' }, { isVerified: true }, 'passed its checks'],
   ['unseen', {}, { state: 'nothing', files: 'unknown' }, 'it may be live on Harbor Bakery'],
   ['deployed', {}, { state: 'nothing', files: 'all' }, 'on Harbor Bakery have this work'],
   ['cut off', {}, { state: 'part', files: 'all' }, 'stopped before it was finished'],

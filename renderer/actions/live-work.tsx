@@ -117,8 +117,8 @@ function sentenceFor(task: LiveSentenceProps['task'], { state, siteId, files, is
   // Who brought them there does not matter. Work that was cut off may have done more than that.
   if (found && state !== 'part') return FILES[found];
   if (files && state === 'nothing') return 'actions.filesUnknown';
+  if (isVerified) return 'actions.liveVerified';
   // Whoever has checked it sends it back to be mended, and never lets it wait for another look.
   const hasFailed = state === 'all' && task.error && task.phase !== 'qa';
-  if (hasFailed) return 'actions.liveFailed';
-  return isVerified ? 'actions.liveVerified' : STATES[state];
+  return hasFailed ? 'actions.liveFailed' : STATES[state];
 }
