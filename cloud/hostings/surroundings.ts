@@ -22,11 +22,12 @@ export async function surroundingsOf(
     ({ fingerprint }) => fingerprint === signIn.fingerprint,
   );
   const all = [...added, ...found];
-  if (all.length < 2) return { home: UNKNOWN, begins: [UNKNOWN], websites: [] };
+  if (all.length < 2) return { home: UNKNOWN, begins: [UNKNOWN], websites: [], aliases: '' };
   const saved = [folder, ...all.flatMap((site) => site.folder ?? [])];
-  const command = ['~', ...saved.map(quoted)]
-    .map((path) => `(cd ${path} 2>/dev/null && pwd -P || echo)`)
-    .join('\n');
+  const command = [
+    ...['~', ...saved.map(quoted)].map((path) => `(cd ${path} 2>/dev/null && pwd -P || echo)`),
+    `grep -hE '^.?@|^ +(path|ssh|-)' ~/.wp-cli/config.yml ~/wp-cli.yml ${quoted(folder)}/wp-cli.yml 2>/dev/null | tr -d \\'\\"`,
+  ].join('\n');
   const { stdout } = await servers
     .run({ signIn, folder: '.', php: '' }, { command, limit: LIMIT })
     .catch(() => ({ stdout: '' }));
@@ -44,6 +45,7 @@ export async function surroundingsOf(
   return {
     home: home || UNKNOWN,
     begins: namesOf(folder).filter((path) => path !== '.'),
+    aliases: real.slice(saved.length).join('\n'),
     websites: [...websites, ...found.map(placed).filter(({ folders }) => folders.every(isFree))],
   };
 }

@@ -37,6 +37,7 @@ const serverConnection = z.object({ root: z.string(), php: z.string(), scope: z.
 const surroundings = z.object({
   home: z.string(),
   begins: z.array(z.string()),
+  aliases: z.string(),
   websites: z.array(
     z.object({
       /** Of what was only found there, too. */

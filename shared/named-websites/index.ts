@@ -14,6 +14,8 @@ export interface Surroundings<Website extends Placed> {
   home: string;
   /** The folder in which commands begin, by each of its names. */
   begins: readonly string[];
+  /** What WP-CLI is told there of its aliases. */
+  aliases?: string;
   websites: readonly Website[];
 }
 
@@ -35,7 +37,7 @@ const SERVED_PART = /^(?:public_html|public|htdocs|httpdocs|html|www|web|current
  */
 export function websitesNamed<Website extends Placed>(
   text: string,
-  { home, begins, websites }: Surroundings<Website>,
+  { home, begins, websites, aliases = '' }: Surroundings<Website>,
 ): Website[] {
   const folders = websites.flatMap((website) =>
     website.folders.map((folder) => ({ website, steps: stepsOf(folder) })),
@@ -60,7 +62,11 @@ export function websitesNamed<Website extends Placed>(
   };
 
   const named = new Set<Website>();
-  const commands = [...commandsIn({ text, at: begins }, enter)];
+  const written = [...commandsIn({ text, at: begins }, enter)];
+  const aliased = written.flatMap(({ words }) =>
+    words.flatMap((word) => meaningOf(word, aliases) ?? []),
+  );
+  const commands = [...written, ...commandsIn({ text: aliased.join('\n'), at: [home] }, enter)];
   for (const [index, command] of commands.entries()) {
     const { program, words, at } = command;
     for (const [, address = ''] of words.map((word) => /^--url=(.+)/.exec(word) ?? []))
@@ -89,6 +95,14 @@ export function websitesNamed<Website extends Placed>(
       }
   }
   return [...named];
+}
+
+/** The places of an alias. One that only names others, as "@all" does, may mean all of them. */
+function meaningOf(word: string, aliases: string): string | undefined {
+  if (!word.startsWith('@')) return;
+  const own = aliases.split(/^(?=@)/m).find((alias) => alias.startsWith(`${word}:`));
+  if (own?.includes('/')) return own;
+  return own || word === '@all' ? aliases : undefined;
 }
 
 const stepsOf = (path: string) => posix.resolve('/', path).split('/').filter(Boolean);

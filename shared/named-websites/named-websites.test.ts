@@ -101,6 +101,19 @@ test('a website that lies in the folder of another one is at home there', () => 
   expect(named('cat ../wp-config.php', folders.shop)).toBe('bakery');
 });
 
+test('an alias of WP-CLI names the websites that it stands for', () => {
+  const aliases =
+    '@own:\n  path: ~/bakery\n@trail:\n  path: ~/trail\n@both:\n  - @own\n  - @trail\n';
+  const surroundings = { home, begins: folders.bakery, websites, aliases };
+  const met = (command: string) =>
+    websitesNamed(command, surroundings).map((website) => website.name);
+  expect(met('wp @own plugin list')).toEqual(['bakery']);
+  expect(met('wp @trail plugin update --all')).toEqual(['trail']);
+  for (const group of ['@both', '@all'])
+    expect(met(`wp ${group} core update`)).toEqual(['bakery', 'trail']);
+  expect(met('wp user create @jo jo@trail.example')).toEqual([]);
+});
+
 test('a pattern of many signs keeps nobody waiting', () => {
   const path = `../${'*a'.repeat(30)}b/x`;
   expect(named(`cat ${path}`)).toBe('trail');
