@@ -358,6 +358,16 @@ test('what a declined Action had changed at first does not come back when the re
   expect(left.map(({ path }) => path)).not.toContain('new.css');
 });
 
+test('what an Action left on staging before it began anew on another route leaves it when declined', async () => {
+  const { x, decide, on } = await twoInReview(world);
+  // Whoever approved it again could not change the repository.
+  const delivery = JSON.stringify({ mode: 'local-production', stage: 'production' });
+  const anew = { status: 'queued', waiting: true, phase: 'prepare', delivery } as const;
+  await world.cloud.database.updateTable('tasks').set(anew).where('id', '=', x).execute();
+  expect(await decide(x, 'decline')).toMatchObject({ status: 200 });
+  expect(await on('staging')).toEqual(['before', 'after']);
+});
+
 test('no agent calls an Action live whose change waits on the staging branch', async () => {
   const { commits, x, y, on } = await twoInReview(world);
   const { robin, org, site: siteId, repository } = world;

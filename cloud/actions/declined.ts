@@ -21,7 +21,7 @@ export function declined(task: Task, userId: string): Partial<Task> {
 }
 
 const isCommitted = ({ delivery, open_changes }: Task) =>
-  delivery?.artifact !== undefined && open_changes?.length !== 0;
+  open_changes ? open_changes.length > 0 : delivery?.artifact !== undefined;
 
 /** Nobody has to be able to change the repository to decide so. Whoever pushes all the time has it tried again. */
 export async function takeBackQuietly(store: Store, task: Task, userId: string) {

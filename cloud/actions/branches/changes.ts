@@ -52,7 +52,9 @@ export async function openChanges(
     .execute();
   const all: ActionsChange[] = [];
   for (const { open_changes, ...task } of tasks) {
-    if (task.delivery?.artifact?.repository !== name) continue;
+    // One that begins anew on another route has none, and may have left something on the staging branch.
+    const artifact = task.delivery?.artifact;
+    if (artifact ? artifact.repository !== name : !open_changes) continue;
     const changes = open_changes ?? (await formerChanges(database, task.id, repository));
     if (!open_changes) await save(database, task.id, changes);
     for (const change of changes) all.push({ ...(await asItIs(repository, change)), task });
