@@ -69,7 +69,9 @@ export function AdmToolsConnector(props: AdmToolsConnectorProps) {
           </Button>
         </>
       )}
-      {!bridge && <p className="text-muted">{t('websites.AdmToolsDesktop')}</p>}
+      {!bridge && thisComputer().hasExtension && (
+        <p className="text-muted">{t('websites.AdmToolsDesktop')}</p>
+      )}
       <Failure text={state?.status === 'failed' && state.message} />
       {state && state.status !== 'failed' && (
         <p role="status" className="flex items-center gap-2">

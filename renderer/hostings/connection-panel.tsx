@@ -23,7 +23,7 @@ import {
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { ResourceSharing } from '../sharing/index.tsx';
-import { isLedByAi, thisComputer } from '../this-computer/index.ts';
+import { isConnectable, isLedByAi, thisComputer } from '../this-computer/index.ts';
 import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { AdmToolsSetup } from './adm-tools-setup.tsx';
 import { ConnectionChat, useHostingStart } from './connection-chat.tsx';
@@ -72,7 +72,8 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
     return section || isRunFirst ? connectionTab : 'websites';
   });
   const start = useHostingStart();
-  const hasChat = window.trellane !== undefined && thisComputer().runsAi;
+  const hasChat =
+    window.trellane !== undefined && thisComputer().runsAi && isConnectable(hosting.provider);
   const connection = useConnection(hosting.id, tab, () => {
     // The setup of a website shows them in its next step.
     if (!isEmbedded) setTab('websites');

@@ -1,6 +1,7 @@
 export { appDownload, learnThisComputer, thisComputer } from './this-computer.ts';
 export {
   connectableProviders,
+  isConnectable,
   isLedByAi,
   startsInConversation,
   wayToConnect,

@@ -25,7 +25,7 @@ const isListedByAccount = (provider: HostingProvider) =>
   providerOf(provider).listsWebsites === 'account';
 
 /** Nobody but the extension gets into an account that lists its websites. Its server is connected like any other. */
-export const connectableProviders = () =>
-  offeredProviders.filter(
-    (provider) => thisComputer().hasExtension || !isListedByAccount(provider),
-  );
+export const isConnectable = (provider: HostingProvider) =>
+  thisComputer().hasExtension || !isListedByAccount(provider);
+
+export const connectableProviders = () => offeredProviders.filter(isConnectable);
