@@ -53,7 +53,10 @@ test('a ready-made skill is added, set up for a website and run once', async () 
   await button('SEO basics review').click();
   await button('Add to Active skills').click();
   await page.getByText('Available to websites').waitFor();
+  // The skill's text would hide that it is to be set up for a website.
   await button('Attach skill').first().click();
+  await expect.poll(() => page.locator(':focus').textContent()).toBe('Websites');
+  await button('Attach skill').nth(1).click();
   await page.getByLabel('Additional website context').fill('Bread first.');
   // The settings are saved by then, and the next press goes on from there.
   runsFail = true;
@@ -74,7 +77,7 @@ test('a ready-made skill is added, set up for a website and run once', async () 
 
 test('what a skill does by itself is taken over from a computer that is gone', async () => {
   const { database } = example.cloud;
-  const settings = button('Configure / Run once');
+  const settings = button('Configure / Run once').last();
   await settings.click();
   await choose('Schedule', 'Weekly');
   await button('Save settings').click();
@@ -171,7 +174,7 @@ test('a website’s own skill stands beside its conversations, with its folder o
   await page.getByText(/^v1 · Active/).waitFor();
   await page.getByText(/^Synced · Checked/).waitFor();
   await page.getByText('robin-vale/website-skills').waitFor();
-  await button('Configure / Run once').click();
+  await button('Configure / Run once').last().click();
   await page.getByLabel('days', { exact: true }).press('ControlOrMeta+a');
   await page.keyboard.type('-3');
   // It runs with the model that the person has connected.

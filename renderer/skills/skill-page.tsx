@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import {
   type SiteSkillBinding,
   type SkillPageView,
@@ -39,6 +39,7 @@ export function SkillPage(props: SkillPageProps) {
   const [configuredId, setConfigured] = useState<string>();
   const configured = value?.sites.find(({ id }) => id === configuredId);
   const [isEditing, setEditing] = useState(false);
+  const websites = useRef<HTMLHeadingElement>(null);
 
   async function refresh() {
     tellSkillsChanged(orgId);
@@ -66,7 +67,8 @@ export function SkillPage(props: SkillPageProps) {
       }
     });
 
-  const { skill, canManage = false } = value ?? {};
+  const { skill, sites = [], canManage = false } = value ?? {};
+  const mayConfigure = canManage && Boolean(skill?.active || skill?.site_id);
   const way = onBack && (
     <button type="button" onClick={onBack}>
       {t('actions.SkillPageSkills')}
@@ -93,6 +95,15 @@ export function SkillPage(props: SkillPageProps) {
               {t('actions.SkillPageAddToActiveSkills')}
             </Button>
           )}
+          {mayConfigure && sites.length > 0 && (
+            <Button onClick={() => websites.current?.focus()}>
+              {t(
+                sites.some(({ revision }) => revision > 0)
+                  ? 'actions.SkillPageConfigureRunOnce'
+                  : 'actions.SkillPageAttachSkill',
+              )}
+            </Button>
+          )}
           {!skill.catalog_key && (
             <Button variant="outline" disabled={!canManage} onClick={() => setEditing(true)}>
               {t('actions.SkillPageCreateNewVersion')}
@@ -113,6 +124,7 @@ export function SkillPage(props: SkillPageProps) {
           )}
           <SkillContents view={value}>
             <Section
+              titleRef={websites}
               title={t(siteId ? 'actions.SkillPageWebsiteSettings' : 'actions.SkillPageWebsites')}
             >
               <p className="text-muted">{t('actions.SkillPageEachWebsiteKeepsItsOwnParameters')}</p>
@@ -127,12 +139,12 @@ export function SkillPage(props: SkillPageProps) {
                 </Button>
               )}
               <ul className="action-rows">
-                {value.sites.map((site) => (
+                {sites.map((site) => (
                   <WebsiteRow
                     key={site.id}
                     site={site}
                     isShared={Boolean(skill.package_version)}
-                    disabled={!canManage || site.only_seen || !(skill.active || skill.site_id)}
+                    disabled={!mayConfigure || site.only_seen === true}
                     onConfigure={() => setConfigured(site.id)}
                   />
                 ))}
