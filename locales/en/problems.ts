@@ -322,7 +322,7 @@ export default {
   gitHubChangesRefused: 'GitHub did not take the changes: {reason}.',
   gitHubRepositoryNotMade: 'GitHub did not make the repository: {reason}.',
   gitHubRepositoryRefused:
-    'GitHub does not let Trellane make a repository in {owner}. Allow it there under Settings > Connections > Manage repository access, then try again.',
+    'GitHub does not let Trellane make a repository in {owner}. Choose Manage repository access to allow it, then try again.',
   repositoryNameTaken: 'This account already has a repository of that name.',
   repositoryEmpty: 'This repository holds no files yet.',
   repositoryBelowOwn: 'Name the new repository below your own account: {login}/name.',

@@ -330,7 +330,7 @@ export default {
   gitHubChangesRefused: 'GitHub не прийняв зміни: {reason}.',
   gitHubRepositoryNotMade: 'GitHub не створив репозиторій: {reason}.',
   gitHubRepositoryRefused:
-    'GitHub не дозволяє Trellane створити репозиторій у {owner}. Дозвольте це в розділі «Налаштування > Підключення > Керувати доступом до репозиторіїв» і спробуйте ще раз.',
+    'GitHub не дозволяє Trellane створити репозиторій у {owner}. Виберіть «Керувати доступом до репозиторіїв», дозвольте це й спробуйте ще раз.',
   repositoryNameTaken: 'У цьому обліковому записі вже є репозиторій із такою назвою.',
   repositoryEmpty: 'У цьому репозиторії ще немає файлів.',
   repositoryBelowOwn: 'Назвіть новий репозиторій у власному обліковому записі: {login}/name.',

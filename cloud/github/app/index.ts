@@ -137,7 +137,7 @@ export function gitHubRepositories(
       if (!answer)
         throw new Refusal(
           403,
-          `GitHub does not let Trellane make a repository in ${owner}. Allow it there under Settings > Connections > Manage repository access, then try again.`,
+          `GitHub does not let Trellane make a repository in ${owner}. Choose Manage repository access to allow it, then try again.`,
         );
       const { data } = answer;
       const place = { owner: data.owner.login, name: data.name, github_id: String(data.id) };
