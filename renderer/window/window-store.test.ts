@@ -106,6 +106,14 @@ test('whoever was removed from a workspace goes on in what they still have', asy
   expect(store.getState()).toMatchObject({ orgId: '', workspaces: [], error: '' });
 });
 
+test('whoever was removed from a workspace that is not on screen stays where they are, and is told', async () => {
+  const store = await signedIn();
+  store.refreshWorkspaces();
+  await answer('/workspaces', { workspaces: [workspace('w1')] });
+  const moved = { from: 'w2', isClosed: true };
+  expect(store.getState()).toMatchObject({ orgId: 'w1', moved });
+});
+
 test('the window begins where it ended, and says so when that is closed', async () => {
   const first = await signedIn();
   first.selectWorkspace('w2');

@@ -60,7 +60,7 @@ export type WindowState = {
   error: string;
   /** What the person asked for and did not get. It stays until they dismiss it or ask again. */
   refusal: string;
-  /** How they have come to the workspace on screen from another one, until they have read it. */
+  /** How they have come to the workspace on screen, or which other one they have lost, until they have read it. */
   moved: Moved | undefined;
 };
 
@@ -319,11 +319,19 @@ export class WindowStore {
     return workspaces.find(({ id }) => id === orgId) ?? (last?.id === orgId ? last : undefined);
   }
 
-  /** Remembers where the person goes on, and answers how they have come there when it is another workspace than before. */
+  /**
+   * Remembers where the person goes on. Answers which workspace is closed to them since, on screen or not, or else from
+   * which one they have come.
+   */
   private comingTo(next: NamedWorkspace | undefined, all: readonly NamedWorkspace[]) {
     const { former } = this;
     if (this.state.user) keepLastWorkspace(this.state.user.id, next);
-    if (!former || former.id === next?.id) return {};
-    return { moved: { from: former.name, isClosed: !all.some(({ id }) => id === former.id) } };
+    const closed = [...(former ? [former] : []), ...this.state.workspaces].find(
+      (known) => !all.some(({ id }) => id === known.id),
+    );
+    if (closed) return { moved: { from: closed.name, isClosed: true } };
+    return former && former.id !== next?.id
+      ? { moved: { from: former.name, isClosed: false } }
+      : {};
   }
 }
