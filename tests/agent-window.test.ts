@@ -74,6 +74,14 @@ test('a created user’s password waits through a reload, and not for the next p
 type Shown = { showNotices: (notices: object[]) => void };
 
 test('an agent’s wish counts for its own person, and starts one study for each reply', async () => {
+  const { database } = example.cloud;
+  const { id: another } = await database
+    .insertInto('workspaces')
+    .values({ name: 'Another team' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const member = { workspace_id: another, user_id: userId, role: 'editor' } as const;
+  await database.insertInto('members').values(member).execute();
   const page = await opened();
   await field(page).fill('Study this website');
   await page.keyboard.press('Enter');
@@ -147,4 +155,13 @@ test('an agent’s wish counts for its own person, and starts one study for each
   });
   await page.getByRole('tab', { name: 'Explore websites', selected: true }).waitFor();
   await page.getByRole('button', { name: 'Stop response' }).waitFor();
+
+  // A study begins in its own workspace, whichever is on screen.
+  await page.getByRole('button', { name: 'Choose workspace' }).click();
+  await page.getByRole('menuitem', { name: 'Another team' }).click();
+  await page.getByText('You are in the workspace “Another team” now.').waitFor();
+  await ask({ ...study, sourceRunId: randomUUID() });
+  await expect
+    .poll(() => page.evaluate(() => (window as never as { started: object[] }).started.length))
+    .toBe(2);
 });

@@ -49,11 +49,10 @@ export function AgentActions() {
   const isMounted = useRef(false);
 
   useWindowEvent(appActionEvent, (action: AppActionDetail | null) => {
-    if (!action || (action.sourceOrgId ?? orgId) !== orgId) return;
-    if (action.actorId !== userId || !isId(action.orgId)) return;
+    if (!action || action.actorId !== userId || !isId(action.orgId)) return;
+    if (action.kind === 'study-start') return requestStudy(action);
+    if ((action.sourceOrgId ?? orgId) !== orgId) return;
     switch (action.kind) {
-      case 'study-start':
-        return requestStudy(action);
       case 'refresh':
         if (action.orgId === orgId) store.refreshForAgent(orgId).catch(() => {});
         return;
