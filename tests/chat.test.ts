@@ -258,6 +258,32 @@ test('what is written in a conversation that is gone goes on in a new one', asyn
   await conversation(page).getByText('They are.').waitFor();
 });
 
+test('what was written in a closed tab is not left behind with its conversation or website', async () => {
+  const page = await opened('Orchard Lane');
+  const { database } = example.cloud;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const look = () => page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await write(page, 'About the apples');
+  await ai(page, 'say', 'Yes?');
+  await ai(page, 'end');
+  await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
+  await field(page).fill('Are they sweet?');
+  await button('Close About the apples').click();
+  await database.deleteFrom('chats').where('title', '=', 'About the apples').execute();
+  await look();
+  await page.getByText('The next new one in “Orchard Lane” has your words.').waitFor();
+  await button('New conversation').click();
+  await expect.poll(() => field(page).inputValue()).toBe('Are they sweet?');
+
+  // That one was never begun, and goes with the whole website.
+  await database.deleteFrom('websites').where('name', '=', 'Orchard Lane').execute();
+  await look();
+  await page.getByText('The next new one in “General workspace” has your words.').waitFor();
+  await button('New conversation').click();
+  await expect.poll(() => field(page).inputValue()).toBe('Are they sweet?');
+  await field(page).fill('');
+});
+
 test('a prepared message is the person’s own as soon as they have changed it', async () => {
   const page = await opened('Harbor Bakery');
   await write(page, 'Take your time');

@@ -120,6 +120,8 @@ export default {
     'This message is over the chat upload limit. Remove an image or shorten the text, then send again.',
   ChatPanelNewConversation: 'New conversation',
   goesOutByItself: 'Your message goes out by itself as soon as Trellane can be reached.',
+  wordsWait:
+    'A conversation in which you were writing no longer exists. The next new one in “{place}” has your words.',
   wordsHandedOn:
     'The conversation in which you were writing no longer exists. Your words are in a new one.',
   ChatPanelExplorationCouldNotStartYourMessage:

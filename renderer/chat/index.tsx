@@ -22,6 +22,7 @@ export {
   forgetConversations,
   handWordsOn,
   leaveNewConversation,
+  leaveWebsite,
 } from './kept-conversations.tsx';
 export {
   launchConversation,
@@ -37,6 +38,7 @@ export {
   permissionSentence,
 } from './provider-prompts/index.tsx';
 export { proposalApplied, type TaskProposal, taskProposal } from './task-proposal.ts';
+export { waitingPlace } from './unsent-words.ts';
 
 /** A saved message to bring into view; a new record asks again. */
 export type MessageTarget = {

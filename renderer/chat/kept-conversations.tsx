@@ -11,7 +11,13 @@ import type { Chat } from '../../shared/cloud/index.ts';
 import { forgetKeptWords, usePerson } from '../window/index.ts';
 import { Conversation } from './conversation.ts';
 import type { ThreadMessage } from './thread/messages.ts';
-import { moveUnsentWords, unsentKey, unsentWords, waitingKey } from './unsent-words.ts';
+import {
+  moveUnsentWords,
+  unsentKey,
+  unsentWords,
+  waitingKey,
+  waitingPlace,
+} from './unsent-words.ts';
 
 /** Conversations by scope, workspace and chat; a new one is found under its own name as well. */
 const kept = new Map<string, Conversation>();
@@ -114,6 +120,15 @@ export function handWordsOn(
   const { text, images } = unsentWords(left);
   moveUnsentWords(left, unsentKey(personId, orgId, to));
   return text !== '' || images.length > 0;
+}
+
+/** The same of a whole website, for the next new conversation in General. */
+export function leaveWebsite(
+  { personId, orgId }: Pick<ClosedTab, 'personId' | 'orgId'>,
+  { siteId, tabIds }: { siteId: string; tabIds: readonly string[] },
+): boolean {
+  for (const tabId of tabIds) leaveNewConversation({ personId, orgId, siteId, tabId });
+  return handWordsOn({ personId, orgId }, { from: waitingPlace(siteId), to: waitingPlace() });
 }
 
 /** The person has signed out: nothing that they wrote stays behind. */

@@ -97,9 +97,12 @@ export function moveUnsentWords(from: string, to: string) {
 export const unsentKey = (personId: string, orgId: string, conversation: string) =>
   keptName(personId, `${orgId}:${conversation}`);
 
-/** The name under which the words of closed new conversations wait for the website's next one. */
-export const waitingKey = (personId: string, orgId: string, siteId = 'general') =>
-  unsentKey(personId, orgId, `next:${siteId}`);
+/** Where the words of conversations that are gone or were never begun wait for the website's next one. */
+export const waitingPlace = (siteId = 'general') => `next:${siteId}`;
+
+/** The name under which they are kept there. */
+export const waitingKey = (personId: string, orgId: string, siteId?: string) =>
+  unsentKey(personId, orgId, waitingPlace(siteId));
 
 const picturesOf = (name: string) => `${name}:pictures`;
 const sentOf = (name: string) => `${name}:sent`;

@@ -1,10 +1,17 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
-import { handWordsOn } from '../chat/index.tsx';
+import { handWordsOn, leaveWebsite, waitingPlace } from '../chat/index.tsx';
 import { unchangedParts } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { keepWords, keptWords, usePerson, useStore, useWorkspace } from '../window/index.ts';
-import { GENERAL, layoutKey, restoreLayout, syncChatTitles } from './layout/index.ts';
+import {
+  GENERAL,
+  layoutKey,
+  restoreLayout,
+  syncChatTitles,
+  tabsOf,
+  type WorkbenchLayout,
+} from './layout/index.ts';
 import { focusActiveSurface, restoreFocus } from './tab-focus.ts';
 import type { WorkbenchStore } from './workbench-store.ts';
 
@@ -17,6 +24,7 @@ export function useStoredLayout(workbench: WorkbenchStore) {
   const { orgId, data, ready } = useWorkspace();
   const key = layoutKey(personId, orgId);
   const { layout, hydrated } = useStore(workbench);
+  const before = useRef<WorkspaceSnapshot>(undefined);
 
   useEffect(() => {
     // The snapshot is the workspace's own: what it does not list is gone.
@@ -29,7 +37,12 @@ export function useStoredLayout(workbench: WorkbenchStore) {
       hasWords ||= isAny;
       return isAny;
     });
+    const place =
+      before.current &&
+      leaveWords({ personId, orgId }, { before: before.current, now: data, layout: known.layout });
+    before.current = data;
     workbench.change({ layout: unchangedParts(known.layout, fitted), hydrated: true });
+    if (place) workbench.say(t('chat.wordsWait', { place }));
     if (!hasWords) return;
     workbench.say(t('chat.wordsHandedOn'));
     // Whoever was writing goes on.
@@ -46,6 +59,36 @@ export function useStoredLayout(workbench: WorkbenchStore) {
       else workbench.say(t('common.WorkbenchLayoutCouldNotBeSavedYour'));
     });
   }, [layout, hydrated, key, workbench]);
+}
+
+/**
+ * Conversations can go without a tab that would take up their words, and websites with all their tabs. Answers where the
+ * next new conversation has what the person had written there.
+ */
+function leaveWords(
+  person: { personId: string; orgId: string },
+  {
+    before,
+    now,
+    layout,
+  }: Record<'before' | 'now', WorkspaceSnapshot> & { layout: WorkbenchLayout },
+): string | undefined {
+  const chats = new Set(now.chats.map(({ id }) => id));
+  const websites = new Map(now.sites.map(({ id, name }) => [id, name]));
+  const general = t('common.InspectorGeneralWorkspace');
+  const left = before.chats
+    .filter(({ id }) => !chats.has(id))
+    .flatMap(({ id, site_id }) => {
+      const name = websites.get(site_id ?? '');
+      const to = waitingPlace(name && site_id ? site_id : undefined);
+      return handWordsOn(person, { from: id, to }) ? [name ?? general] : [];
+    });
+  const leftWebsites = before.sites.filter(({ id: siteId }) => {
+    const view = layout.views[siteId];
+    const tabIds = view ? tabsOf(view).flatMap(({ id, chatId }) => (chatId ? [] : [id])) : [];
+    return !websites.has(siteId) && leaveWebsite(person, { siteId, tabIds });
+  });
+  return leftWebsites.length ? general : left[0];
 }
 
 function readStored(key: string, onNotice: (notice: string) => void) {
