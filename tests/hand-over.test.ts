@@ -120,6 +120,10 @@ describe.skipIf(!hasSshServer)('a workspace that was prepared on a shared server
     // As it may have been claimed earlier.
     const former = await connect('Harbor Bakery');
     expect(await client.ask(savedAccess, { org })).toEqual({ leadingBeyond: [former] });
+    // It is still there until another one works in its place.
+    const next = { server: { ...server, username: 'bakery' }, method: 'trellane-key' as const };
+    await client.ask(hostingRequests.saveAccess, { org, hosting: former, body: next });
+    expect(await client.ask(savedAccess, { org })).toEqual({ leadingBeyond: [former] });
     const { hosting } = await client.ask(workspaceRequests.snapshot, { org });
     expect(hosting).toHaveLength(2);
   });

@@ -25,6 +25,12 @@ const NAMED = 10;
 /** Refuses as long as a workspace's saved accesses lead to websites that are not its own, and names them. */
 export async function demandNothingBeyond(services: Services, workspaceId: string) {
   for (const hosting of await hostingsOf(services.database, workspaceId)) {
+    // Whoever has the workspace next could let it in, and nobody knows where that leads.
+    if (hosting.connection.nextSsh || accessesOf(hosting).some(({ access }) => !access.verifiedAt))
+      throw new Refusal(
+        409,
+        `The access saved with ${hosting.name} does not work yet, or no more, so nobody can tell which websites it opens. Connect it, or remove it.`,
+      );
     const websites = await websitesBeyond(services, hosting);
     if (!websites.length) continue;
     const more = websites.length - NAMED;
@@ -61,29 +67,20 @@ const hostingsOf = (database: Database, workspaceId: string): Promise<Hosting[]>
     .orderBy('created_at')
     .execute();
 
+const accessesOf = ({ connection }: Hosting) => [
+  ...(connection.ssh ? [{ serverId: null, access: connection.ssh }] : []),
+  ...Object.entries(ownAccesses(connection)).map(([serverId, access]) => ({ serverId, access })),
+];
+
 async function websitesBeyond(
   services: Services,
   hosting: Hosting,
   limit?: number,
 ): Promise<string[]> {
-  const { ssh, nextSsh } = hosting.connection;
-  const accesses = [
-    ...(ssh ? [{ serverId: null, access: ssh }] : []),
-    ...Object.entries(ownAccesses(hosting.connection)).map(([serverId, access]) => ({
-      serverId,
-      access,
-    })),
-  ];
-  // Whoever has the workspace next could let it in, and nobody knows where that leads.
-  if (nextSsh || accesses.some(({ access }) => !access.verifiedAt))
-    throw new Refusal(
-      409,
-      `The access saved with ${hosting.name} does not work yet, or no more, so nobody can tell which websites it opens. Connect it, or remove it.`,
-    );
   const found = await Promise.all([
     listedBeyond(services, hosting),
-    ...accesses.map(({ serverId, access: { hostname } }) =>
-      readBeyond(services, { ...hosting, serverId, hostname }, limit),
+    ...accessesOf(hosting).map(({ serverId, access: { hostname, verifiedAt } }) =>
+      verifiedAt ? readBeyond(services, { ...hosting, serverId, hostname }, limit) : [],
     ),
   ]);
   return [...new Set(found.flat())];
