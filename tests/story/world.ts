@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
+import { endPastSupport } from '../../cloud/agent-tools/index.ts';
 import { bindRepository, type GitHubAccount, saveAccount } from '../../cloud/github/index.ts';
 import {
   connectExampleGitHub,
@@ -34,6 +35,7 @@ import {
   websiteRequests,
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_HOSTINGS, SERVED_WEBSITES } from '../../shared/example-websites.ts';
+import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { freePort } from '../../stand-ins/free-port.ts';
 import { type Manner, startGitHub } from '../../stand-ins/services/github/index.ts';
 import { Broken } from './broken.ts';
@@ -53,9 +55,18 @@ const PEOPLE: readonly {
   { name: 'Ben', role: 'editor', computers: ['Ben’s Mac', 'Ben’s new Mac'], isCopied: true },
   { name: 'Cleo', role: 'reviewer', computers: ['Cleo’s Mac'] },
   { name: 'Mia', computers: ['Mia’s Mac'] },
+  { name: 'Sue of support', computers: ['Sue’s Mac'] },
 ];
 
+/** The accounts that the example has already. */
+const ADDRESSES: Readonly<Record<string, string>> = {
+  Robin: EXAMPLE_ACCOUNT,
+  'Sue of support': SUPPORT_ADDRESS,
+};
+
 const OWNERS = ['Robin', 'Mia'];
+/** Our support has prepared her workspace, and she may let it in again. */
+export const CLIENT = 'Mia';
 
 export interface Person {
   name: string;
@@ -253,6 +264,8 @@ export async function createWorld(places: Places, isAtGitHub = false) {
     /** Everything that the service remembers lies further back; who works goes on telling so. */
     async letPass(minutes: number) {
       await sql`select pass(make_interval(mins => ${minutes}))`.execute(cloud.database);
+      // The service does so every minute, and looks for the commands that end with it by itself.
+      await endPastSupport({ ...cloud, servers: { endLapsed() {} } as never });
       const awake = computers.filter(({ state }) => state === 'on');
       const now = { seen_at: new Date() };
       for (const { work, reply, deviceId } of awake) {
@@ -415,17 +428,14 @@ async function settle(cloud: TestCloud, gitHubAccount?: () => GitHubAccount): Pr
   );
   const people: Person[] = [];
   for (const { name, role } of PEOPLE) {
-    const email = name === 'Robin' ? EXAMPLE_ACCOUNT : `${name.toLowerCase()}@studio.example`;
-    const id =
-      name === 'Robin'
-        ? (
-            await database
-              .selectFrom('users')
-              .select('id')
-              .where('email', '=', email)
-              .executeTakeFirstOrThrow()
-          ).id
-        : (await cloud.signIn.createAccount({ email, password: PASSWORD, name })).user.id;
+    const email = ADDRESSES[name] ?? `${name.toLowerCase()}@studio.example`;
+    const known = await database
+      .selectFrom('users')
+      .select('id')
+      .where('email', '=', email)
+      .executeTakeFirst();
+    const { id } =
+      known ?? (await cloud.signIn.createAccount({ email, password: PASSWORD, name })).user;
     people.push({ name, id, email });
     const member = { user_id: id, all_sites: role === 'reviewer' };
     if (role)
@@ -513,6 +523,11 @@ async function settleOther({ database }: TestCloud, userId: string) {
   await database
     .insertInto('members')
     .values({ workspace_id: id, user_id: userId, role: 'owner' })
+    .execute();
+  const prepared = { operation_id: randomUUID(), owner_email: 'mia@studio.example' };
+  await database
+    .insertInto('prepared_workspaces')
+    .values({ workspace_id: id, ...prepared, claimed_at: new Date() })
     .execute();
   const servers = await seedHostings(database, id, EXAMPLE_HOSTINGS.slice(0, 1));
   const books = SERVED_WEBSITES.filter(({ name }) => name === 'Lantern Books');

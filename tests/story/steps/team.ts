@@ -1,6 +1,10 @@
-import { invitationRequests, teamRequests } from '../../../shared/cloud/index.ts';
+import {
+  invitationRequests,
+  preparedWorkspaceRequests,
+  teamRequests,
+} from '../../../shared/cloud/index.ts';
 import type { Member, Now, Website } from '../now.ts';
-import type { Answer, Person, World } from '../world.ts';
+import { type Answer, CLIENT, type Person, type World } from '../world.ts';
 import { step } from './step.ts';
 
 const ROLES = ['admin', 'editor', 'reviewer'] as const;
@@ -71,6 +75,22 @@ export const TEAM = [
     does: ({ world, person, thing }) =>
       world.ask(person, teamRequests.removeMember, { org: thing.org, user: thing.person.id }),
   }),
+  ...(['lets support in to', 'ends the access of support to'] as const).map((name, at) =>
+    step<{ name: string; org: string; person: Person }>({
+      name,
+      to: ({ members }) =>
+        members
+          .filter(({ role, person }) => role === 'owner' && person.name === CLIENT)
+          .map(({ org, person }) => ({ org, person, name: 'their workspace' })),
+      // Support may be a teammate by then.
+      expected: () => (at ? 'done' : 'either'),
+      does: ({ world, person, thing: { org } }) =>
+        world.ask(person, preparedWorkspaceRequests.supportCase, {
+          org,
+          body: { reason: at ? null : 'The shop is slow.' },
+        }),
+    }),
+  ),
   ...(['editor', 'reviewer'] as const).map((role) =>
     step<Member>({
       name: `makes ${role === 'editor' ? 'an' : 'a'} ${role} of`,
