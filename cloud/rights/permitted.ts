@@ -54,8 +54,13 @@ export async function demandPermitted(
   }
 }
 
-/** Each of these websites with the question that stands before an agent's work on it, where there is one. */
-export async function questionsBeforeWork<Site extends { id: string }>(
+/**
+ * Each of these websites with the question that stands before an agent's work on it, where there is one. One that the
+ * person doesn't see, though the same login leads there, is known to them by its folder alone.
+ */
+export async function questionsBeforeWork<
+  Site extends { id: string; address: string; folders: string[] },
+>(
   database: Database,
   access: Access,
   siteId: string | null,
@@ -64,8 +69,12 @@ export async function questionsBeforeWork<Site extends { id: string }>(
   const place = await placeOf(database, access, siteId);
   const questions = await aboutServers(place, { sites: sites.map(({ id }) => id) });
   return sites.map((site) => {
-    const { hosting_id } = place.seen.find(({ id }) => id === site.id) ?? {};
-    const question = questions.find(({ id }) => id === workOn(site.id) || id === hosting_id);
+    const known = place.seen.find(({ id }) => id === site.id);
+    if (!known) {
+      const [name = ''] = site.folders;
+      return { ...site, address: '', question: { id: workOn(site.id), kind: 'website', name } };
+    }
+    const question = questions.find(({ id }) => id === workOn(site.id) || id === known.hosting_id);
     return { ...site, question };
   });
 }
