@@ -1,3 +1,4 @@
+import { addressIdentity } from '../../shared/website-address.ts';
 import type { Services } from '../http/route.ts';
 import { foundWebsites } from '../rights/index.ts';
 import { quoted, type ServerPlace } from '../website-server/index.ts';
@@ -39,13 +40,18 @@ export async function surroundingsOf(
     folders: path ? namesOf(path) : [],
   });
   const websites = added.map(placed);
-  const taken = websites.flatMap(({ folders }) => folders);
-  // What lies in the folder of an added website belongs to it.
-  const isFree = (path: string) => !taken.some((other) => `${path}/`.startsWith(`${other}/`));
+  const isKnown = (one: (typeof websites)[number]) =>
+    websites.some(({ address, folders }) => {
+      // What lies in its folder is its own as long as it answers below its address.
+      const isPart = addressIdentity(one.address).startsWith(addressIdentity(address));
+      return one.folders.some((path) =>
+        folders.some((outer) => path === outer || (isPart && path.startsWith(`${outer}/`))),
+      );
+    });
   return {
     home: home || UNKNOWN,
     begins: namesOf(folder).filter((path) => path !== '.'),
     aliases: real.slice(saved.length).join('\n'),
-    websites: [...websites, ...found.map(placed).filter(({ folders }) => folders.every(isFree))],
+    websites: [...websites, ...found.map(placed).filter((one) => !isKnown(one))],
   };
 }

@@ -91,6 +91,7 @@ test('an agent is kept from a website that was only found on its server', async 
       found('lanternbooks.example', `${home}/lanternbooks.example/public_html`),
       found('northtrail.example', `${home}/northtrail.example/public_html`),
       found('harborbakery.example', `${home}/harborbakery.example/public_html/blog`),
+      found('quietgarden.example', `${home}/harborbakery.example/public_html/garden`),
     ],
   };
   await cloud.database
@@ -108,6 +109,7 @@ test('an agent is kept from a website that was only found on its server', async 
   expect(await asked(access.id ?? '')).toEqual([
     'https://northtrail.example',
     'https://lanternbooks.example',
+    'https://quietgarden.example',
   ]);
   await cloud.close();
 }, 30_000);
