@@ -302,3 +302,15 @@ test('whoever has left a page by its button still reaches the conversation from 
   expect(passed).toContain('Message Trellane');
   await context.close();
 });
+
+test('an open list is not left above the command menu', async () => {
+  const { page: own } = await example.open();
+  await own.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+  await own.locator('.surface[data-shown]').getByRole('combobox', { name: 'AI model' }).click();
+  await own.getByRole('option').first().waitFor();
+  await own.keyboard.press('Control+k');
+  expect(await own.getByRole('dialog').count()).toBe(0);
+  await own.keyboard.press('Escape');
+  await own.keyboard.press('Control+k');
+  await own.getByRole('dialog').waitFor();
+});

@@ -3,13 +3,14 @@ import { activeIn } from './layout/index.ts';
 import { focusNextArea } from './next-area.ts';
 import type { WorkbenchStore } from './workbench-store.ts';
 
-const OPEN_DIALOG = ':is([role="dialog"], [role="alertdialog"]):not([data-state="closed"])';
+const OPEN_LAYER =
+  ':is([role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"][data-state]):not([data-state="closed"])';
 const TERMINAL = '.xterm';
 
-/** The keys of the workbench, wherever the focus is; an open dialog has them to itself. */
+/** The keys of the workbench, wherever the focus is; an open dialog, list or menu has them to itself. */
 export function useShortcuts(workbench: WorkbenchStore, isChatPage: boolean) {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (document.querySelector(OPEN_DIALOG)) return;
+    if (document.querySelector(OPEN_LAYER)) return;
     const action = actionOf(event, workbench, isChatPage);
     if (!action) return;
     event.preventDefault();
