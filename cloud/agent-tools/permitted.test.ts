@@ -318,6 +318,15 @@ test('a person reads whose a repository is before an agent gives it to a website
   };
   expect(await publish(repository)).toMatchObject(taken);
   expect(await publish(`${account}/menus`)).toMatchObject([{ ...question, holds: [] }]);
+  // One that no website uses has no place of its own.
+  await cloud.database
+    .updateTable('skills')
+    .set({ site_id: null })
+    .where('id', '=', resourceId ?? '')
+    .execute();
+  const data = { revision: 0, repository, branch: 'main', path: 'menu', mode: 'publish' };
+  const general = await operate(await newChat(), 'skill.source.connect', { resourceId, data });
+  expect(asked(general)).toEqual(['server Studio server']);
 });
 
 test('in General Actions and schedules ask for each server, and reading them for none', async () => {

@@ -43,28 +43,44 @@ export async function unfamiliarRepository(
   return known.includes(found.name) ? undefined : found;
 }
 
+/** The websites whose code a repository holds that the person reaches. */
+export async function websitesIn(
+  store: Store,
+  { userId, repository }: Omit<Choice, 'siteId'>,
+): Promise<string[]> {
+  const reached = await reachedBy(store, userId, repository);
+  return reached ? websitesOf(store.database, reached) : [];
+}
+
+async function reachedBy({ github }: Store, userId: string, repository: string) {
+  const wanted = repositoryNamed(repository);
+  return wanted && github.find(userId, wanted);
+}
+
 async function lookedAt(
-  { database, github }: Store,
+  store: Store,
   { siteId, userId, repository }: Choice,
 ): Promise<Unfamiliar | undefined> {
-  const wanted = repositoryNamed(repository);
-  const reached = wanted && (await github.find(userId, wanted));
+  const { database } = store;
+  const reached = await reachedBy(store, userId, repository);
   if (!reached) return;
   const holds = await websitesOf(database, reached, siteId);
   return { siteId, name: fullName(reached), holds };
 }
 
-/** The websites that keep their code there, but for this one. A staging website shares that of its live one. */
+/** The websites that keep their code there, but for the given one. A staging website shares that of its live one. */
 async function websitesOf(
   database: Database,
   { owner, name, github_id }: RepositoryPlace,
-  siteId: string,
+  siteId?: string,
 ): Promise<string[]> {
-  const site = await database
-    .selectFrom('websites')
-    .select('production_site_id')
-    .where('id', '=', siteId)
-    .executeTakeFirst();
+  const site = siteId
+    ? await database
+        .selectFrom('websites')
+        .select('production_site_id')
+        .where('id', '=', siteId)
+        .executeTakeFirst()
+    : undefined;
   const live = site?.production_site_id ?? siteId;
   const bound = await database
     .selectFrom('website_repositories as bound')
@@ -78,7 +94,9 @@ async function websitesOf(
             eb(fn('lower', ['bound.name']), '=', name.toLowerCase()),
           ]),
     )
-    .where(({ not }) => not(isSamePlace(sql.ref('site_id'), siteId)))
+    .$if(siteId !== undefined, (others) =>
+      others.where(({ not }) => not(isSamePlace(sql.ref('site_id'), siteId ?? ''))),
+    )
     .execute();
   return bound
     .filter(({ site_id, production_site_id }) => (production_site_id ?? site_id) !== live)

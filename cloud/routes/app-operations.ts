@@ -17,7 +17,7 @@ import {
 } from '../agent-tools/index.ts';
 import type { Database } from '../database/index.ts';
 import { availableStaging } from '../delivery/index.ts';
-import { unfamiliarRepository } from '../github/index.ts';
+import { unfamiliarRepository, websitesIn } from '../github/index.ts';
 import { agentsRequestId } from '../http/answered-once.ts';
 import type { Route, Routes } from '../http/route.ts';
 import {
@@ -122,12 +122,13 @@ const SKILL_OPERATIONS = {
       const { sites, users } = await sitesOfSkill(asked, input);
       const [siteId] = [...sites, ...users, asked.siteId];
       const { services, user } = asked;
-      const { repository } = input.data;
-      const choice = siteId && { siteId, userId: user.id, repository };
+      const choice = { userId: user.id, repository: input.data.repository };
+      // A skill that belongs to no website may still end up in the code of one.
+      if (!siteId) return { sites: await websitesIn(services, choice) };
       return {
         sites,
         users,
-        repository: choice ? await unfamiliarRepository(services, choice) : undefined,
+        repository: await unfamiliarRepository(services, { siteId, ...choice }),
       };
     },
     prepare: (asked, { resourceId: skill, data: body }) =>
