@@ -284,6 +284,37 @@ test('what was written in a closed tab is not left behind with its conversation 
   await field(page).fill('');
 });
 
+test('what was written in a closed tab is found when its conversation or website went while the app was closed', async () => {
+  const page = await opened('North Trail Outfitters');
+  const { database } = example.cloud;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const reopen = async (remove: () => Promise<unknown>) => {
+    const address = page.url();
+    await page.goto('about:blank');
+    await remove();
+    await page.goto(address);
+  };
+  await write(page, 'About the shelves');
+  await ai(page, 'say', 'Yes?');
+  await ai(page, 'end');
+  await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
+  await field(page).fill('Are they full?');
+  await button('Close About the shelves').click();
+  await reopen(() =>
+    database.deleteFrom('chats').where('title', '=', 'About the shelves').execute(),
+  );
+  await page.getByText('The next new one in “North Trail Outfitters” has your words.').waitFor();
+  await expect.poll(() => field(page).inputValue()).toBe('Are they full?');
+  await untilKept(page, 'Are they full?');
+
+  await reopen(() =>
+    database.deleteFrom('websites').where('name', '=', 'North Trail Outfitters').execute(),
+  );
+  await page.getByText('The next new one in “General workspace” has your words.').waitFor();
+  await expect.poll(() => field(page).inputValue()).toBe('Are they full?');
+  await field(page).fill('');
+});
+
 test('a prepared message is the person’s own as soon as they have changed it', async () => {
   const page = await opened('Harbor Bakery');
   await write(page, 'Take your time');

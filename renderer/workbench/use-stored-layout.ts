@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import type { Chat, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { handWordsOn, leaveWebsite, waitingPlace } from '../chat/index.tsx';
 import { unchangedParts } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
@@ -15,6 +15,12 @@ import {
 import { focusActiveSurface, restoreFocus } from './tab-focus.ts';
 import type { WorkbenchStore } from './workbench-store.ts';
 
+/** What the workspace had when the person last saw it. */
+type Listed = {
+  chats: readonly Pick<Chat, 'id' | 'site_id'>[];
+  sites: readonly { id: string }[];
+};
+
 /**
  * The person's layout of this workspace. It is read once the first snapshot is there, checked against
  * every later one, and written after every change.
@@ -24,7 +30,7 @@ export function useStoredLayout(workbench: WorkbenchStore) {
   const { orgId, data, ready } = useWorkspace();
   const key = layoutKey(personId, orgId);
   const { layout, hydrated } = useStore(workbench);
-  const before = useRef<WorkspaceSnapshot>(undefined);
+  const before = useRef<Listed>(undefined);
 
   useEffect(() => {
     // The snapshot is the workspace's own: what it does not list is gone.
@@ -32,15 +38,25 @@ export function useStoredLayout(workbench: WorkbenchStore) {
     const known = workbench.getState();
     const text = known.hydrated ? JSON.stringify(known.layout) : readStored(key, workbench.say);
     let hasWords = false;
-    const fitted = fittedTo(data, text, (words) => {
+    const restored = restoredFor(data, text, (words) => {
       const isAny = handWordsOn({ personId, orgId }, words);
       hasWords ||= isAny;
       return isAny;
     });
-    const place =
-      before.current &&
-      leaveWords({ personId, orgId }, { before: before.current, now: data, layout: known.layout });
-    before.current = data;
+    const fitted = syncChatTitles(
+      restored,
+      new Map(data.chats.map(({ id, title }) => [id, title])),
+    );
+    // Some may have gone while the app was closed.
+    const listed = `${key}:listed`;
+    before.current ??= JSON.parse(keptWords(listed) || '{"chats":[],"sites":[]}') as Listed;
+    const layout = known.hydrated ? known.layout : restoredFor(before.current, text);
+    const place = leaveWords({ personId, orgId }, { before: before.current, now: data, layout });
+    before.current = {
+      chats: data.chats.map(({ id, site_id }) => ({ id, site_id })),
+      sites: data.sites.map(({ id }) => ({ id })),
+    };
+    void keepWords(listed, JSON.stringify(before.current));
     workbench.change({ layout: unchangedParts(known.layout, fitted), hydrated: true });
     if (place) workbench.say(t('chat.wordsWait', { place }));
     if (!hasWords) return;
@@ -67,11 +83,7 @@ export function useStoredLayout(workbench: WorkbenchStore) {
  */
 function leaveWords(
   person: { personId: string; orgId: string },
-  {
-    before,
-    now,
-    layout,
-  }: Record<'before' | 'now', WorkspaceSnapshot> & { layout: WorkbenchLayout },
+  { before, now, layout }: { before: Listed; now: WorkspaceSnapshot; layout: WorkbenchLayout },
 ): string | undefined {
   const chats = new Set(now.chats.map(({ id }) => id));
   const websites = new Map(now.sites.map(({ id, name }) => [id, name]));
@@ -100,17 +112,15 @@ function readStored(key: string, onNotice: (notice: string) => void) {
   }
 }
 
-function fittedTo(
-  { sites, chats, skills }: WorkspaceSnapshot,
+const restoredFor = (
+  { sites, chats, skills = [] }: Listed & Partial<Pick<WorkspaceSnapshot, 'skills'>>,
   text: string | null | undefined,
-  handOn: Parameters<typeof restoreLayout>[4],
-) {
-  const layout = restoreLayout(
+  handOn?: Parameters<typeof restoreLayout>[4],
+) =>
+  restoreLayout(
     text,
     new Set(sites.map(({ id }) => id)),
     new Map(chats.map(({ id, site_id }) => [id, site_id ?? GENERAL])),
     new Set(skills.map(({ id }) => id)),
     handOn,
   );
-  return syncChatTitles(layout, new Map(chats.map(({ id, title }) => [id, title])));
-}
