@@ -175,6 +175,19 @@ test('two tabs of the console each keep their own words, also after one was clos
   await expect.poll(begunAnew).toBe('In the second');
 });
 
+test('on the web, too, whoever asks for a staging website finds that way chosen', async () => {
+  await web.goto(`${example.cloud.origin}/websites`);
+  await web
+    .getByRole('main')
+    .getByRole('button', { name: /Orchard Lane/ })
+    .first()
+    .click();
+  await web.getByRole('tab', { name: 'Connections' }).click();
+  await press(web, 'Set up staging');
+  const staging = web.getByRole('radio', { name: 'Staging, then production', exact: true });
+  await expect.poll(() => staging.isChecked()).toBe(true);
+});
+
 test('whoever signs out takes no word of the next person at this computer along', async () => {
   const { page, context } = await example.open();
   const name = () => page.getByLabel('Workspace name', { exact: true });

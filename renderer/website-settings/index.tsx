@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { hasOwnServerAccess, managesWorkspace, type Website } from '../../shared/cloud/index.ts';
 import { WebsiteConnectors } from '../connectors/index.tsx';
 import { Button, PageTop, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
@@ -7,7 +7,7 @@ import { ContextSurface, RepositoryExplorer } from '../repositories/index.ts';
 import { ResourceSharing } from '../sharing/index.tsx';
 import { WebsiteStudy } from '../study/index.ts';
 import { NoWebsites } from '../websites/index.ts';
-import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
+import { useDraft, useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 import { WebsiteConnections } from './connections/index.tsx';
 import { WebsiteContextAvailability } from './context-availability.tsx';
 import { WebsiteContextUpgrade } from './context-upgrade.tsx';
@@ -59,8 +59,8 @@ function SettingsOf({ site }: { site: Website }) {
   const { route, navigate } = useNavigation();
   const canShare = managesWorkspace(data);
   const section = selectedSection(route.section, canShare);
-  /** The person has asked for a staging website; until that is chosen. */
-  const [wantsStaging, setWantsStaging] = useState(false);
+  /** The person has asked for a staging website, until that is chosen. On the web the next section is another page. */
+  const asked = useDraft(`staging:${orgId}:${site.id}`, () => ({ wantsStaging: false }));
   const contents: Record<Section, ReactNode> = {
     overview: (
       <>
@@ -82,7 +82,7 @@ function SettingsOf({ site }: { site: Website }) {
       <WebsiteConnections
         site={site}
         onSetUpStaging={() => {
-          setWantsStaging(true);
+          asked.edit({ wantsStaging: true });
           navigate('website-settings', 'publishing');
         }}
       />
@@ -101,8 +101,8 @@ function SettingsOf({ site }: { site: Website }) {
     publishing: (
       <Publishing
         siteId={site.id}
-        wantsStaging={wantsStaging}
-        onStagingChosen={() => setWantsStaging(false)}
+        wantsStaging={asked.fields.wantsStaging}
+        onStagingChosen={asked.discard}
       />
     ),
     sharing: (
