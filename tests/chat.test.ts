@@ -447,6 +447,54 @@ test('words that the cloud took late are not there to be sent again', async () =
   await untilForgotten(page, 'Only once');
 });
 
+test.each([
+  { arrives: 'before the window is back', isSeen: true },
+  { arrives: 'after the window is back', isSeen: true },
+  { arrives: 'before it is sent again', isSeen: false },
+])(
+  'a message that arrives $arrives is saved once, and gets a reply or a reason',
+  async ({ arrives, isSeen }) => {
+    const page = await opened('Pinewood Dental');
+    await page.getByRole('button', { name: 'New conversation', exact: true }).click();
+    await write(page, 'Are you there?');
+    await ai(page, 'say', 'Yes.');
+    await ai(page, 'end');
+    await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
+    const words = `This arrives ${arrives}`;
+    const isEarly = arrives === 'before the window is back';
+    let arrive: () => Promise<unknown> = async () => {};
+    await page.route('**/messages', async (route) => {
+      const request = route.request();
+      if (request.method() !== 'POST') return route.continue();
+      const [url, headers] = [request.url(), await request.allHeaders()];
+      const data = request.postData() ?? '';
+      arrive = () => page.request.post(url, { headers, data });
+    });
+    await write(page, words);
+    await untilKept(page, words);
+    if (isEarly) await arrive();
+    // Also the second time.
+    for (let time = 0; time < 2; time++) {
+      await page.reload();
+      await expect.poll(() => field(page).inputValue()).toBe(isEarly ? '' : words);
+    }
+    if (!isEarly) await arrive();
+    await page.unroute('**/messages');
+    if (isSeen) {
+      await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+      await conversation(page).getByText('the window closed before your AI got it').waitFor();
+      expect(await field(page).inputValue()).toBe('');
+      await conversation(page).getByRole('button', { name: 'Continue work' }).click();
+    } else await field(page).press('Enter');
+    await ai(page, 'say', 'Here I am.');
+    await ai(page, 'end');
+    await conversation(page).getByText('Here I am.').waitFor();
+    const { database } = example.cloud;
+    const saved = database.selectFrom('messages').select('id').where('content', '=', words);
+    expect(await saved.execute()).toHaveLength(1);
+  },
+);
+
 test('a question is answered by a click, and shows the answer after a reload', async () => {
   const page = await opened('Pinewood Dental');
   await write(page, 'Help me choose');

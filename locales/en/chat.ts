@@ -120,6 +120,7 @@ export default {
     'This message is over the chat upload limit. Remove an image or shorten the text, then send again.',
   ChatPanelNewConversation: 'New conversation',
   goesOutByItself: 'Your message goes out by itself as soon as Trellane can be reached.',
+  notAnswered: 'Your message was saved, but the window closed before your AI got it.',
   wordsWait:
     'A conversation in which you were writing no longer exists. The next new one in “{place}” has your words.',
   wordsHandedOn:

@@ -21,6 +21,7 @@ import { streamResponse } from './thread/stream-response.ts';
 import { type Answer, Thread } from './thread/thread.ts';
 import {
   keepUnsentWords,
+  lastOnTheWay,
   moveUnsentWords,
   unsentKey,
   unsentWords,
@@ -66,6 +67,9 @@ export class Conversation {
   private stopReply: (() => void) | undefined;
   /** Messages that the cloud has not taken yet: they go ahead of the next one. */
   private unsaved: readonly UserMessage[] = [];
+  /** It was on its way when the window went: the cloud may have it or get it yet, and no AI was asked. */
+  private readonly interrupted: ReturnType<typeof lastOnTheWay>;
+  private readonly noticeId = crypto.randomUUID();
   private onSaved = () => {};
   private readonly stopKeepingWords: () => void;
   private unsubscribe = () => {};
@@ -83,13 +87,18 @@ export class Conversation {
     const key = () => unsentKey(personId, orgId, this.chat?.id ?? tabId);
     if (!chat && !unsentWords(key()).text)
       moveUnsentWords(waitingKey(personId, orgId, siteId), key());
+    this.interrupted = lastOnTheWay(key());
     this.composer.putBack([unsentWords(key(), history)]);
     this.stopKeepingWords = keepUnsentWords({
       key,
       pictureName: ({ id }) => keptName(personId, `picture:${id}`),
       // In the order in which they were written.
-      read: () => joined([...this.thread.getState().queue, this.composer.written]),
-      onTheWay: () => this.unsaved,
+      read: () =>
+        joined([...this.thread.getState().queue, ...(this.isBack ? [] : [this.composer.written])]),
+      onTheWay: () =>
+        this.interrupted && (this.isBack || this.isUnanswered)
+          ? [this.interrupted, ...this.unsaved]
+          : this.unsaved,
       sources: [this.thread, this.composer],
       arrivals: { subscribe: (listener) => this.whenSaved(listener) },
       onUnkept: () => this.composer.fail(t('chat.picturesNotKept')),
@@ -105,8 +114,10 @@ export class Conversation {
 
   /** Sends what the composer holds; answers whether it went. */
   send(): boolean {
+    // The cloud takes a message once, however often it comes.
+    const id = this.isBack ? this.interrupted?.id : undefined;
     const message = this.composer.take();
-    if (message) this.thread.send(message.text, message.images);
+    if (message) this.thread.send(message.text, message.images, id);
     return message !== undefined;
   }
 
@@ -119,7 +130,27 @@ export class Conversation {
 
   /** Adds what was written elsewhere, unless a reply is running: then it comes after that. */
   show(messages: readonly ThreadMessage[]) {
+    const wasBack = this.isBack;
     this.thread.reset(mergedMessages(this.thread.getState().messages, messages));
+    if (!wasBack || this.isBack) return;
+    // It has arrived after all.
+    this.composer.take();
+    if (this.chat) void this.joinReply(this.chat.id);
+  }
+
+  /** The interrupted message is in the field again, as it was. */
+  private get isBack() {
+    const { interrupted } = this;
+    if (!interrupted || !this.composer.isWritten(interrupted)) return false;
+    const { messages, queue } = this.thread.getState();
+    return ![...messages, ...queue].some(({ id }) => id === interrupted.id);
+  }
+
+  /** The interrupted message has arrived, and nothing was said since. */
+  private get isUnanswered() {
+    const { messages, isRunning } = this.thread.getState();
+    const last = messages.findLast(({ id }) => id !== this.noticeId);
+    return !isRunning && last !== undefined && last.id === this.interrupted?.id;
   }
 
   /** Ends the running reply. What waits for it is not sent by itself any more, and goes back to the person. */
@@ -239,11 +270,10 @@ export class Conversation {
     const { orgId } = this;
     const bridge = window.trellane;
     if (!bridge?.runAttach) return;
-    const join = () => this.joinRunningReply(chatId).catch(() => {});
     this.unsubscribe = bridge.onRunEvent((event) => {
       if (event.type !== 'started' && event.type !== 'message') return;
       if (event.chatId !== chatId || event.orgId !== orgId) return;
-      if (event.type === 'started') join();
+      if (event.type === 'started') void this.joinReply(chatId);
       else {
         const { isCut, ...message } = event.message;
         this.thread.add({
@@ -254,7 +284,25 @@ export class Conversation {
         });
       }
     });
-    join();
+    void this.joinReply(chatId);
+  }
+
+  /** Joins the running reply. Where there is none to the interrupted message, the person reads why. */
+  private async joinReply(chatId: string) {
+    try {
+      await this.joinRunningReply(chatId);
+    } catch {
+      return;
+    }
+    if (this.life.signal.aborted || !this.isUnanswered) return;
+    this.thread.add({
+      role: 'assistant',
+      id: this.noticeId,
+      text: '',
+      status: { kind: 'failed', error: t('chat.notAnswered') },
+      activity: [],
+      savedImages: [],
+    });
   }
 
   private async joinRunningReply(chatId: string) {

@@ -1,7 +1,6 @@
 import type { ChatImage } from '../../shared/cloud/index.ts';
 import { keepTogether, keepWords, keptName, keptWords } from '../window/index.ts';
 import { joined, type Written } from './composer/composer.ts';
-import type { UserMessage } from './thread/messages.ts';
 
 /** Typing must not wait for the storage. */
 const PAUSE = 300;
@@ -16,7 +15,7 @@ type UnsentWords = {
   /** What the person wrote and the cloud has not been given. */
   read: () => Written;
   /** What is on its way to the cloud, and may arrive without this window hearing of it. */
-  onTheWay: () => readonly UserMessage[];
+  onTheWay: () => readonly (Written & { id: string })[];
   /** Each tells when the words may have changed. */
   sources: readonly Source[];
   /** Tells when the cloud has taken some of them. */
@@ -85,6 +84,12 @@ export function unsentWords(name: string, arrived: readonly { id: string }[] = [
   const lost = sent.filter((message) => !arrived.some(({ id }) => id === message.id));
   const { text, images } = joined<Picture>([...lost, writtenIn(name)]);
   return { text, images: images.flatMap(pictureIn) };
+}
+
+/** The last message that was on its way to the cloud when the words were kept. */
+export function lastOnTheWay(name: string): (Written & { id: string }) | undefined {
+  const last = listIn<Sent>(sentOf(name)).at(-1);
+  return last && { ...last, images: last.images.flatMap(pictureIn) };
 }
 
 /** Puts the words of one place behind those of another. */

@@ -62,10 +62,10 @@ export class Thread {
   };
 
   /** Sends a message of the person, at once or after the replies before it. */
-  send(text: string, images: readonly ChatImage[] = []) {
+  send(text: string, images: readonly ChatImage[] = [], id: string = crypto.randomUUID()) {
     const message: UserMessage = {
       role: 'user',
-      id: crypto.randomUUID(),
+      id,
       text,
       images,
       savedImages: [],
