@@ -232,7 +232,7 @@ test('in high contrast the chosen website, the focus and what is on are seen', a
   await choose(page, 'Pinewood Dental');
   await page.keyboard.press('Tab');
   expect(await outline('Harbor Bakery')).toBe('none');
-  expect(await outline('Pinewood Dental')).toBe('1px');
+  expect(await outline('Pinewood Dental')).toBe('2px');
   await website('Pinewood Dental').focus();
   expect(await outline('Pinewood Dental')).toBe('3px');
 
