@@ -60,6 +60,10 @@ test('a terminal opens in the website’s folder, and a reload finds it as it wa
   await says('# Saved website SSH');
   const heard = terminal().locator('[aria-live]').filter({ hasText: '# Saved website SSH' });
   await heard.waitFor({ state: 'attached' });
+  // As dictation writes: without a key.
+  await page.keyboard.insertText('echo "Привіт, $((40 + 2))"');
+  await page.keyboard.press('Enter');
+  await says('\nПривіт, 42');
   const shell = await shellNumber();
 
   await page.reload();

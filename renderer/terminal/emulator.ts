@@ -37,6 +37,7 @@ export function openEmulator(area: HTMLElement): Emulator {
   terminal.open(area);
   // It takes the Tab key for itself.
   terminal.textarea?.setAttribute('aria-keyshortcuts', 'F6');
+  takeInsertedText(terminal);
 
   const output = createOutputQueue((text, drawn) => terminal.write(text, drawn));
 
@@ -65,3 +66,19 @@ export function openEmulator(area: HTMLElement): Emulator {
 }
 
 const within = (length: number, most: number) => Math.min(Math.max(length, 2), most);
+
+/** While it speaks to screen readers, it takes only what keys write. Dictation and emoji pickers press none. */
+function takeInsertedText(terminal: Terminal) {
+  const { textarea } = terminal;
+  let isPressed = false;
+  const follow = ({ type }: Event) => {
+    isPressed = type === 'keydown';
+  };
+  // A key that led here or elsewhere is let go in another place than it was pressed.
+  for (const name of ['keydown', 'keyup', 'focus'])
+    textarea?.addEventListener(name, follow, { capture: true });
+  textarea?.addEventListener('input', (event) => {
+    const { data, inputType } = event as InputEvent;
+    if (data && inputType === 'insertText' && !isPressed) terminal.input(data);
+  });
+}
