@@ -833,9 +833,11 @@ test('whoever only looks at the website may do so for as long as it takes', asyn
     .set({ renewed_at: new Date(Date.now() - 14 * 60_000) })
     .execute();
   await owner.ask(attemptRequests.heartbeat, { org, task, body });
-  const runs = cloud.database.selectFrom('project_runs').select(['id', 'renewed_at']);
-  const [kept] = await runs.execute();
-  expect(kept?.id).toBe(run.id);
+  const kept = await cloud.database
+    .selectFrom('project_runs')
+    .select('renewed_at')
+    .where('id', '=', run.id)
+    .executeTakeFirst();
   expect(Date.now() - Number(kept?.renewed_at)).toBeLessThan(60_000);
 });
 
