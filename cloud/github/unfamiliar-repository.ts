@@ -94,9 +94,7 @@ async function websitesOf(
             eb(fn('lower', ['bound.name']), '=', name.toLowerCase()),
           ]),
     )
-    .$if(siteId !== undefined, (others) =>
-      others.where(({ not }) => not(isSamePlace(sql.ref('site_id'), siteId ?? ''))),
-    )
+    .where(({ lit, not }) => (siteId ? not(isSamePlace(sql.ref('site_id'), siteId)) : lit(true)))
     .execute();
   return bound
     .filter(({ site_id, production_site_id }) => (production_site_id ?? site_id) !== live)

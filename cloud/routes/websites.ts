@@ -29,12 +29,11 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .executeTakeFirst();
     if (!hosting || !atLeast(access.toHosting(hosting.id), 'operate')) throw notFound('hosting');
     if ('stagingOf' in body && body.stagingOf) await demandWork(database, access, body.stagingOf);
-    const services = request;
     const added = await ('provider' in body
-      ? addSiteGroundWebsite(services, access.workspaceId, body)
+      ? addSiteGroundWebsite(request, access.workspaceId, body)
       : 'discoveredWebsiteId' in body
-        ? addAdmWebsite(services, access.workspaceId, body)
-        : addWebsite(services, access.workspaceId, body));
+        ? addAdmWebsite(request, access.workspaceId, body)
+        : addWebsite(request, access.workspaceId, body));
     if ('error' in added) return { ok: false as const, ...added };
     const site = await database
       .selectFrom('websites')

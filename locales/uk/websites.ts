@@ -555,7 +555,7 @@ export default {
   WebsiteKeyRowCreateKey: 'Створити ключ',
   sharedAloneWithKey:
     'Щоб поділитися лише цим сайтом, спочатку створіть його ключ, який не відкриває інших сайтів.',
-  sharedAloneOnceConnected: 'Лише цим сайтом можна буде поділитися, коли його підключено.',
+  sharedAloneOnceConnected: 'Цим сайтом можна буде поділитися окремо, щойно його буде підключено.',
   ownKeysNotOffered: 'На хостингу цього сайту ще немає ключів для окремих сайтів.',
   notSharedAlone: 'Тому поділитися лише ним неможливо.',
   WebsiteSettingsActions: 'Дії',

@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react';
 import { actionRequests } from '../../shared/cloud/index.ts';
+import { useOnDisk } from '../backups/index.ts';
 import { asActionsChange, useRemote } from '../cloud/index.ts';
 import { WithAi } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -13,11 +13,13 @@ export function Beforehand({ siteIds }: { siteIds: readonly string[] }) {
   const t = useT();
   const { orgId, data } = useWorkspace();
   const { value } = useRemote(actionRequests.beforehand, { org: orgId }, asActionsChange);
-  const withoutRoom = useWithoutRoom(siteIds);
+  const asked = [...new Set(siteIds)].sort();
+  // A computer that keeps no backups is named by the service.
+  const withoutRoom = useOnDisk(() => window.trellane?.withoutBackupRoom(asked), asked.join());
   const named = (ids: readonly string[]) =>
     data.sites.filter(({ id }) => ids.includes(id) && siteIds.includes(id)).map(({ name }) => name);
   const withoutCopy = named(value?.withoutCopy ?? []);
-  const unsaved = named(withoutRoom);
+  const unsaved = named(withoutRoom ?? []);
   return (
     <>
       <WithAi />
@@ -40,26 +42,4 @@ export function Beforehand({ siteIds }: { siteIds: readonly string[] }) {
       )}
     </>
   );
-}
-
-/** Those for whose next backup this computer has no room. One that keeps no backups is named by the service. */
-function useWithoutRoom(siteIds: readonly string[]) {
-  const [found, setFound] = useState<readonly string[]>([]);
-  const asked = [...new Set(siteIds)].sort().join(' ');
-  useEffect(() => {
-    let isCurrent = true;
-    const look = () =>
-      window.trellane?.withoutBackupRoom(asked ? asked.split(' ') : []).then(
-        (ids) => isCurrent && setFound(ids),
-        () => {},
-      );
-    look();
-    // The person may have made room in the meantime.
-    window.addEventListener('focus', look);
-    return () => {
-      isCurrent = false;
-      window.removeEventListener('focus', look);
-    };
-  }, [asked]);
-  return found;
 }

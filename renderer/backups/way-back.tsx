@@ -1,8 +1,9 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import type { ReactNode } from 'react';
 import type { WayBackRequest } from '../../shared/bridge/index.ts';
 import type { ListedAction } from '../../shared/cloud/index.ts';
 import { Button, formatDateTime } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useOnDisk } from './use-on-disk.ts';
 
 type Backup = NonNullable<NonNullable<ListedAction['live']>['backup']>;
 
@@ -52,23 +53,5 @@ function GoneBackup({ backup }: { backup: Backup }) {
   return isGone && <p>{t('actions.liveBackupGone', { time: formatDateTime(at) })}</p>;
 }
 
-/** Nothing until it is known; a computer that keeps no backups never knows. */
-function useWhereabouts({ folder, deviceId }: WayBackRequest) {
-  const [place, setPlace] = useState<'here' | 'gone' | 'elsewhere'>();
-  useEffect(() => {
-    let isCurrent = true;
-    const look = () =>
-      window.trellane?.wayBack({ folder, deviceId }).then(
-        (found) => isCurrent && setPlace(found),
-        () => {},
-      );
-    look();
-    // Another Action's may have needed its room meanwhile.
-    window.addEventListener('focus', look);
-    return () => {
-      isCurrent = false;
-      window.removeEventListener('focus', look);
-    };
-  }, [folder, deviceId]);
-  return place;
-}
+const useWhereabouts = (backup: WayBackRequest) =>
+  useOnDisk(() => window.trellane?.wayBack(backup), backup.folder);
