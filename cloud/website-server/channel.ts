@@ -4,7 +4,7 @@ import { WebSocket } from 'ws';
 import {
   type FromSshServer,
   type OpenSshChannel,
-  sshText,
+  sshBytes,
   type ToSshServer,
 } from '../../shared/cloud/index.ts';
 import { Backlog } from './backlog.ts';
@@ -334,6 +334,6 @@ export class RemoteChannel {
   }
 
   #send(message: FromSshServer) {
-    if (this.#isAttached) this.#socket?.send(sshText(message));
+    if (this.#isAttached) this.#socket?.send(sshBytes(message), { binary: false });
   }
 }

@@ -16,6 +16,8 @@ import { ratioOf, timed } from '../measuring.ts';
 
 const MEGABYTES = 200;
 const COMMANDS = 100;
+/** A computer takes half as long again for one transfer as for the next, on either way. */
+const TRANSFERS = 15;
 
 /** What the way over the cloud costs the commands of a website, against `ssh` straight to its server. */
 export async function measure() {
@@ -49,12 +51,12 @@ export async function measure() {
     return [
       {
         name: `${MEGABYTES} MB to a website’s server, against a direct ssh`,
-        ratio: await compare(5, 'cat > /dev/null', bytes),
+        ratio: await compare(TRANSFERS, 'cat > /dev/null', bytes),
         limit: 1.3,
       },
       {
         name: `${MEGABYTES} MB from a website’s server, against a direct ssh`,
-        ratio: await compare(5, `cat '${bytes}'`),
+        ratio: await compare(TRANSFERS, `cat '${bytes}'`),
         limit: 2.5,
       },
       {

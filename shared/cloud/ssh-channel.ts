@@ -87,6 +87,10 @@ export function sshText(message: ToSshServer | FromSshServer): string {
   return JSON.stringify(others).slice(0, -1) + DATA + data + END;
 }
 
+/** Its bytes. A connection would look through a text for letters of more than one byte, and Base64 has none. */
+export const sshBytes = (message: ToSshServer | FromSshServer) =>
+  Buffer.from(sshText(message), 'data' in message ? 'latin1' : 'utf8');
+
 /** What a message holds that is written as `sshText` does, and any other one. */
 function contentOf(text: string): unknown {
   const start = text.indexOf(DATA) + DATA.length;

@@ -5,14 +5,14 @@ import {
   type FromSshServer,
   readFromSshServer,
   type SshChannelRequest,
-  sshText,
+  sshBytes,
   type TerminalSize,
   type ToSshServer,
 } from '../../../shared/cloud/index.ts';
 import { connectionObstacle } from '../../base/network/index.ts';
 import { endWhenSilent } from './heartbeat.ts';
 import { scriptsIn } from './scripts-in.ts';
-import { SentInput } from './sent-input.ts';
+import { SentInput, type SentPiece } from './sent-input.ts';
 
 export type ChannelState = 'running' | 'complete' | 'failed';
 
@@ -82,13 +82,13 @@ export function relayChannel(
   let obstacle: ReturnType<typeof connectionObstacle>;
 
   const send = (message: ToSshServer) => {
-    if (socket?.readyState === WebSocket.OPEN) socket.send(sshText(message));
+    if (socket?.readyState === WebSocket.OPEN) socket.send(sshBytes(message), { binary: false });
   };
-  const sendInput = ({ data, end }: { data: Buffer; end: number }) => {
+  const sendInput = (piece: SentPiece) => {
     if (socket?.readyState !== WebSocket.OPEN) return;
-    send({ type: 'input', data: data.toString('base64') });
+    send({ type: 'input', data: piece.data.toString('base64') });
     // The server answers a ping when it has passed on all input before it.
-    socket.ping(String(end));
+    if (input.asksAfter(piece)) socket.ping(String(piece.end));
   };
   const explain = (text: string) => {
     // In a terminal a line feed alone would leave the next line where this one ends.
@@ -99,7 +99,7 @@ export function relayChannel(
   };
 
   const pass = (data: Buffer) => {
-    sendInput({ data, end: input.add(data) });
+    sendInput(input.add(data));
     if (input.full) stream.pause();
   };
   const passOnceAdmitted = async (script: string, data: Buffer) => {

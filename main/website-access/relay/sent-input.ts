@@ -1,5 +1,13 @@
 /** How much may be on its way to the server, so that a slow one slows the client down. */
 const WINDOW = 1024 * 1024;
+/** So much goes out without a question while one is on its way: each costs nearly as much as a piece. */
+const UNASKED = WINDOW / 8;
+
+export interface SentPiece {
+  data: Buffer;
+  /** The count of bytes up to its end: the server confirms by it. */
+  end: number;
+}
 
 /**
  * What the client has sent and the server has not confirmed yet. A connection may be lost with input on its
@@ -7,16 +15,27 @@ const WINDOW = 1024 * 1024;
  */
 export class SentInput {
   #sent = 0;
-  #waiting: { end: number; data: Buffer }[] = [];
+  #confirmed = 0;
+  /** How far the last question went. */
+  #asked = 0;
+  #waiting: SentPiece[] = [];
 
-  /** The count of bytes up to the end of this piece: the server confirms by it. */
-  add(data: Buffer): number {
+  add(data: Buffer): SentPiece {
     this.#sent += data.length;
-    this.#waiting.push({ end: this.#sent, data });
-    return this.#sent;
+    const piece = { data, end: this.#sent };
+    this.#waiting.push(piece);
+    return piece;
+  }
+
+  /** Whether the server is asked, after this piece, to confirm what it has. */
+  asksAfter({ end }: SentPiece): boolean {
+    if (this.#asked > this.#confirmed && end - this.#asked < UNASKED) return false;
+    this.#asked = end;
+    return true;
   }
 
   confirm(count: number) {
+    this.#confirmed = Math.max(this.#confirmed, count);
     while (this.#waiting[0] && this.#waiting[0].end <= count) this.#waiting.shift();
   }
 
@@ -26,8 +45,9 @@ export class SentInput {
   }
 
   /** What has to be sent again when the server has received this many bytes. */
-  after(count: number): { end: number; data: Buffer }[] {
+  after(count: number): SentPiece[] {
     this.confirm(count);
+    this.#asked = count;
     return this.#waiting.map(({ end, data }) => ({
       end,
       data: data.subarray(Math.max(0, count - end + data.length)),
