@@ -148,7 +148,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
         const socket = new WebSocket(address, { headers: { cookie } });
         socket.on('open', () => socket.send(JSON.stringify(open)));
         socket.on('message', (data) => {
-          const message = readFromSshServer(String(data));
+          const message = readFromSshServer(data);
           if (message?.type !== 'exit' && message?.type !== 'refused') return;
           socket.close();
           resolve(message);

@@ -368,7 +368,7 @@ export class WebsiteServers {
     socket.on('error', () => {});
     socket.on('close', () => clearTimeout(silence));
     socket.on('message', (data) => {
-      const message = readToSshServer(String(data));
+      const message = readToSshServer(data);
       if (!message) return;
       if (opened) void opened.then((channel) => channel?.receive(message, socket));
       else if (message.type === 'open') {

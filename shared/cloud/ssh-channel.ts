@@ -75,32 +75,32 @@ const fromServer = z.discriminatedUnion('type', [
 ]);
 export type FromSshServer = z.infer<typeof fromServer>;
 
-// Whole files go this way, so Base64 is not looked through for what JSON can't hold, neither here nor there. It stands
-// last, behind everything that is.
+// Whole files go this way, so Base64 is not looked through for what JSON can't hold, neither here nor there, nor for
+// letters of more than one byte. It stands last, behind everything that is.
 const DATA = ',"data":"';
 const END = '"}';
+const QUOTE = '"'.charCodeAt(0);
+const ESCAPE = '\\'.charCodeAt(0);
 
 /** A message as it is sent. */
-export function sshText(message: ToSshServer | FromSshServer): string {
-  if (!('data' in message)) return JSON.stringify(message);
+export function sshBytes(message: ToSshServer | FromSshServer): Buffer {
+  if (!('data' in message)) return Buffer.from(JSON.stringify(message));
   const { data, ...others } = message;
-  return JSON.stringify(others).slice(0, -1) + DATA + data + END;
+  return Buffer.from(JSON.stringify(others).slice(0, -1) + DATA + data + END, 'latin1');
 }
 
-/** Its bytes. A connection would look through a text for letters of more than one byte, and Base64 has none. */
-export const sshBytes = (message: ToSshServer | FromSshServer) =>
-  Buffer.from(sshText(message), 'data' in message ? 'latin1' : 'utf8');
-
-/** What a message holds that is written as `sshText` does, and any other one. */
-function contentOf(text: string): unknown {
-  const start = text.indexOf(DATA) + DATA.length;
-  const end = text.length - END.length;
-  const isLast = start >= DATA.length && text.indexOf('"', start) === end && text.endsWith(END);
-  if (!isLast || text.includes('\\')) return parsedJson(text);
-  const others = parsedJson(`${text.slice(0, start)}${END}`);
-  return isObject(others) ? { ...others, data: text.slice(start, end) } : undefined;
+/** What a message holds that is written as `sshBytes` does, and any other one. */
+function contentOf(message: unknown): unknown {
+  if (!Buffer.isBuffer(message)) return undefined;
+  const start = message.indexOf(DATA) + DATA.length;
+  const end = message.length - END.length;
+  const isLast = start >= DATA.length && message.indexOf(QUOTE, start) === end;
+  if (!isLast || message.includes(ESCAPE)) return parsedJson(message.toString());
+  const others = parsedJson(message.toString('utf8', 0, start) + message.toString('utf8', end));
+  return isObject(others) ? { ...others, data: message.toString('latin1', start, end) } : undefined;
 }
 
-/** A message of the other side, or nothing when it is none that this version knows. */
-export const readToSshServer = (text: string) => toServer.safeParse(contentOf(text)).data;
-export const readFromSshServer = (text: string) => fromServer.safeParse(contentOf(text)).data;
+/** What a connection has brought from the other side, or nothing when it is nothing that this version knows. */
+export const readToSshServer = (message: unknown) => toServer.safeParse(contentOf(message)).data;
+export const readFromSshServer = (message: unknown) =>
+  fromServer.safeParse(contentOf(message)).data;

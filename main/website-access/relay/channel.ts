@@ -149,7 +149,7 @@ export function relayChannel(
       send({ type: 'open', ...request, ...(lastSequence >= 0 && { after: lastSequence }) });
     });
     connection.on('message', (data) => {
-      const message = readFromSshServer(String(data));
+      const message = readFromSshServer(data);
       if (finished || !message) return;
       retries = 0;
       receive(message);

@@ -46,7 +46,7 @@ async function relayTo(
     const send = (message: FromSshServer) => socket.send(JSON.stringify(message));
     const visit = { channel: url.split('/').at(-1) ?? '', cookie: headers.cookie, send, socket };
     socket.on('message', (data) => {
-      const message = readToSshServer(String(data));
+      const message = readToSshServer(data);
       if (message) answer(message, visit);
     });
   });

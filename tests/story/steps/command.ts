@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { WebSocket } from 'ws';
-import { readFromSshServer, sshChannelPath, sshText } from '../../../shared/cloud/index.ts';
+import { readFromSshServer, sshBytes, sshChannelPath } from '../../../shared/cloud/index.ts';
 import type { Person, World } from '../world.ts';
 
 /** Runs a command in the website's folder, by an access of the person. Answers whether it ended well. */
@@ -15,10 +15,10 @@ export async function runOnWebsite(
   const { cookie } = await world.callerOf(person);
   const socket = new WebSocket(address + path, { headers: { cookie } });
   return new Promise((resolve) => {
-    socket.on('open', () => socket.send(sshText({ type: 'open', kind: 'exec', command })));
+    socket.on('open', () => socket.send(sshBytes({ type: 'open', kind: 'exec', command })));
     socket.on('message', (data) => {
-      const message = readFromSshServer(String(data));
-      if (message?.type === 'started') socket.send(sshText({ type: 'eof' }));
+      const message = readFromSshServer(data);
+      if (message?.type === 'started') socket.send(sshBytes({ type: 'eof' }));
       if (message?.type !== 'exit' && message?.type !== 'refused') return;
       socket.close();
       resolve(message.type === 'exit' && message.code === 0);
