@@ -525,6 +525,23 @@ test('a result whose answer got lost is told again, and counts once', async () =
   expect(await read()).toMatchObject({ phase: 'qa' });
 });
 
+/** What a look at the website reports. */
+async function find(...titles: string[]) {
+  const { user_id } = await cloud.database
+    .selectFrom('members')
+    .select('user_id')
+    .where('workspace_id', '=', org)
+    .where('role', '=', 'owner')
+    .executeTakeFirstOrThrow();
+  const before = task;
+  task = await addTask();
+  const round = { status: 'queued', phase: 'generate', waiting: true, user_id } as const;
+  await cloud.database.updateTable('tasks').set(round).where('id', '=', task).execute();
+  const findings = titles.map((title) => ({ title }));
+  await report(await claimed(), { summary: 'Seen', findings });
+  task = before;
+}
+
 test.each<[string, object, string[]]>([
   ['waits for its approval', {}, ['declined', 'needs_approval']],
   ['was put off', { status: 'backlog' }, ['declined', 'backlog']],
@@ -534,23 +551,6 @@ test.each<[string, object, string[]]>([
   ['is done', { status: 'complete' }, ['complete', 'needs_approval']],
 ])('a newer version is proposed once while the update before it %s', async (_, state, statuses) => {
   await setExecution(cloud.database, site, { execute: false, revision: 0 });
-  const { user_id } = await cloud.database
-    .selectFrom('members')
-    .select('user_id')
-    .where('workspace_id', '=', org)
-    .where('role', '=', 'owner')
-    .executeTakeFirstOrThrow();
-  const round = { status: 'queued', phase: 'generate', waiting: true, user_id } as const;
-  const find = async (...titles: string[]) => {
-    const before = task;
-    task = await addTask();
-    await cloud.database.updateTable('tasks').set(round).where('id', '=', task).execute();
-    await report(await claimed(), {
-      summary: 'Seen',
-      findings: titles.map((title) => ({ title })),
-    });
-    task = before;
-  };
   await cloud.database
     .updateTable('tasks')
     .set({ title: 'Update Gallery 3 to 2.9', ...state })
@@ -566,6 +566,27 @@ test.each<[string, object, string[]]>([
     .execute();
   expect(updates.map(({ status }) => status)).toEqual(statuses);
   await cloud.database.deleteFrom('workflow_settings').execute();
+});
+
+test.each([
+  ['Update Shop Reports to 14', 'Update Shop Reports to 15', true],
+  ['Update Shop to 9 and Gallery to 2.1', 'Update Shop to 10 and Gallery to 2.1', true],
+  ['Оновити Shop Reports до 14', 'Оновити Shop Reports до 14.1', true],
+  ['Update Shop Reports to 15', 'Update Shop Reports to 14', false],
+  ['Mend 3 broken images on page 2', 'Mend 5 broken images on page 2', false],
+  ['Mend the menu of page 2', 'Mend the menu of page 3', false],
+  ['Add descriptions to 3 images', 'Add descriptions to 5 images', false],
+])('“%s” gives way to “%s”: %s', async (earlier, later, givesWay) => {
+  await setExecution(cloud.database, site, { execute: false, revision: 0 });
+  await find(earlier);
+  await find(later);
+  await cloud.database.deleteFrom('workflow_settings').execute();
+  const { status } = await cloud.database
+    .selectFrom('tasks')
+    .select('status')
+    .where('title', '=', earlier)
+    .executeTakeFirstOrThrow();
+  expect(status).toBe(givesWay ? 'declined' : 'needs_approval');
 });
 
 test('finished work counts when its Action is stopped, and nothing after it begins', async () => {

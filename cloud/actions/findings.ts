@@ -80,7 +80,8 @@ const subjectOf = (title: string) =>
     .replace(/[^\p{L}\p{N}.]+/gu, ' ')
     .trim();
 
-const VERSION = /\d+(?:\.\d+)+/g;
+/** A number without a dot is one only where an update leads to it: elsewhere it counts or names something. */
+const VERSION = /\d+(?:\.\d+)+|(?<=\s(?:to|до)\s+v?)\d+(?=\s*(?:$|[,;(]|(?:and|та|і)\s))/gi;
 
 /** Whether both update the same things, and the first one to newer versions. */
 function isNewer(title: string, other: string): boolean {
