@@ -1,7 +1,8 @@
 import { sql } from 'kysely';
 import { localRoute } from '../../shared/cloud/index.ts';
 import { type Database, isSamePlace } from '../database/index.ts';
-import { atLeast, readAccess } from '../rights/index.ts';
+import { type Access, atLeast, readAccess } from '../rights/index.ts';
+import { closedWebsites } from '../team/handed-over.ts';
 import { leftBehind, presentAccesses, restoring, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
 import { changedWebsite, claimable } from './claimable.ts';
@@ -129,18 +130,45 @@ async function onComputer(
   return isOn ? { reason: 'moment' as const } : undefined;
 }
 
-/** What the computer takes up earlier. */
-async function queueBefore(database: Database, { id, workspace_id }: Task, computer: Computer) {
+/** What the computer takes up earlier: one Action of each workspace in turn, first where it has not asked for longest. */
+async function queueBefore(database: Database, { id }: Task, computer: Computer) {
+  const { user_id, device_id } = computer;
+  const workspaces = await database
+    .selectFrom('runner_devices')
+    .select('workspace_id')
+    .where('user_id', '=', user_id)
+    .where('device_id', '=', device_id)
+    .where('workspace_id', 'in', ({ selectFrom }) =>
+      selectFrom('tasks')
+        .select('tasks.workspace_id')
+        .where('tasks.user_id', '=', user_id)
+        .where('waiting', '=', true),
+    )
+    .orderBy('seen_at')
+    .execute();
+  const queue: (Ahead & { task: string; round: number })[] = [];
+  for (const { workspace_id } of workspaces)
+    queue.push(...(await queueIn(database, workspace_id, computer)));
+  queue.sort((one, other) => one.round - other.round);
+  const place = queue.findIndex(({ task }) => task === id);
+  return queue.slice(0, Math.max(0, place));
+}
+
+/** What waits for the computer in one workspace. It takes up one of them each time it asks there. */
+async function queueIn(database: Database, workspace_id: string, computer: Computer) {
   const { user_id, device_id, name, models, keeps_copies: keepsCopies } = computer;
+  const closed = await closedWebsites(database, workspace_id, user_id);
   const websites = await database
     .selectFrom('websites')
     .select(['id', 'hosting_id'])
     .where('workspace_id', '=', workspace_id)
     .execute();
+  const workable = websites.flatMap(({ id }) => (closed.has(id) ? [] : id));
+  if (!workable.length) return [];
   const queue = await claimable(database, {
     workspaceId: workspace_id,
     userId: user_id,
-    workable: websites.map((website) => website.id),
+    workable,
     claim: {
       deviceId: device_id,
       deviceName: name,
@@ -152,10 +180,9 @@ async function queueBefore(database: Database, { id, workspace_id }: Task, compu
     .clearSelect()
     .select(['id', 'title', 'site_id'])
     .execute();
-  const place = queue.findIndex((task) => task.id === id);
-  return queue.slice(0, Math.max(0, place)).flatMap(({ title, site_id }) => {
+  return queue.flatMap(({ id: task, title, site_id }, round) => {
     const site = websites.find((website) => website.id === site_id);
-    return site ? [{ ...site, title, workspace_id }] : [];
+    return site ? [{ ...site, task, round, title, workspace_id }] : [];
   });
 }
 
@@ -176,17 +203,25 @@ interface Ahead {
   hosting_id: string;
 }
 
-/** A computer serves several workspaces, and so may a website: only who sees the other Action reads what it is. */
+/**
+ * A computer serves several workspaces, and so may a website: only who sees the other Action reads what it is, and nobody
+ * reads how many there are in a workspace that is not theirs.
+ */
 async function forActions(
   database: Database,
-  [{ title, workspace_id, ...site }, ...others]: readonly [Ahead, ...Ahead[]],
+  ahead: readonly [Ahead, ...Ahead[]],
   viewerId: string,
 ) {
-  const access = await readAccess(database, workspace_id, viewerId);
+  const accesses = new Map<string, Access | undefined>();
+  for (const id of new Set(ahead.map(({ workspace_id }) => workspace_id)))
+    accesses.set(id, await readAccess(database, id, viewerId));
+  const [{ title, workspace_id, ...site }] = ahead;
+  const access = accesses.get(workspace_id);
   const isSeen = access && atLeast(access.toSite(site), 'view');
+  const isCounted = ahead.length > 1 && [...accesses.values()].every(Boolean);
   return {
     reason: 'action' as const,
     ...(isSeen && { action: title }),
-    ...(others.length && { count: others.length + 1 }),
+    ...(isCounted && { count: ahead.length }),
   };
 }

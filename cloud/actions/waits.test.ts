@@ -1,0 +1,101 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { actionRequests, attemptRequests, workspaceRequests } from '../../shared/cloud/index.ts';
+import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+
+let cloud: TestCloud;
+let robin: Person;
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  robin = await cloud.person('robin@example.com');
+}, 60_000);
+afterAll(() => cloud.close());
+
+/** A workspace of Robin's with one website, and how Actions are approved there. */
+async function workspace(name: string) {
+  const { id: org } = await robin.ask(workspaceRequests.create, { body: { name } });
+  const { id: hosting_id } = await cloud.database
+    .insertInto('hostings')
+    .values({ workspace_id: org, name, provider: 'manual' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const { id: site } = await cloud.database
+    .insertInto('websites')
+    .values({ workspace_id: org, hosting_id, name, url: `https://${name}.example` })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const approve = async (title: string) => {
+    const { id: task } = await cloud.database
+      .insertInto('tasks')
+      .values({
+        workspace_id: org,
+        site_id: site,
+        title,
+        status: 'needs_approval',
+        origin: 'human',
+        source: JSON.stringify({ kind: 'conversation' }),
+        selection: JSON.stringify({ provider: 'codex', model: 'm' }),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    const body = { action: 'approve', revision: 1 } as const;
+    await robin.ask(actionRequests.decide, { org, task, body });
+    return { org, task, title };
+  };
+  return { org, site, approve };
+}
+
+test('an Action waits for what its computer does before it in all workspaces, and tells nobody of those that they don’t see', async () => {
+  const [studio, bakery] = [await workspace('studio'), await workspace('bakery')];
+  const device = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
+  const claim = async ({ org }: { org: string }) =>
+    (await robin.ask(attemptRequests.claim, { org, body: device })).task;
+  for (const place of [studio, bakery]) expect(await claim(place)).toBeNull();
+
+  const approved = [
+    await bakery.approve('Bakery 1'),
+    await bakery.approve('Bakery 2'),
+    await studio.approve('Studio 1'),
+    await studio.approve('Studio 2'),
+    await studio.approve('Studio 3'),
+  ];
+  const waits = async (person: Pick<Person, 'ask'>, { org, task }: { org: string; task: string }) =>
+    (await person.ask(actionRequests.read, { org, task })).waitsFor;
+  const ahead = new Map<string, number>();
+  for (const one of approved) {
+    const { reason, action, count } = (await waits(robin, one)) ?? {};
+    ahead.set(one.title, reason === 'moment' ? 0 : (count ?? 1));
+    expect(action).toBe(reason === 'moment' ? undefined : 'Studio 1');
+  }
+
+  const guest = await cloud.person('guest@example.com');
+  await cloud.database
+    .insertInto('resource_grants')
+    .values({
+      workspace_id: bakery.org,
+      user_id: guest.user.id,
+      site_id: bakery.site,
+      hosting_id: null,
+      access: 'view',
+    })
+    .execute();
+  const [first, second] = approved as [(typeof approved)[0], (typeof approved)[0]];
+  for (const one of [first, second]) {
+    const seen = await waits(guest, one);
+    expect(seen).toMatchObject({ reason: 'action' });
+    expect(seen).not.toHaveProperty('action');
+    expect(seen).not.toHaveProperty('count');
+  }
+
+  // The app asks for one Action of each workspace in turn.
+  const order: string[] = [];
+  while (order.length < approved.length)
+    for (const place of [studio, bakery]) {
+      const task = await claim(place);
+      if (!task) continue;
+      order.push(task.title);
+      const body = { attempt: task.attempt, error: 'Stopped.', canceled: true };
+      await robin.ask(attemptRequests.fail, { org: place.org, task: task.id, body });
+    }
+  expect(order.map((title) => ahead.get(title))).toEqual([0, 1, 2, 3, 4]);
+});
