@@ -19,6 +19,7 @@ import { type Asking, claimable } from './claimable.ts';
 import { noteLimits } from './computers.ts';
 import { notePutBack } from './delivered-files.ts';
 import { propose } from './findings.ts';
+import { leaveToNext } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
@@ -242,6 +243,7 @@ export async function acceptReport(
         ? ({ status: 'waiting_for_user', question: task.question, error: note } as const)
         : { status: disposition, question };
       await changeTask(open, task, { ...unfinished, outcome, live }, { kind: disposition, note });
+      await leaveToNext(open, task);
       return;
     }
     switch (task.phase) {
@@ -361,6 +363,7 @@ export const failAttempt = (
       },
       { kind: canceled ? 'canceled' : 'stopped', note: error },
     );
+    await leaveToNext(open, task);
   });
 
 /** Whether the attempt may have done something to the live website. */

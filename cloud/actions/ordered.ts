@@ -6,6 +6,7 @@ import { Refusal } from '../http/refusal.ts';
 import { demandDecided } from './approval.ts';
 import { beginsOnCopy } from './claimable.ts';
 import { queue } from './decisions.ts';
+import { takeAlong } from './left-questions.ts';
 import {
   changeTask,
   demandStillAllowed,
@@ -111,44 +112,12 @@ export async function repeat(
   return true;
 }
 
-/**
- * Notes what a schedule has ordered. Where its last look at the website has asked something that nobody has answered, or
- * was cut off before it could go on with the answer, the new one takes that along.
- */
+/** Notes what a schedule has ordered, and has it go on with what its last look at the website has left open. */
 export async function noteRun(
   open: Database,
   { scheduleId, dueAt, taskId }: { scheduleId: string; dueAt: Date; taskId: string },
 ) {
-  const asked = await open
-    .selectFrom('tasks')
-    .selectAll()
-    .where('id', 'in', (run) =>
-      run.selectFrom('schedule_runs').select('task_id').where('schedule_id', '=', scheduleId),
-    )
-    .where('phase', '=', 'generate')
-    .where('question', 'is not', null)
-    .where('waiting', '=', false)
-    .where('status', '!=', 'declined')
-    .where(({ or, eb }) =>
-      or([eb('status', 'in', ['waiting_for_user', 'backlog']), eb('error', 'is not', null)]),
-    )
-    .orderBy('queued_at')
-    .forUpdate()
-    .execute();
-  for (const before of asked) {
-    const [status, kind] = before.error
-      ? (['in_progress', 'stopped'] as const)
-      : (['complete', 'complete'] as const);
-    await changeTask(open, before, { status, question: null }, { kind });
-    await open
-      .updateTable('tasks')
-      .set({
-        status: hasOpenQuestion(before) ? 'waiting_for_user' : 'queued',
-        question: JSON.stringify(before.question),
-      })
-      .where('id', '=', taskId)
-      .execute();
-  }
+  await takeAlong(open, { scheduleId, taskId });
   await open
     .insertInto('schedule_runs')
     .values({ schedule_id: scheduleId, due_at: dueAt, task_id: taskId })

@@ -158,6 +158,26 @@ test('only the latest look of a schedule asks, and knows what the one before wan
   expect((await list()).tasks).toEqual([]);
 });
 
+test('what a look asks, or was answered, is left to the next one also where that waits already', async () => {
+  await dailyLook();
+  await onDay(1);
+  const first = await claimed();
+  await onDay(2);
+  await report(first, asking);
+  const { tasks } = await list();
+  expect(tasks).toMatchObject([{ status: 'waiting_for_user', question: { text: QUESTION } }]);
+  expect(tasks[0]?.id).not.toBe(first.id);
+
+  await decide(tasks[0]?.id ?? '', 'retry', { answer: 'Yes.' });
+  const second = await claimed();
+  const question = { text: QUESTION, answer: 'Yes.' };
+  expect(second).toMatchObject({ id: tasks[0]?.id, question });
+  await onDay(3);
+  await stop(second, { error: 'Cut off.' });
+  expect(await claimed()).toMatchObject({ question });
+  expect(await claim(desk)).toBeNull();
+});
+
 test.each([
   { ended: 'schedule', end: (schedule: string) => withdrawScheduled(cloud.database, schedule) },
   {
