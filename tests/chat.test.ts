@@ -447,6 +447,26 @@ test('words that the cloud took late are not there to be sent again', async () =
   await untilForgotten(page, 'Only once');
 });
 
+/** Writes a message that goes out and reaches the cloud only when the answered function is called. */
+async function writeHeldUp(page: Page, words: string) {
+  await page.getByRole('button', { name: 'New conversation', exact: true }).click();
+  await write(page, 'Are you there?');
+  await ai(page, 'say', 'Yes.');
+  await ai(page, 'end');
+  await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
+  let arrive: () => Promise<unknown> = async () => {};
+  await page.route('**/messages', async (route) => {
+    const request = route.request();
+    if (request.method() !== 'POST') return route.continue();
+    const [url, headers] = [request.url(), await request.allHeaders()];
+    const data = request.postData() ?? '';
+    arrive = () => page.request.post(url, { headers, data });
+  });
+  await write(page, words);
+  await untilKept(page, words);
+  return () => arrive();
+}
+
 test.each([
   { arrives: 'before the window is back', isSeen: true },
   { arrives: 'after the window is back', isSeen: true },
@@ -455,23 +475,9 @@ test.each([
   'a message that arrives $arrives is saved once, and gets a reply or a reason',
   async ({ arrives, isSeen }) => {
     const page = await opened('Pinewood Dental');
-    await page.getByRole('button', { name: 'New conversation', exact: true }).click();
-    await write(page, 'Are you there?');
-    await ai(page, 'say', 'Yes.');
-    await ai(page, 'end');
-    await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
     const words = `This arrives ${arrives}`;
     const isEarly = arrives === 'before the window is back';
-    let arrive: () => Promise<unknown> = async () => {};
-    await page.route('**/messages', async (route) => {
-      const request = route.request();
-      if (request.method() !== 'POST') return route.continue();
-      const [url, headers] = [request.url(), await request.allHeaders()];
-      const data = request.postData() ?? '';
-      arrive = () => page.request.post(url, { headers, data });
-    });
-    await write(page, words);
-    await untilKept(page, words);
+    const arrive = await writeHeldUp(page, words);
     if (isEarly) await arrive();
     // Also the second time.
     for (let time = 0; time < 2; time++) {
@@ -492,6 +498,53 @@ test.each([
     const { database } = example.cloud;
     const saved = database.selectFrom('messages').select('id').where('content', '=', words);
     expect(await saved.execute()).toHaveLength(1);
+  },
+);
+
+test.each([
+  { arrives: 'after the changed one', isFirstSaved: false },
+  { arrives: 'before the changed one', isFirstSaved: true },
+  { arrives: 'while it is being changed', isFirstSaved: true },
+])(
+  'changed words take the place of the message that was on its way, which arrives $arrives',
+  async ({ arrives, isFirstSaved }) => {
+    const page = await opened('Pinewood Dental');
+    const first = `At nine, ${arrives}`;
+    const changed = `At ten, ${arrives}`;
+    const arrive = await writeHeldUp(page, first);
+    await page.reload();
+    await expect.poll(() => field(page).inputValue()).toBe(first);
+    await field(page).fill(changed);
+    await untilKept(page, changed);
+    await page.reload();
+    await expect.poll(() => field(page).inputValue()).toBe(changed);
+    if (isFirstSaved) await arrive();
+    if (arrives === 'while it is being changed') {
+      await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+      await conversation(page).getByText(first).waitFor();
+      await page.reload();
+      await expect.poll(() => field(page).inputValue()).toBe(changed);
+    }
+    await page.unroute('**/messages');
+    await field(page).press('Enter');
+    await ai(page, 'say', 'Noted.');
+    if (!isFirstSaved) await arrive();
+    await ai(page, 'end');
+    await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
+    const { database } = example.cloud;
+    const saved = await database
+      .selectFrom('messages')
+      .select('content')
+      .where('content', 'in', [first, changed])
+      .orderBy('position')
+      .execute();
+    const expected = isFirstSaved ? [first, changed] : [changed];
+    expect(saved.map(({ content }) => content)).toEqual(expected);
+    const shown = conversation(page).getByText(arrives);
+    await expect.poll(() => shown.allInnerTexts()).toEqual(expected);
+    await page.reload();
+    await expect.poll(() => shown.allInnerTexts()).toEqual(expected);
+    expect(await field(page).inputValue()).toBe('');
   },
 );
 

@@ -1,4 +1,4 @@
-import { type Chat, chatRequests, type SavedMessage } from '../../shared/cloud/index.ts';
+import { type Chat, chatRequests } from '../../shared/cloud/index.ts';
 import { beginningOf } from '../../shared/excerpt.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import { ask, isSaidAbove, transientApiError, untilReturn } from '../cloud/index.ts';
@@ -6,7 +6,7 @@ import { errorText, ownedCopy, t } from '../language/index.ts';
 import { thisComputer } from '../this-computer/index.ts';
 import { keptName } from '../window/index.ts';
 import { Composer, joined } from './composer/composer.ts';
-import { savedThread } from './saved-thread.ts';
+import { holds, savedThread } from './saved-thread.ts';
 import { mergedMessages } from './thread/merged.ts';
 import {
   isUnasked,
@@ -67,8 +67,8 @@ export class Conversation {
   private stopReply: (() => void) | undefined;
   /** Messages that the cloud has not taken yet: they go ahead of the next one. */
   private unsaved: readonly UserMessage[] = [];
-  /** It was on its way when the window went: the cloud may have it or get it yet, and no AI was asked. */
-  private readonly interrupted: ReturnType<typeof lastOnTheWay>;
+  /** Its message was on its way when the window went: the cloud may have it or get it yet, and no AI was asked. */
+  private interruptedId: string | undefined;
   private readonly noticeId = crypto.randomUUID();
   private onSaved = () => {};
   private readonly stopKeepingWords: () => void;
@@ -87,7 +87,7 @@ export class Conversation {
     const key = () => unsentKey(personId, orgId, this.chat?.id ?? tabId);
     if (!chat && !unsentWords(key()).text)
       moveUnsentWords(waitingKey(personId, orgId, siteId), key());
-    this.interrupted = lastOnTheWay(key());
+    this.interruptedId = lastOnTheWay(key());
     this.composer.putBack([unsentWords(key(), history)]);
     this.stopKeepingWords = keepUnsentWords({
       key,
@@ -95,10 +95,7 @@ export class Conversation {
       // In the order in which they were written.
       read: () =>
         joined([...this.thread.getState().queue, ...(this.isBack ? [] : [this.composer.written])]),
-      onTheWay: () =>
-        this.interrupted && (this.isBack || this.isUnanswered)
-          ? [this.interrupted, ...this.unsaved]
-          : this.unsaved,
+      onTheWay: () => [...this.heldUp(), ...this.unsaved],
       sources: [this.thread, this.composer],
       arrivals: { subscribe: (listener) => this.whenSaved(listener) },
       onUnkept: () => this.composer.fail(t('chat.picturesNotKept')),
@@ -114,8 +111,8 @@ export class Conversation {
 
   /** Sends what the composer holds; answers whether it went. */
   send(): boolean {
-    // The cloud takes a message once, however often it comes.
-    const id = this.isBack ? this.interrupted?.id : undefined;
+    // The cloud takes only one message of this id, whichever comes first.
+    const id = this.isBack ? this.interruptedId : undefined;
     const message = this.composer.take();
     if (message) this.thread.send(message.text, message.images, id);
     return message !== undefined;
@@ -133,24 +130,31 @@ export class Conversation {
     const wasBack = this.isBack;
     this.thread.reset(mergedMessages(this.thread.getState().messages, messages));
     if (!wasBack || this.isBack) return;
-    // It has arrived after all.
-    this.composer.take();
+    // It has arrived after all. What the person has made of it meanwhile is a message of its own.
+    const arrived = this.thread.getState().messages.find(({ id }) => id === this.interruptedId);
+    if (arrived && holds(arrived, this.composer.written)) this.composer.take();
     if (this.chat) void this.joinReply(this.chat.id);
   }
 
-  /** The interrupted message is in the field again, as it was. */
+  /** The interrupted message is in the field again, as it was or changed. */
   private get isBack() {
-    const { interrupted } = this;
-    if (!interrupted || !this.composer.isWritten(interrupted)) return false;
+    if (!this.interruptedId || this.composer.isEmpty) return false;
     const { messages, queue } = this.thread.getState();
-    return ![...messages, ...queue].some(({ id }) => id === interrupted.id);
+    return ![...messages, ...queue].some(({ id }) => id === this.interruptedId);
   }
 
   /** The interrupted message has arrived, and nothing was said since. */
   private get isUnanswered() {
     const { messages, isRunning } = this.thread.getState();
     const last = messages.findLast(({ id }) => id !== this.noticeId);
-    return !isRunning && last !== undefined && last.id === this.interrupted?.id;
+    return !isRunning && last !== undefined && last.id === this.interruptedId;
+  }
+
+  /** The interrupted message, as long as it matters: with the words that the cloud may not have. */
+  private heldUp() {
+    const id = this.interruptedId;
+    if (id && this.isBack) return [{ id, ...this.composer.written }];
+    return id && this.isUnanswered ? [{ id, text: '', images: [] }] : [];
   }
 
   /** Ends the running reply. What waits for it is not sent by itself any more, and goes back to the person. */
@@ -213,18 +217,18 @@ export class Conversation {
     const { chat, surroundings } = this;
     if (joins && chat) return { joins: { chatId: chat.id } };
     if (surroundings?.ai)
-      return { selection: surroundings.ai, save: () => this.saveInTurn(message.id, surroundings) };
+      return { selection: surroundings.ai, save: () => this.saveInTurn(message, surroundings) };
   }
 
   /** A stopped reply does not wait until its message is saved, but the next message does. */
-  private saveInTurn(messageId: string, surroundings: Surroundings) {
-    const saved = this.saving.then(() => this.save(messageId, surroundings));
+  private saveInTurn(message: UserMessage, surroundings: Surroundings) {
+    const saved = this.saving.then(() => this.save(message, surroundings));
     this.saving = saved.catch(() => {});
     return saved;
   }
 
   /** Saves the message, after those that an earlier attempt has left. */
-  private async save(messageId: string, { createChat }: Surroundings) {
+  private async save(latest: UserMessage, { createChat }: Surroundings) {
     if (!this.chat) {
       this.chat = await createChat(titleOf(this.unsaved[0]?.text ?? ''), this.life.signal);
       // Another view of it may have come up meanwhile.
@@ -245,12 +249,23 @@ export class Conversation {
       }
       this.onSaved();
       // An older message that fails again must not hold up this one.
-      if (failure && message.id === messageId) throw failure;
+      if (failure && message === latest) throw failure;
     }
-    return { chatId, messageId };
+    return { chatId, messageId: latest.id };
   }
 
-  private saveMessage(chat: string, { id, text, images }: UserMessage) {
+  private async saveMessage(chatId: string, message: UserMessage) {
+    await this.upload(chatId, message);
+    if (message.id !== this.interruptedId) return;
+    const saved = (await this.savedMessages(chatId)).find(({ id }) => id === message.id);
+    if (!saved || holds(saved, message)) return;
+    // Other words had arrived under this id before. The thread shows this very message, and knows it by the new one.
+    this.interruptedId = undefined;
+    message.id = crypto.randomUUID();
+    await this.upload(chatId, message);
+  }
+
+  private upload(chat: string, { id, text, images }: UserMessage) {
     return ask(chatRequests.saveMessage, {
       org: this.orgId,
       chat,
@@ -312,7 +327,7 @@ export class Conversation {
     const live = await window.trellane?.runAttach({ orgId: this.orgId, chatId });
     if (!live || !isFree()) return;
     if (live.messageId && live.messageId !== lastOfTalk(this.thread.getState().messages)?.id) {
-      const messages = savedThread(this.orgId, chatId, await this.savedMessages(chatId));
+      const messages = await this.savedMessages(chatId);
       const answered = messages.findIndex(({ id }) => id === live.messageId);
       if (answered < 0 || !isFree()) return;
       // The reply itself may be among them already.
@@ -331,11 +346,13 @@ export class Conversation {
     const chatId = this.chat?.id;
     if (!chatId) return;
     const messages = await this.savedMessages(chatId).catch(() => undefined);
-    if (messages && !this.life.signal.aborted) this.show(savedThread(this.orgId, chatId, messages));
+    if (messages && !this.life.signal.aborted) this.show(messages);
   }
 
-  private async savedMessages(chatId: string): Promise<SavedMessage[]> {
-    return (await ask(chatRequests.messages, { org: this.orgId, chat: chatId })).messages;
+  private async savedMessages(chatId: string) {
+    const { orgId } = this;
+    const { messages } = await ask(chatRequests.messages, { org: orgId, chat: chatId });
+    return savedThread(orgId, chatId, messages);
   }
 }
 

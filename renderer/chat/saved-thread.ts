@@ -1,4 +1,5 @@
 import { chatRequests, filled, HAND_OFF, type SavedMessage } from '../../shared/cloud/index.ts';
+import type { Written } from './composer/composer.ts';
 import { displayedSkillMessage } from './launch/skill-openings.ts';
 import type { ReplyStatus, ThreadMessage } from './thread/messages.ts';
 
@@ -30,6 +31,11 @@ export const savedThread = (
       ...(opening !== undefined && { author: 'Trellane' }),
     };
   });
+
+/** Whether these words have arrived with the saved message, and all of the pictures. */
+export const holds = ({ text, savedImages }: ThreadMessage, written: Written) =>
+  [written.text, displayedSkillMessage(written.text)].includes(text) &&
+  written.images.every(({ id }) => savedImages.some(({ path }) => path.endsWith(id)));
 
 /** Where the pictures of a saved message are read. */
 export const savedImagesOf = (

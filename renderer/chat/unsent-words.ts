@@ -1,6 +1,8 @@
 import type { ChatImage } from '../../shared/cloud/index.ts';
 import { keepTogether, keepWords, keptName, keptWords } from '../window/index.ts';
 import { joined, type Written } from './composer/composer.ts';
+import { holds } from './saved-thread.ts';
+import type { ThreadMessage } from './thread/messages.ts';
 
 /** Typing must not wait for the storage. */
 const PAUSE = 300;
@@ -79,18 +81,16 @@ export function keepUnsentWords(words: UnsentWords): () => void {
 }
 
 /** What was written in a place, but for the messages that have arrived all the same. */
-export function unsentWords(name: string, arrived: readonly { id: string }[] = []): Written {
-  const sent = listIn<Sent>(sentOf(name));
-  const lost = sent.filter((message) => !arrived.some(({ id }) => id === message.id));
-  const { text, images } = joined<Picture>([...lost, writtenIn(name)]);
-  return { text, images: images.flatMap(pictureIn) };
+export function unsentWords(name: string, saved: readonly ThreadMessage[] = []): Written {
+  const lost = listIn<Sent>(sentOf(name)).filter(
+    (message) =>
+      !saved.some((other) => other.id === message.id && holds(other, withPictures(message))),
+  );
+  return withPictures(joined<Picture>([...lost, writtenIn(name)]));
 }
 
-/** The last message that was on its way to the cloud when the words were kept. */
-export function lastOnTheWay(name: string): (Written & { id: string }) | undefined {
-  const last = listIn<Sent>(sentOf(name)).at(-1);
-  return last && { ...last, images: last.images.flatMap(pictureIn) };
-}
+/** The id of the last message that was on its way to the cloud when the words were kept. */
+export const lastOnTheWay = (name: string) => listIn<Sent>(sentOf(name)).at(-1)?.id;
 
 /** Puts the words of one place behind those of another. */
 export function moveUnsentWords(from: string, to: string) {
@@ -132,6 +132,11 @@ const keptPictures = (name: string) =>
   [...listIn<Sent>(sentOf(name)), writtenIn(name)]
     .flatMap(({ images }) => images)
     .filter((picture) => typeof picture === 'string');
+
+const withPictures = ({ text, images }: Kept): Written => ({
+  text,
+  images: images.flatMap(pictureIn),
+});
 
 /** The app may have been ended before a picture was written. */
 function pictureIn(picture: Picture): ChatImage[] {

@@ -55,12 +55,6 @@ export class Composer {
     return { text: this.state.text, images: this.attachments.images };
   }
 
-  /** Nothing was changed of a message that was put back. */
-  isWritten({ text, images }: Written) {
-    const ids = this.state.attachments.map(({ id }) => id).join();
-    return this.state.text === text && ids === images.map(({ id }) => id).join();
-  }
-
   /** Puts messages that were not sent in front of what is being written. */
   putBack(messages: readonly Written[]) {
     const { text } = joined([...messages, this.written]);
