@@ -368,14 +368,65 @@ test('what an Action left on staging before it began anew on another route leave
   expect(await on('staging')).toEqual(['before', 'after']);
 });
 
+/** An agent says in a conversation that an Action is done. */
+async function finish(id: string, revision = 1) {
+  const { robin, org, site: siteId } = world;
+  const chat = (await robin.ask(chatRequests.create, { org, body: { title: 'Work', siteId } })).id;
+  const body = { operation: 'progress', id, revision, status: 'ready_for_review' } as const;
+  return robin.send(actionRequests.useTool, { org, chat, body });
+}
+
+test.each([
+  ['past staging', 'production'],
+  ['by way of another staging website', 'staging'],
+] satisfies [string, DeliveryMode][])(
+  'what an Action left on staging before it began anew %s leaves it with the next work there',
+  async (_, mode) => {
+    const { x, y, on } = await twoInReview(world);
+    const { cloud, robin, org, site, staging } = world;
+    const { id: other } = await cloud.database
+      .selectFrom('websites')
+      .select('id')
+      .where('workspace_id', '=', org)
+      .where('id', 'not in', [site, staging])
+      .executeTakeFirstOrThrow();
+    const delivery = JSON.stringify({ mode, stagingSiteId: other, instructions: '' });
+    await cloud.database
+      .insertInto('workflow_settings')
+      .values({ site_id: site, revision: 1, delivery })
+      .onConflict((conflict) => conflict.column('site_id').doUpdateSet({ delivery }))
+      .execute();
+    const change = { action: 'update', revision: 1, details: 'Once more' } as const;
+    await robin.ask(actionRequests.decide, { org, task: x, body: change });
+
+    // Whoever approves it can't change the repository.
+    const guest = await cloud.person(`${mode}@example.com`);
+    const member = { workspace_id: org, user_id: guest.user.id, role: 'admin' as const };
+    await cloud.database.insertInto('members').values(member).execute();
+    const body = { action: 'approve', revision: 2 } as const;
+    await guest.ask(actionRequests.decide, { org, task: x, body });
+    const checks = [{ name: 'Line', passed: true, evidence: '' }];
+    for (const phase of ['execute', 'qa']) {
+      const work = await claimed({ robin: guest, org });
+      expect(work).toMatchObject({ id: x, phase });
+      const done = { attempt: work?.attempt ?? '', report: { summary: 'Done', checks } };
+      await guest.ask(attemptRequests.report, { org, task: x, body: done });
+    }
+    expect(await on('staging')).toEqual(['after', 'after']);
+    expect(await finish(x, 2)).toMatchObject({ task: { status: 'ready_for_review' } });
+
+    const { user_id } = await gitHubAccount();
+    const again = { status: 'queued', waiting: true, phase: 'prepare', user_id } as const;
+    await cloud.database.updateTable('tasks').set(again).where('id', '=', y).execute();
+    const { attempt = '' } = (await claimed(world)) ?? {};
+    await robin.ask(attemptRequests.readSource, { org, task: y, body: { attempt } });
+    expect(await on('staging')).toEqual(['before', 'after']);
+  },
+);
+
 test('no agent calls an Action live whose change waits on the staging branch', async () => {
   const { commits, x, y, on } = await twoInReview(world);
-  const { robin, org, site: siteId, repository } = world;
-  const chat = (await robin.ask(chatRequests.create, { org, body: { title: 'Work', siteId } })).id;
-  const finish = (id: string) => {
-    const body = { operation: 'progress', id, revision: 1, status: 'ready_for_review' } as const;
-    return robin.send(actionRequests.useTool, { org, chat, body });
-  };
+  const { repository } = world;
   expect((await finish(y)).error).toContain('only on the branch staging');
 
   // The agent has made one change on production itself, and merged the other.

@@ -15,6 +15,7 @@ import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { isStillAllowed } from '../rights/index.ts';
 import { INTERRUPTED, releaseAbandoned, releaseFromConversations, SILENT } from './abandoned.ts';
+import { isLeftOnStaging } from './branches/index.ts';
 import { type Asking, claimable } from './claimable.ts';
 import { noteLimits } from './computers.ts';
 import { notePutBack } from './delivered-files.ts';
@@ -289,7 +290,8 @@ async function judge(
     return;
   }
   const status = task.delivery?.stage === 'staging' ? 'review_staging' : 'ready_for_review';
-  const isLive = status === 'ready_for_review' && { open_changes: [] };
+  const left = task.open_changes?.filter(isLeftOnStaging) ?? [];
+  const isLive = status === 'ready_for_review' && { open_changes: left };
   const verified = { status, outcome, live: verifiedLive(task, siteId), ...isLive } as const;
   await changeTask(open, task, verified, { kind: 'verified', note: outcome.summary });
 }

@@ -15,6 +15,7 @@ import { changedElsewhere } from '../http/refusal.ts';
 import { isStillAllowed } from '../rights/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
 import { changesTo } from './approval.ts';
+import { leaveChanges } from './branches/index.ts';
 import { computersOf, hasModel } from './computers.ts';
 import { answerQuestion } from './conversation.ts';
 import { declined, PUT_ASIDE, takeBackDeclined, takeBackQuietly } from './declined.ts';
@@ -92,6 +93,7 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
         const isAstray = await hasLostStaging(open, task);
         if (!isUnderWay(task) || isAstray) {
           const begun = isAstray ? { ...assigned, delivery: null } : assigned;
+          if (isAstray) await leaveChanges(open, task);
           return queue(open, begun, userId, { kind: action, sourcePaths: paths });
         }
         const { selection, question } = assigned;

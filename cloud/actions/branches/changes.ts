@@ -20,6 +20,8 @@ export interface OpenChange {
   next?: { branch: string; commit: string; on: BranchRole[] };
   /** Nobody has its commits any more, as after a forced push: no branch holds it. */
   isLost?: boolean;
+  /** Its Action has begun anew without it, ordered by somebody who could not take it off the staging branch. */
+  isLeft?: boolean | undefined;
 }
 
 /** The same beside others'. */
@@ -28,15 +30,21 @@ export interface ActionsChange extends OpenChange {
 }
 
 /** Nobody will decide about it any more. */
-export const isDeclined = ({ task }: ActionsChange) => task.status === 'declined';
+export const isGivenUp = (change: ActionsChange) =>
+  change.task.status === 'declined' || isLeftOnStaging(change);
+
+export const isLeftOnStaging = ({ isLeft, on }: OpenChange) =>
+  isLeft === true && !on.includes('production');
 
 /** It waits for somebody who looks at the staging website. */
-export const isInReview = ({ task }: ActionsChange) =>
-  task.delivery?.stage === 'staging' && !['declined', 'complete'].includes(task.status);
+export const isInReview = (change: ActionsChange) =>
+  change.task.delivery?.stage === 'staging' &&
+  change.task.status !== 'complete' &&
+  !isGivenUp(change);
 
 /** Production was given it, and keeps it unless somebody declines it. */
 export const isPublished = (change: ActionsChange) =>
-  change.on.includes('production') && !isDeclined(change) && !isInReview(change);
+  change.on.includes('production') && !isGivenUp(change) && !isInReview(change);
 
 /** The open changes of all of a website's Actions, oldest first. */
 export async function openChanges(
@@ -124,8 +132,8 @@ export async function saveOpenChanges(
         const known = after.find(({ task, to }) => task.id === id && to === noted.to);
         if (!known) return noted;
         const { task: _, ...change } = known;
-        const isOpen = change.on.length > 0 || (change.isLost && !isDeclined(known));
-        return isOpen ? change : [];
+        const isOpen = change.on.length > 0 || (change.isLost && !isGivenUp(known));
+        return isOpen ? { ...change, isLeft: noted.isLeft } : [];
       });
       await save(open, id, changes);
     });
@@ -168,6 +176,15 @@ const save = (database: Database, taskId: string, changes: readonly OpenChange[]
     .where('id', '=', taskId)
     .execute();
 
+/** The Action begins anew. Whoever works on the staging branch next takes off what it still has there. */
+export async function leaveChanges(
+  open: Database,
+  { id, open_changes }: Pick<Task, 'id' | 'open_changes'>,
+): Promise<void> {
+  const left = open_changes?.map((change) => ({ ...change, isLeft: true }));
+  if (left) await save(open, id, left);
+}
+
 /** The branches that hold what an Action has changed, while that waits for nobody but a person. */
 export async function isHeldBy(
   store: Store,
@@ -193,8 +210,8 @@ export async function isUnpublishedOn(
   const { staging, production } = await branchesOf(store.database, site_id);
   const changes = await openChanges(store.database, site_id, source);
   const head = await repository.headOf(production, 'history');
-  for (const { task, on, from, to } of changes) {
-    if (task.id !== id || !on.includes('staging') || on.includes('production')) continue;
+  for (const { task, on, from, to, isLeft } of changes) {
+    if (task.id !== id || !on.includes('staging') || on.includes('production') || isLeft) continue;
     // Somebody may have merged it there, or made the same change.
     if (head && (await repository.holds(head, to))) continue;
     const again = head && (await repository.join({ ours: head, theirs: to, base: from }));

@@ -5,7 +5,7 @@ import { type Task, taskOf } from '../tasks.ts';
 import {
   type ActionsChange,
   type BranchRole,
-  isDeclined,
+  isGivenUp,
   isInReview,
   isPublished,
   openChanges,
@@ -56,7 +56,7 @@ export const publish = (
     const staging = await nextStaging(
       branches,
       open,
-      (change) => isDeclined(change) && !isOwn(change),
+      (change) => isGivenUp(change) && !isOwn(change),
     );
     const { production } = staging;
 
@@ -64,7 +64,7 @@ export const publish = (
     const isEarly = (change: ActionsChange) =>
       !isOwn(change) &&
       change.on.includes('production') &&
-      (isDeclined(change) || isInReview(change));
+      (isGivenUp(change) || isInReview(change));
     const early = staging.open.filter(isEarly);
     const withoutEarly = await takenOff(repository, production, early);
     const waiting = withoutEarly.builtUpon.filter(isInReview);
@@ -166,7 +166,7 @@ async function takeOffToMakeAnew(
   const waiting = below.filter(isInReview);
   if (waiting.length) throw waitsFor(waiting);
 
-  const isLeaving = (other: ActionsChange) => isOwn(other) || isDeclined(other);
+  const isLeaving = (other: ActionsChange) => isOwn(other) || isGivenUp(other);
   const next = await nextStaging(branches, open, isLeaving);
   const stillThere = next.open.filter((other) => isOwn(other) && other.on.includes('staging'));
   if (stillThere.length) {

@@ -11,7 +11,7 @@ import { Refusal } from '../../http/refusal.ts';
 import {
   type ActionsChange,
   type BranchRole,
-  isDeclined,
+  isGivenUp,
   isPublished,
   saveOpenChanges,
 } from './changes.ts';
@@ -145,7 +145,7 @@ export async function nextStaging(
   branches: WebsiteBranches,
   open: readonly ActionsChange[],
   leaving: (change: ActionsChange) => boolean = (change) =>
-    isDeclined(change) && !change.on.includes('production'),
+    isGivenUp(change) && !change.on.includes('production'),
 ): Promise<Staging> {
   const production = await productionHead(branches);
   const before = await branches.repository.headOf(branches.names.staging, 'history');
