@@ -424,9 +424,20 @@ test.each([
   },
 );
 
+/** How an agent says in a conversation that it has finished an Action. */
+async function finishing() {
+  const { robin, org, site: siteId } = world;
+  const chat = (await robin.ask(chatRequests.create, { org, body: { title: 'Work', siteId } })).id;
+  return (id: string) => {
+    const body = { operation: 'progress', id, revision: 1, status: 'ready_for_review' } as const;
+    return robin.send(actionRequests.useTool, { org, chat, body });
+  };
+}
+
 test('no agent calls an Action live whose change waits on the staging branch', async () => {
   const { commits, x, y, on } = await twoInReview(world);
   const { repository } = world;
+  const finish = await finishing();
   expect((await finish(y)).error).toContain('only on the branch staging');
 
   // The agent has made one change on production itself, and merged the other.
@@ -440,6 +451,24 @@ test('no agent calls an Action live whose change waits on the staging branch', a
   await repository.move(ANN, [{ branch: 'main', from: own, to: both }]);
   expect(await finish(y)).toMatchObject({ task: { status: 'ready_for_review' } });
   expect(await on('main')).toEqual(['after', 'after']);
+});
+
+test('what was made on production waits on staging once its Action is tried there first', async () => {
+  const { commits, x, y, decide, on } = await twoInReview(world);
+  const [from, to = ''] = commits;
+  await world.repository.move(ANN, [{ branch: 'main', from, to }]);
+  const made = { from, to, at: new Date(0).toISOString(), on: ['production'] };
+  await world.cloud.database
+    .updateTable('tasks')
+    .set({ open_changes: JSON.stringify([made]) })
+    .where('id', '=', x)
+    .execute();
+  expect(await decide(y, 'publish')).toMatchObject({ status: 200 });
+  expect(await on('main')).toEqual(['before', 'after']);
+  const finish = await finishing();
+  expect((await finish(x)).error).toContain('only on the branch staging');
+  expect(await decide(x, 'decline')).toMatchObject({ status: 200 });
+  expect(await on('staging')).toEqual(['before', 'after']);
 });
 
 test('an Action goes on when somebody has made its change on production meanwhile', async () => {

@@ -64,9 +64,11 @@ test('a database server doesn’t outlive a killed copy', async () => {
   execFileSync(process.execPath, ['scripts/local-app.mjs', localApp]);
   const folders = () => readdirSync('/tmp').filter((name) => name.startsWith('trellane-db-'));
   const before = folders();
+  const newFolders = () => folders().filter((name) => !before.includes(name));
   const killed = killedIn('verifying-copy', 3000, localApp);
-  await expect.poll(folders).not.toEqual(before);
-  const [folder = ''] = folders().filter((name) => !before.includes(name));
+  // Other tests’ servers begin and end meanwhile.
+  await expect.poll(newFolders).not.toEqual([]);
+  const [folder = ''] = newFolders();
   await killed;
   await expect.poll(folders).not.toContain(folder);
   expect(execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain(folder);

@@ -212,8 +212,8 @@ export async function isUnpublishedOn(
   const head = await repository.headOf(production, 'history');
   for (const { task, on, from, to, isLeft } of changes) {
     if (task.id !== id || !on.includes('staging') || on.includes('production') || isLeft) continue;
-    // Somebody may have merged it there, or made the same change.
-    if (head && (await repository.holds(head, to))) continue;
+    // Somebody may have merged it there, or made the same change. That its history has the commit says nothing: production
+    // may have given the change back since.
     const again = head && (await repository.join({ ours: head, theirs: to, base: from }));
     const isThere =
       again &&

@@ -2,14 +2,7 @@ import type { Move, Store } from '../../github/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import { type Artifact, artifactAt, pathsOf } from '../artifact.ts';
 import { type Task, taskOf } from '../tasks.ts';
-import {
-  type ActionsChange,
-  type BranchRole,
-  isGivenUp,
-  isInReview,
-  isPublished,
-  openChanges,
-} from './changes.ts';
+import { type ActionsChange, isGivenUp, isInReview, isPublished, openChanges } from './changes.ts';
 import {
   demandTwoBranches,
   moveBranches,
@@ -101,10 +94,12 @@ export const publish = (
       moves.push({ branch: names.staging, from: staging.before, to: head });
 
     // Its own are on both until the Action says that it is published: whoever declines it instead takes them back.
-    const openAfter = staging.open.map((change) => {
-      if (isOwn(change)) return { ...change, on: ['staging', 'production'] satisfies BranchRole[] };
+    const openAfter = staging.open.map((change): ActionsChange => {
+      if (isOwn(change)) return { ...change, on: ['staging', 'production'] };
       const hasLeft = early.includes(change) && !withoutEarly.builtUpon.includes(change);
-      return hasLeft ? without(change, 'production') : change;
+      if (!hasLeft) return change;
+      // What was made on production before its Action took the way over staging came there with the rest.
+      return isInReview(change) ? { ...change, on: ['staging'] } : without(change, 'production');
     });
     const paths = new Set([...pathsOf(delivery), ...changed]);
     const artifact = await artifactAt(branches, revision, paths);
