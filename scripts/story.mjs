@@ -7,7 +7,7 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { root } from './set-up.mjs';
+import { installForTests, root } from './set-up.mjs';
 import { withSources } from './sources.mjs';
 
 const { values, positionals } = parseArgs({
@@ -28,6 +28,11 @@ function newSeeds(count) {
 }
 
 const programs = Number(values.programs);
+// Once for all of them: two would be in each other's way.
+await installForTests();
+// The example's servers run it.
+if (!existsSync(join(root, 'dist/stand-ins/wp.js')))
+  execFileSync(process.execPath, [join(root, 'scripts/build.mjs'), '--keep-old', 'stand-ins']);
 process.exitCode = programs > 1 ? await share(programs) : await tellAll();
 process.exit();
 
@@ -44,9 +49,6 @@ async function share(count) {
 
 function tellAll() {
   return withSources(async (load) => {
-    // The example's servers run it.
-    if (!existsSync(join(root, 'dist/stand-ins/wp.js')))
-      execFileSync(process.execPath, [join(root, 'scripts/build.mjs'), '--keep-old', 'stand-ins']);
     const { startPlaces } = await load('tests/story/places.ts');
     const { shorten, tell } = await load('tests/story/tell.ts');
     const places = await startPlaces();
