@@ -20,7 +20,7 @@ import { type Asking, claimable } from './claimable.ts';
 import { noteLimits } from './computers.ts';
 import { notePutBack } from './delivered-files.ts';
 import { propose } from './findings.ts';
-import { leaveToNext } from './left-questions.ts';
+import { endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
@@ -231,6 +231,7 @@ export async function acceptReport(
     ? await sourcePathsOf(store, attempt.site_id)
     : new Set<string>();
   await transaction(store.database, async (open) => {
+    await endInTurn(open, attempt);
     const task = await endAttempt(open, attempt, true);
     const outcome = { summary, checks };
     if (task.phase === 'generate') await propose(open, task, report, paths);
@@ -244,7 +245,7 @@ export async function acceptReport(
         ? ({ status: 'waiting_for_user', question: task.question, error: note } as const)
         : { status: disposition, question };
       await changeTask(open, task, { ...unfinished, outcome, live }, { kind: disposition, note });
-      await leaveToNext(open, task);
+      await leaveToLatest(open, task);
       return;
     }
     switch (task.phase) {
@@ -321,6 +322,7 @@ export const failAttempt = (
     Partial<z.infer<typeof attemptRequests.fail.body>>,
 ) =>
   transaction(database, async (open) => {
+    await endInTurn(open, attempt);
     const task = await endAttempt(open, attempt);
     if (error === UNCHANGED_SOURCE && needsNoSource(task.delivery)) {
       const delivery = task.delivery && {
@@ -365,7 +367,7 @@ export const failAttempt = (
       },
       { kind: canceled ? 'canceled' : 'stopped', note: error },
     );
-    await leaveToNext(open, task);
+    await leaveToLatest(open, task);
   });
 
 /** Whether the attempt may have done something to the live website. */

@@ -1,9 +1,10 @@
 import type { Database } from '../database/index.ts';
+import type { Attempt } from './attempts.ts';
 import { changeTask, hasOpenQuestion, type Task } from './tasks.ts';
 
 /**
- * Where a schedule's last look at the website has asked something that nobody has answered, or was cut off before it
- * could go on with the answer, the next one takes that along.
+ * Where a schedule's other looks at the website have asked something that nobody has answered, or were cut off before they
+ * could go on with the answer, this one takes that along. It keeps what it asks itself.
  */
 export async function takeAlong(
   open: Database,
@@ -15,6 +16,7 @@ export async function takeAlong(
     .where('id', 'in', (run) =>
       run.selectFrom('schedule_runs').select('task_id').where('schedule_id', '=', scheduleId),
     )
+    .where('id', '!=', taskId)
     .where('phase', '=', 'generate')
     .where('question', 'is not', null)
     .where('waiting', '=', false)
@@ -22,7 +24,7 @@ export async function takeAlong(
     .where(({ or, eb }) =>
       or([eb('status', 'in', ['waiting_for_user', 'backlog']), eb('error', 'is not', null)]),
     )
-    .orderBy('queued_at')
+    .orderBy('queued_at', 'desc')
     .forUpdate()
     .execute();
   for (const before of asked) {
@@ -37,27 +39,43 @@ export async function takeAlong(
         question: JSON.stringify(before.question),
       })
       .where('id', '=', taskId)
+      .where('question', 'is', null)
       .execute();
   }
 }
 
-/** The schedule's next look came due while this one was under way, and waits already. Else both would ask the same. */
-export async function leaveToNext(open: Database, { id, phase }: Task) {
+/** The looks of one schedule end one after another, and none comes due meanwhile: each knows what the others ask. */
+export async function endInTurn(open: Database, { phase, task_id }: Attempt) {
   if (phase !== 'generate') return;
-  const next = await open
+  await open
+    .selectFrom('schedules')
+    .select('id')
+    .where('id', 'in', (run) =>
+      run.selectFrom('schedule_runs').select('schedule_id').where('task_id', '=', task_id),
+    )
+    .forUpdate()
+    .execute();
+}
+
+/**
+ * The schedule's next look came due while this one was under way. Else both would ask the same: so only the latest one does
+ * that waits for its computer or has asked already.
+ */
+export async function leaveToLatest(open: Database, { id, phase }: Task) {
+  if (phase !== 'generate') return;
+  const latest = await open
     .selectFrom('schedule_runs')
     .innerJoin('tasks', 'tasks.id', 'task_id')
     .select(['schedule_id as scheduleId', 'task_id as taskId'])
     .where('schedule_id', 'in', (run) =>
       run.selectFrom('schedule_runs').select('schedule_id').where('task_id', '=', id),
     )
-    .where('waiting', '=', true)
-    .where('question', 'is', null)
+    .where(({ or, eb }) => or([eb('waiting', '=', true), eb('status', '=', 'waiting_for_user')]))
     .orderBy('due_at', 'desc')
     .limit(1)
     // A computer may be taking it up at this moment.
     .forUpdate('tasks')
     .skipLocked()
     .executeTakeFirst();
-  if (next) await takeAlong(open, next);
+  if (latest) await takeAlong(open, latest);
 }

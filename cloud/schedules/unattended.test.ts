@@ -178,6 +178,27 @@ test('what a look asks, or was answered, is left to the next one also where that
   expect(await claim(desk)).toBeNull();
 });
 
+test.each(['one after the other', 'at the same moment'])(
+  'two looks of one schedule that are under way together ask once, also where they end %s',
+  async (order) => {
+    const schedule = await dailyLook();
+    await onDay(1);
+    const first = await claimed();
+    await cloud.database
+      .updateTable('schedules')
+      .set({ device_id: desk })
+      .where('id', '=', schedule)
+      .execute();
+    await onDay(2);
+    const second = await claimed(desk);
+    const ends = [first, second].map((look) => () => report(look, asking));
+    if (order === 'at the same moment') await Promise.all(ends.map((end) => end()));
+    else for (const end of ends) await end();
+    const { tasks } = await list();
+    expect(tasks).toMatchObject([{ id: second.id, question: { text: QUESTION } }]);
+  },
+);
+
 test.each([
   { ended: 'schedule', end: (schedule: string) => withdrawScheduled(cloud.database, schedule) },
   {
