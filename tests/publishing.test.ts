@@ -424,20 +424,9 @@ test.each([
   },
 );
 
-/** How an agent says in a conversation that it has finished an Action. */
-async function finishing() {
-  const { robin, org, site: siteId } = world;
-  const chat = (await robin.ask(chatRequests.create, { org, body: { title: 'Work', siteId } })).id;
-  return (id: string) => {
-    const body = { operation: 'progress', id, revision: 1, status: 'ready_for_review' } as const;
-    return robin.send(actionRequests.useTool, { org, chat, body });
-  };
-}
-
 test('no agent calls an Action live whose change waits on the staging branch', async () => {
   const { commits, x, y, on } = await twoInReview(world);
   const { repository } = world;
-  const finish = await finishing();
   expect((await finish(y)).error).toContain('only on the branch staging');
 
   // The agent has made one change on production itself, and merged the other.
@@ -465,10 +454,37 @@ test('what was made on production waits on staging once its Action is tried ther
     .execute();
   expect(await decide(y, 'publish')).toMatchObject({ status: 200 });
   expect(await on('main')).toEqual(['before', 'after']);
-  const finish = await finishing();
   expect((await finish(x)).error).toContain('only on the branch staging');
   expect(await decide(x, 'decline')).toMatchObject({ status: 200 });
   expect(await on('staging')).toEqual(['before', 'after']);
+});
+
+test.each([
+  ['was declined', { status: 'declined' }, {}],
+  ['has begun anew', { status: 'queued' }, { isLeft: true }],
+] as const)('what stood on a change whose Action %s is told so in true words', async (...row) => {
+  const [, ended, left] = row;
+  const { commits, x, decide, on } = await twoInReview(world, 'earlier');
+  const [from, to] = commits;
+  const { database } = world.cloud;
+  const change = { from, to, at: new Date(0).toISOString(), on: ['staging'], ...left };
+  await database
+    .updateTable('tasks')
+    .set({ ...ended, title: 'Earlier', open_changes: JSON.stringify([change]) })
+    .where('site_id', '=', world.site)
+    .where(sql<boolean>`open_changes @> ${JSON.stringify([{ to }])}`)
+    .execute();
+  expect(await decide(x, 'publish')).toMatchObject({ status: 200 });
+  expect(await on('staging')).toEqual(['before', 'after']);
+  const { details } = await database
+    .selectFrom('task_events')
+    .select('details')
+    .where('task_id', '=', x)
+    .where('kind', '=', 'publish')
+    .executeTakeFirstOrThrow();
+  expect(details.note).toBe(
+    'It stood on a change of “Earlier” that was taken back. It is prepared anew without that.',
+  );
 });
 
 test('an Action goes on when somebody has made its change on production meanwhile', async () => {

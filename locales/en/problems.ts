@@ -200,7 +200,8 @@ export default {
   foreignLines:
     'Commits of the branch {staging} that {production} lacks have changed the same lines. Bring them to {main} in the repository, then publish this Action.',
   sameLinesMeanwhile: 'Somebody has changed the same lines of {file} meanwhile. Retry this Action.',
-  stoodOnDeclined: 'It stood on {names}, which was declined. It is prepared anew without that.',
+  stoodOnTakenBack:
+    'It stood on a change of {names} that was taken back. It is prepared anew without that.',
   stoodOnFormer: '{branch} has changed the same lines meanwhile. It is prepared anew on them.',
   pushedAnew: '{branch} was pushed anew without it. It is prepared anew.',
   stoodInFormerRepository: 'The website has another repository now. It is prepared anew there.',

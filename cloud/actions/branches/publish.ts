@@ -182,7 +182,7 @@ async function takeOffToMakeAnew(
   await moveBranches(store, branches, { moves, open, openAfter });
   if (change.isLost) return `${names.staging} was pushed anew without it. It is prepared anew.`;
   return below.length
-    ? `It stood on ${titlesOf(below)}, which was declined. It is prepared anew without that.`
+    ? `It stood on a change of ${titlesOf(below)} that was taken back. It is prepared anew without that.`
     : `${names.production} has changed the same lines meanwhile. It is prepared anew on them.`;
 }
 
