@@ -326,6 +326,19 @@ test('what was declined while others kept pushing leaves the staging branch afte
   expect(await on('staging')).toEqual(['before', 'after']);
 });
 
+test('what a declined Action had only committed leaves the staging website with the next files', async () => {
+  const { x, y, decide } = await twoInReview(world);
+  await decide(x, 'decline');
+  const { user_id } = await gitHubAccount();
+  const again = { status: 'queued', waiting: true, phase: 'execute', user_id } as const;
+  await world.cloud.database.updateTable('tasks').set(again).where('id', '=', y).execute();
+  // Its own files may have brought the other's lines there before.
+  expect((await claimed(world))?.delivery?.artifact?.files).toEqual([
+    { path: 'x.css', content: 'before' },
+    { path: 'y.css', content: 'after' },
+  ]);
+});
+
 test('what a declined Action had changed at first does not come back when the rest of it leaves', async () => {
   const { x, y, decide, on } = await twoInReview(world);
   const { cloud, robin, org, repository } = world;

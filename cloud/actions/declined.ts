@@ -10,13 +10,15 @@ export const PUT_ASIDE = { waiting: false, error: null } as const;
 /** Whoever takes it up again has it done anew. The staging website shows what was tried there until somebody puts it back. */
 export function declined(task: Task, userId: string): Partial<Task> {
   const { delivery, outcome, live } = task;
-  const siteId = delivery?.stage === 'staging' && outcome && delivery.targetSiteId;
+  const siteId = delivery?.stage === 'staging' && delivery.targetSiteId;
+  // What was only committed may have come there with another Action's changes of the same files.
+  const state = outcome ? 'all' : isCommitted(task) ? 'nothing' : undefined;
   return {
     ...PUT_ASIDE,
     status: 'declined',
     queued_at: null,
     ...(isCommitted(task) && { declined_by: userId }),
-    ...(siteId && !live && { live: { state: 'all', siteId, at: new Date().toISOString() } }),
+    ...(siteId && state && !live && { live: { state, siteId, at: new Date().toISOString() } }),
   };
 }
 
