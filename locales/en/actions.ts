@@ -582,7 +582,7 @@ export default {
   stopLeftCommandKeep: 'Let it finish',
   waitsRestore: 'Waits until the website is back from its backup.',
   waitsAction: 'Waits for the Action “{title}”.',
-  waitsOtherWork: 'Waits for other work that began earlier.',
+  waitsOtherWork: 'Waits for other work that comes first.',
   waitsAhead: 'Ahead of this one in all: {count}.',
   waitsRepliesOwn: 'Waits for the replies on your computer {computer}.',
   waitsRepliesOther: 'Waits for the replies on the computer {computer} of {person}.',

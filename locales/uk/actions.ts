@@ -604,7 +604,7 @@ export default {
   stopLeftCommandKeep: 'Дати завершитися',
   waitsRestore: 'Очікує, доки сайт буде відновлено з резервної копії.',
   waitsAction: 'Очікує на дію «{title}».',
-  waitsOtherWork: 'Очікує на іншу роботу, яка почалася раніше.',
+  waitsOtherWork: 'Очікує на іншу роботу, що йде раніше.',
   waitsAhead: 'Усього перед цією дією: {count}.',
   waitsRepliesOwn: 'Очікує на відповіді на вашому комп’ютері {computer}.',
   waitsRepliesOther: 'Очікує на відповіді на комп’ютері {computer} ({person}).',
