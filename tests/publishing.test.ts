@@ -451,8 +451,11 @@ test('no agent calls an Action live whose change waits on the staging branch', a
   expect(await finish(x)).toMatchObject({ task: { status: 'ready_for_review' } });
   expect((await finish(y)).error).toContain('only on the branch staging');
   await repository.move(ANN, [{ branch: 'main', from: own, to: both }]);
+  // What came there may have been changed once more.
+  const mended = [{ path: 'y.css', content: 'mended' }];
+  await repository.commit({ ...change, parent: both, files: mended });
   expect(await finish(y)).toMatchObject({ task: { status: 'ready_for_review' } });
-  expect(await on('main')).toEqual(['after', 'after']);
+  expect(await on('main')).toEqual(['after', 'mended']);
 });
 
 test('what was made on production waits on staging once its Action is tried there first', async () => {

@@ -212,15 +212,24 @@ export async function isUnpublishedOn(
   const head = await repository.headOf(production, 'history');
   for (const { task, on, from, to, isLeft } of changes) {
     if (task.id !== id || !on.includes('staging') || on.includes('production') || isLeft) continue;
-    // Somebody may have merged it there, or made the same change. That its history has the commit says nothing: production
-    // may have given the change back since.
-    const again = head && (await repository.join({ ours: head, theirs: to, base: from }));
-    const isThere =
-      again &&
-      !again.conflicts.length &&
-      !(await repository.changedBetween(head, again.tree)).length;
-    if (!isThere) return staging;
+    if (!head || !(await isHeldIn(repository, head, { from, to }))) return staging;
   }
+}
+
+/**
+ * Whether a branch has the change. Somebody may have made the same one there, or merged it and changed the lines once more;
+ * and a branch that has merged it may have given it back since.
+ */
+async function isHeldIn(
+  repository: Repository,
+  head: string,
+  { from, to }: Pick<OpenChange, 'from' | 'to'>,
+): Promise<boolean> {
+  const isMerged = await repository.holds(head, to);
+  const [theirs, base] = isMerged ? [from, to] : [to, from];
+  const { tree, conflicts } = await repository.join({ ours: head, theirs, base });
+  const isSame = !conflicts.length && !(await repository.changedBetween(head, tree)).length;
+  return isMerged ? !isSame : isSame;
 }
 
 /** Only the repository knows what came of a move that nobody could note. */
