@@ -548,6 +548,49 @@ test.each([
   },
 );
 
+test.each([
+  { arrives: 'after both were sent again', isSeen: false, isFirst: false },
+  { arrives: 'before they are sent again', isSeen: false, isFirst: true },
+  { arrives: 'while both are in the field', isSeen: true, isFirst: true },
+])(
+  'two messages that come back after a reload are saved once where the first arrives $arrives',
+  async ({ arrives, isSeen, isFirst }) => {
+    const page = await opened('Pinewood Dental');
+    const [first, second] = [`The first, ${arrives}`, `The second, ${arrives}`];
+    const arrive = await writeHeldUp(page, first);
+    await conversation(page).getByRole('button', { name: 'Stop response' }).click();
+    await write(page, second);
+    await untilKept(page, second);
+    // Also the second time.
+    for (let time = 0; time < 2; time++) {
+      await page.reload();
+      await expect.poll(() => field(page).inputValue()).toBe(`${first}\n\n${second}`);
+    }
+    if (isFirst) await arrive();
+    if (isSeen) {
+      await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+      await expect.poll(() => field(page).inputValue()).toBe(second);
+    }
+    await page.unroute('**/messages');
+    await field(page).press('Enter');
+    await ai(page, 'say', 'Noted.');
+    if (!isFirst) await arrive();
+    await ai(page, 'end');
+    await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
+    const { database } = example.cloud;
+    const saved = await database
+      .selectFrom('messages')
+      .select('content')
+      .where('content', 'like', `%${arrives}`)
+      .orderBy('position')
+      .execute();
+    const expected = isFirst ? [first, second] : [`${first}\n\n${second}`];
+    expect(saved.map(({ content }) => content)).toEqual(expected);
+    const shown = conversation(page).getByText(arrives);
+    await expect.poll(() => shown.allInnerTexts()).toEqual(expected);
+  },
+);
+
 test('a question is answered by a click, and shows the answer after a reload', async () => {
   const page = await opened('Pinewood Dental');
   await write(page, 'Help me choose');

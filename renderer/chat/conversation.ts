@@ -6,7 +6,7 @@ import { errorText, ownedCopy, t } from '../language/index.ts';
 import { thisComputer } from '../this-computer/index.ts';
 import { keptName } from '../window/index.ts';
 import { Composer, joined } from './composer/composer.ts';
-import { holds, savedThread } from './saved-thread.ts';
+import { besides, savedThread } from './saved-thread.ts';
 import { mergedMessages } from './thread/merged.ts';
 import {
   isUnasked,
@@ -67,6 +67,8 @@ export class Conversation {
   private stopReply: (() => void) | undefined;
   /** Messages that the cloud has not taken yet: they go ahead of the next one. */
   private unsaved: readonly UserMessage[] = [];
+  /** The last of them that it was given. */
+  private given: UserMessage | undefined;
   /** Its message was on its way when the window went: the cloud may have it or get it yet, and no AI was asked. */
   private interruptedId: string | undefined;
   private readonly noticeId = crypto.randomUUID();
@@ -94,8 +96,12 @@ export class Conversation {
       pictureName: ({ id }) => keptName(personId, `picture:${id}`),
       // In the order in which they were written.
       read: () =>
-        joined([...this.thread.getState().queue, ...(this.isBack ? [] : [this.composer.written])]),
-      onTheWay: () => [...this.heldUp(), ...this.unsaved],
+        joined([
+          ...this.unsaved.slice(this.countGiven),
+          ...this.thread.getState().queue,
+          ...(this.isBack ? [] : [this.composer.written]),
+        ]),
+      onTheWay: () => [...this.heldUp(), ...this.unsaved.slice(0, this.countGiven)],
       sources: [this.thread, this.composer],
       arrivals: { subscribe: (listener) => this.whenSaved(listener) },
       onUnkept: () => this.composer.fail(t('chat.picturesNotKept')),
@@ -132,7 +138,7 @@ export class Conversation {
     if (!wasBack || this.isBack) return;
     // It has arrived after all. What the person has made of it meanwhile is a message of its own.
     const arrived = this.thread.getState().messages.find(({ id }) => id === this.interruptedId);
-    if (arrived && holds(arrived, this.composer.written)) this.composer.take();
+    if (arrived) this.composer.leave(besides(arrived, this.composer.written));
     if (this.chat) void this.joinReply(this.chat.id);
   }
 
@@ -148,6 +154,11 @@ export class Conversation {
     const { messages, isRunning } = this.thread.getState();
     const last = messages.findLast(({ id }) => id !== this.noticeId);
     return !isRunning && last !== undefined && last.id === this.interruptedId;
+  }
+
+  /** The next unsaved message may be given to the cloud at any moment. */
+  private get countGiven() {
+    return this.given ? Math.max(1, this.unsaved.indexOf(this.given) + 1) : 1;
   }
 
   /** The interrupted message, as long as it matters: with the words that the cloud may not have. */
@@ -237,6 +248,7 @@ export class Conversation {
     }
     const chatId = this.chat.id;
     for (const message of this.unsaved) {
+      this.given = message;
       const failure: unknown = await this.saveMessage(chatId, message).then(
         () => undefined,
         (reason) => reason,
@@ -258,10 +270,11 @@ export class Conversation {
     await this.upload(chatId, message);
     if (message.id !== this.interruptedId) return;
     const saved = (await this.savedMessages(chatId)).find(({ id }) => id === message.id);
-    if (!saved || holds(saved, message)) return;
+    const left = saved && besides(saved, message);
+    if (!left?.text && !left?.images.length) return;
     // Other words had arrived under this id before. The thread shows this very message, and knows it by the new one.
     this.interruptedId = undefined;
-    message.id = crypto.randomUUID();
+    Object.assign(message, left, { id: crypto.randomUUID() });
     await this.upload(chatId, message);
   }
 

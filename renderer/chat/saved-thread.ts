@@ -1,5 +1,5 @@
 import { chatRequests, filled, HAND_OFF, type SavedMessage } from '../../shared/cloud/index.ts';
-import type { Written } from './composer/composer.ts';
+import { behind, type Written } from './composer/composer.ts';
 import { displayedSkillMessage } from './launch/skill-openings.ts';
 import type { ReplyStatus, ThreadMessage } from './thread/messages.ts';
 
@@ -32,10 +32,20 @@ export const savedThread = (
     };
   });
 
-/** Whether these words have arrived with the saved message, and all of the pictures. */
-export const holds = ({ text, savedImages }: ThreadMessage, written: Written) =>
-  [written.text, displayedSkillMessage(written.text)].includes(text) &&
-  written.images.every(({ id }) => savedImages.some(({ path }) => path.endsWith(id)));
+/**
+ * What has not arrived with the saved message: what stands behind it is the next one, and what was changed is another one
+ * as a whole.
+ */
+export function besides({ text, savedImages }: ThreadMessage, written: Written): Written {
+  const images = written.images.filter(
+    ({ id }) => !savedImages.some(({ path }) => path.endsWith(id)),
+  );
+  const isSame = [written.text, displayedSkillMessage(written.text)].includes(text);
+  if (isSame) return images.length ? written : { text: '', images };
+  const rest = text ? behind(text, written.text) : undefined;
+  const hasAllImages = written.images.length - images.length === savedImages.length;
+  return rest !== undefined && hasAllImages ? { text: rest, images } : written;
+}
 
 /** Where the pictures of a saved message are read. */
 export const savedImagesOf = (

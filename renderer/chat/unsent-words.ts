@@ -1,7 +1,7 @@
 import type { ChatImage } from '../../shared/cloud/index.ts';
 import { keepTogether, keepWords, keptName, keptWords } from '../window/index.ts';
 import { joined, type Written } from './composer/composer.ts';
-import { holds } from './saved-thread.ts';
+import { besides } from './saved-thread.ts';
 import type { ThreadMessage } from './thread/messages.ts';
 
 /** Typing must not wait for the storage. */
@@ -82,11 +82,12 @@ export function keepUnsentWords(words: UnsentWords): () => void {
 
 /** What was written in a place, but for the messages that have arrived all the same. */
 export function unsentWords(name: string, saved: readonly ThreadMessage[] = []): Written {
-  const lost = listIn<Sent>(sentOf(name)).filter(
-    (message) =>
-      !saved.some((other) => other.id === message.id && holds(other, withPictures(message))),
-  );
-  return withPictures(joined<Picture>([...lost, writtenIn(name)]));
+  const lost = listIn<Sent>(sentOf(name)).map((message) => {
+    const words = withPictures(message);
+    const arrived = saved.find(({ id }) => id === message.id);
+    return arrived ? besides(arrived, words) : words;
+  });
+  return joined([...lost, withPictures(writtenIn(name))]);
 }
 
 /** The id of the last message that was on its way to the cloud when the words were kept. */

@@ -18,14 +18,20 @@ type ComposerState = {
 
 export type Written<Image = ChatImage> = { text: string; images: readonly Image[] };
 
+const BETWEEN = '\n\n';
+
 /** Several messages as one. */
 export const joined = <Image = ChatImage>(messages: readonly Written<Image>[]): Written<Image> => ({
   text: messages
     .map(({ text }) => text)
     .filter(Boolean)
-    .join('\n\n'),
+    .join(BETWEEN),
   images: messages.flatMap(({ images }) => images),
 });
+
+/** What follows a message in the joined text, where that begins with it. */
+export const behind = (text: string, all: string) =>
+  all.startsWith(text + BETWEEN) ? all.slice(text.length + BETWEEN.length) : undefined;
 
 /** The message that a person is writing. It outlives the view that shows it. */
 export class Composer {
@@ -60,6 +66,13 @@ export class Composer {
     const { text } = joined([...messages, this.written]);
     const { images } = joined(messages);
     if (images.length) this.attachments.putBack(images);
+    this.setText(text);
+  }
+
+  /** Takes out all but this. */
+  leave({ text, images }: Written) {
+    for (const { id } of this.attachments.images)
+      if (!images.some((image) => image.id === id)) this.attachments.remove(id);
     this.setText(text);
   }
 
