@@ -687,6 +687,8 @@ test('a reply in Arabic runs from right to left, and its link says where it lead
   // Nothing that it writes takes the window along.
   await ai(page, 'say', 'https://other.example:PORT/x');
   await text.getByRole('link').hover();
+  await ai(page, 'say', `${'W'.repeat(100_000)} and so on`);
+  await text.getByText('and so on').waitFor();
   await ai(page, 'say', `${'> '.repeat(5000)}Still here`);
   await page.getByText('Still here').waitFor();
   await ai(page, 'end');

@@ -7,7 +7,7 @@ import { markdownBlocks } from './blocks.ts';
 import { CodeBlock } from './code-block.tsx';
 import { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 import { ListItem, TaskBox } from './list-item.tsx';
-import { readable } from './readable.ts';
+import { hasTooManyLines, readable } from './readable.ts';
 
 export { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 export { LinkTarget } from './link-target.tsx';
@@ -15,6 +15,8 @@ export { useCopyToClipboard } from './use-copy.ts';
 
 /** So many pieces are laid out and painted together; those far out of view are not at all. */
 const PART = 20;
+/** Where letters stand closer to their neighbours, each line of such a word is laid out with all that follow it. */
+const LONG_WORD = 5000;
 
 type MarkdownTextProps = {
   text: string;
@@ -40,8 +42,9 @@ export const MarkdownText = memo((props: MarkdownTextProps) => {
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
     <Block key={index} text={block} {...{ components, skipHtml, footnotes }} />
   ));
+  const hasLongWord = text.split(/\s/).some(({ length }) => length > LONG_WORD);
   return (
-    <div className="markdown" dir="auto">
+    <div className="markdown" dir="auto" style={hasLongWord ? { fontKerning: 'none' } : undefined}>
       {Array.from({ length: Math.ceil(blocks.length / PART) }, (_, part) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: as above
         <div key={part} className="markdown-part">
@@ -55,6 +58,9 @@ export const MarkdownText = memo((props: MarkdownTextProps) => {
 type BlockProps = Required<MarkdownTextProps> & { footnotes: Options['remarkRehypeOptions'] };
 
 const Block = memo(({ text, footnotes, ...options }: BlockProps) => {
+  // What can't be laid out, or not within a moment, is read as it was written.
+  const asWritten = <p className="whitespace-pre-wrap">{text}</p>;
+  if (hasTooManyLines(text)) return asWritten;
   try {
     return Markdown({
       children: text,
@@ -63,8 +69,7 @@ const Block = memo(({ text, footnotes, ...options }: BlockProps) => {
       ...options,
     });
   } catch {
-    // What can't be laid out, or not within a moment, is read as it was written.
-    return <p className="whitespace-pre-wrap">{text}</p>;
+    return asWritten;
   }
 });
 

@@ -43,6 +43,7 @@ test.each([
   ['a long row of marks', `${'*'.repeat(600)}a${'*'.repeat(600)}`],
   ['marks within marks', '*a '.repeat(300) + 'b* '.repeat(300)],
   ['quotes within quotes', `${'> '.repeat(300)}a`],
+  ['a long table', `|a|b|\n|-|-|\n${'|c|d|\n'.repeat(5000)}`],
 ])('%s, which would keep the window busy, can be read as it was written', async (_, costly) => {
   const place = document.body.appendChild(document.createElement('div'));
   const root = createRoot(place);

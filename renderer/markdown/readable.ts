@@ -5,6 +5,10 @@ const MARKS = '*_~[]<';
 const MANY_MARKS = 500;
 /** Quotes and lists that begin so far to the right lie in dozens of others. */
 const FAR_RIGHT = 100;
+/** In a paragraph or table: each takes a fraction of a millisecond, and beyond some thousands more and more. */
+const MANY_LINES = 3000;
+const BLANK_LINE = /\n[ \t]*\n/;
+const CODE = /^ {0,3}(?:`{3}|~{3})/;
 
 interface Reader {
   now(): { column: number };
@@ -15,6 +19,11 @@ interface Effects {
   exit(type: 'data'): unknown;
   consume(code: number | null): void;
 }
+
+/** Whether a paragraph or table in it would keep the window busy by its length alone. Code may be as long as it is. */
+export const hasTooManyLines = (text: string): boolean =>
+  !CODE.test(text) &&
+  text.split(BLANK_LINE).some((part) => part.split('\n', MANY_LINES + 1).length > MANY_LINES);
 
 /**
  * Refuses Markdown that would take seconds to minutes to read, as the time grows with the square of the marks in a
