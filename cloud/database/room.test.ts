@@ -1,3 +1,5 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import fs from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { chatRequests, workspaceRequests } from '../../shared/cloud/index.ts';
@@ -10,8 +12,10 @@ test('an embedded database waits for room, and is read while its disk is full', 
   let free = 20 * MB;
   const folder = await freshDataFolder();
   const starting = startTestCloud({ database: { kind: 'folder', folder, free: () => free } });
+  await expect
+    .poll(() => said.mock.calls.flat())
+    .toEqual([expect.stringContaining(`as soon as ${folder} has`)]);
   expect(await Promise.race([starting, pause(500, 'waits')])).toBe('waits');
-  expect(said.mock.calls.flat()).toEqual([expect.stringContaining(`as soon as ${folder} has`)]);
   free = 1000 * MB;
   const cloud = await starting;
   const person = await cloud.person('ana@example.com');
@@ -31,6 +35,50 @@ test('an embedded database waits for room, and is read while its disk is full', 
   free = 1000 * MB;
   expect(await create('After')).toMatchObject({ status: 200 });
   expect((await titles()).sort()).toEqual(['After', 'Before']);
+  await cloud.close();
+  said.mockRestore();
+});
+
+test('what was written before the last bytes of a disk went can be read for the first time', async () => {
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {});
+  let free = 1000 * MB;
+  const folder = await freshDataFolder();
+  const cloud = await startTestCloud({ database: { kind: 'folder', folder, free: () => free } });
+  const person = await cloud.person('ana@example.com');
+  const { id: org } = await person.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const { id: chat } = await person.ask(chatRequests.create, {
+    org,
+    body: { title: 'Long', siteId: null },
+  });
+  const content = randomBytes(50_000).toString('hex');
+  const write = () =>
+    person.ask(chatRequests.saveMessage, {
+      org,
+      chat,
+      body: { id: randomUUID(), role: 'user', content, provider: null, status: 'complete' },
+    });
+  await write();
+  const now = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now + 10 * 60_000);
+  await write();
+  clock.mockRestore();
+
+  free = 0;
+  const { writeSync } = fs;
+  const disk = vi.spyOn(fs, 'writeSync').mockImplementation(((
+    file: number,
+    data: Uint8Array,
+    offset: number,
+    length: number,
+    position: number,
+  ) => {
+    if (position + length > fs.fstatSync(file).size)
+      throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
+    return writeSync(file, data, offset, length, position);
+  }) as typeof writeSync);
+  const { messages } = await person.ask(chatRequests.messages, { org, chat });
+  expect(messages.map((message) => message.content)).toEqual([content, content]);
+  disk.mockRestore();
   await cloud.close();
   said.mockRestore();
 });

@@ -38,6 +38,7 @@ export function roomKeeper(database: PGlite, free: () => number): () => Promise<
     isFull = free() < LEAST;
     // One that fails on a full disk leaves the database in disorder.
     if (!isFull && performance.now() > checkpointDue) {
+      await makeReadable(database);
       await database.exec('checkpoint');
       checkpointDue = performance.now() + BETWEEN_CHECKPOINTS;
     }
@@ -49,4 +50,15 @@ export function roomKeeper(database: PGlite, free: () => number): () => Promise<
         : 'The disk has room again, and everything is saved.',
     );
   };
+}
+
+/**
+ * Whoever first reads a full page of a table has the database make a small file beside it, and reads nothing where that has
+ * no room. So the beginning of each table is read while there is some.
+ */
+async function makeReadable(database: PGlite) {
+  const { rows } = await database.query<{ name: string }>(`
+    select oid::regclass as name from pg_class
+    where relkind in ('r', 't') and pg_relation_size(oid) > 0 and pg_relation_size(oid, 'vm') = 0`);
+  await database.exec(rows.map(({ name }) => `select from ${name} limit 1000;`).join(''));
 }
