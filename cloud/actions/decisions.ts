@@ -58,15 +58,22 @@ const ALLOWED: Record<Exclude<ActionDecision, 'decline'>, readonly ActionStatus[
  * Nobody decides about an Action while its branches move for somebody else's decision. Actions of one website are published
  * one after another, each with what the database says about it.
  */
-export const decide = (store: Store, taskId: string, userId: string, decision: Decision) =>
+export const decide = (
+  store: Store,
+  taskId: string,
+  userId: string,
+  decision: Decision,
+  /** What is saved together with the decision, or not at all. */
+  along: (open: Database, decided: Task) => Promise<unknown>,
+) =>
   inTurn(store.database, `decision about Action ${taskId}`, async () => {
-    const work = () => decideNow(store, taskId, userId, decision);
+    const work = () => decideNow(store, taskId, userId, decision, along);
     if (decision.action !== 'publish') return work();
     const { site_id } = await taskOf(store.database, taskId);
     return inTurn(store.database, `publishing on website ${site_id}`, work);
   });
 
-async function decideNow(store: Store, taskId: string, userId: string, decision: Decision) {
+async function decideNow(...[store, taskId, userId, decision, along]: Parameters<typeof decide>) {
   const { action } = decision;
   const before = await taskOf(store.database, taskId);
   demandDecidable(before, decision);
@@ -77,7 +84,7 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
   const isMoving = isBegun && (await hasLostStaging(store.database, before));
   if (isMoving) await takeBackQuietly(store, before, userId);
   const published = action === 'publish' ? await publishWork(store, before, userId) : undefined;
-  const decided = await transaction(store.database, async (open) => {
+  const apply = async (open: Database) => {
     const task = await lockedTask(open, taskId);
     demandDecidable(task, decision);
     switch (action) {
@@ -120,6 +127,11 @@ async function decideNow(store: Store, taskId: string, userId: string, decision:
       case 'complete':
         return changeTask(open, task, { status: 'complete', live: null }, { kind: 'complete' });
     }
+  };
+  const decided = await transaction(store.database, async (open) => {
+    const task = await apply(open);
+    await along(open, task);
+    return task;
   });
   if (action === 'decline') await takeBackDeclined(store, decided);
   await withdrawIfLost(store.database, decided);

@@ -2,8 +2,9 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { chatRequests, workspaceRequests } from '../../shared/cloud/index.ts';
-import { freshDataFolder, startTestCloud } from '../test-cloud.ts';
+import { actionRequests, chatRequests, workspaceRequests } from '../../shared/cloud/index.ts';
+import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
+import { freshDataFolder, PASSWORD, signInCookie, startTestCloud } from '../test-cloud.ts';
 
 const MB = 1024 ** 2;
 
@@ -79,6 +80,37 @@ test('what was written before the last bytes of a disk went can be read for the 
   const { messages } = await person.ask(chatRequests.messages, { org, chat });
   expect(messages.map((message) => message.content)).toEqual([content, content]);
   disk.mockRestore();
+  await cloud.close();
+  said.mockRestore();
+});
+
+test('a decision counts whole although the disk fills as it is saved', async () => {
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {});
+  let free = 1000 * MB;
+  let isDeciding = false;
+  const folder = await freshDataFolder();
+  const cloud = await startTestCloud({
+    database: { kind: 'folder', folder, free: () => free },
+    prepare: ({ database, signIn }) => seedExample(database, signIn, PASSWORD),
+    onQuery: (text) => {
+      if (isDeciding && text.startsWith('insert into "task_events"')) free = 50 * MB;
+    },
+  });
+  const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const { workspaces } = await person.ask(workspaceRequests.list, {});
+  const org = workspaces[0]?.id ?? '';
+  const { tasks } = await person.ask(actionRequests.list, { org, query: {} });
+  const { id: task = '', revision = 0 } = tasks.find(({ status }) => status === 'backlog') ?? {};
+  isDeciding = true;
+  const decision = { action: 'update', revision, details: 'In red.' } as const;
+  expect(await person.send(actionRequests.decide, { org, task, body: decision })).toEqual({
+    status: 200,
+  });
+  const saved = await person.ask(actionRequests.read, { org, task });
+  expect(saved.task.details).toBe('In red.');
+  expect(
+    await person.send(chatRequests.create, { org, body: { title: 'x', siteId: null } }),
+  ).toMatchObject({ status: 503 });
   await cloud.close();
   said.mockRestore();
 });

@@ -144,8 +144,9 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       const work = { workspaceId: parts.org, siteId: site_id, userId: user.id };
       await demandRepositoryAccess(store.database, work);
     }
-    const task = await decide(store, parts.task, user.id, body);
-    if (APPROVING.includes(body.action)) await approveInSchedules(store.database, task, user.id);
+    await decide(store, parts.task, user.id, body, async (open, task) => {
+      if (APPROVING.includes(body.action)) await approveInSchedules(open, task, user.id);
+    });
     return {};
   }),
 
