@@ -171,4 +171,4 @@ test('whoever signs in to a service while ours is killed hears how it ended, and
   expect(accounts).toMatchObject([{ label: robin.email }]);
   await cloud.stop();
   await services.close();
-}, 90_000);
+});

@@ -173,7 +173,7 @@ test('a list that cannot be read leaves the last one; the first 2,000 of many ar
   expect([many.items.length, many.complete, many.error]).toEqual([2000, false, null]);
   void services.haveBadDay(undefined);
   expect(await refreshed(accountId)).toMatchObject({ items, error: null });
-}, 30_000);
+});
 
 test('Contentsquare and Figma are a person’s own, and Contentsquare is only read', async () => {
   const { org } = place;
@@ -225,7 +225,7 @@ test('Contentsquare and Figma are a person’s own, and Contentsquare is only re
   expect(await ask.figma()).toMatchObject({ status: 'connected' });
   await person.ask(connectorRequests.disconnectFigma, { org });
   expect(await ask.figma()).toEqual({ provider: 'figma', status: 'disconnected' });
-}, 30_000);
+});
 
 test('a website’s Figma account tells which designs it can open, and what they are called', async () => {
   const { org } = place;

@@ -32,7 +32,7 @@ describe.skipIf(!hasSshServer)('a workspace that was prepared on a shared server
       .updateTable('prepared_workspaces')
       .set({ reviewed_at: new Date() })
       .execute();
-  }, 120_000);
+  });
   afterAll(() => served?.close());
 
   /** A website of the studio, by the access that the studio itself has. */

@@ -93,7 +93,6 @@ test.skipIf(!hasSshServer)(
     await expectCommandRuns('Tide Mill');
     await confirmDnsRecord();
   },
-  120_000,
 );
 
 /** The AI asks for a change at the provider, and the person lets it happen on the hosting's page. */
@@ -154,7 +153,6 @@ test.skipIf(!hasSshServer)(
     await button('Fern & Fox').click();
     await expectCommandRuns('Fern & Fox');
   },
-  120_000,
 );
 
 /** The host takes the key away for a while. Until it is back, the hosting and its website say why they don't work. */

@@ -38,4 +38,4 @@ test('on Linux the window says that no AI tool runs there, wherever one would be
 
   await press('Get started');
   await offersNo('Connect');
-}, 120_000);
+});

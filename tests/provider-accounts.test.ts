@@ -176,7 +176,6 @@ test.skipIf(!hasSshServer)(
     }
     await expectNowhere(token);
   },
-  60_000,
 );
 
 test.skipIf(!hasSshServer)(
@@ -227,7 +226,6 @@ test.skipIf(!hasSshServer)(
     expect(await third.connect(true)).toMatchObject({ ok: true });
     expect(await third.isLetIn()).toBe(true);
   },
-  60_000,
 );
 
 test.skipIf(!hasSshServer)(
@@ -308,7 +306,6 @@ test.skipIf(!hasSshServer)(
     expect(await follow('old.adm-hosting.example')).toEqual({ ok: true });
     expect(await savedAddress()).toBe('old.adm-hosting.example');
   },
-  60_000,
 );
 
 test.skipIf(!hasSshServer)(
@@ -414,7 +411,6 @@ test.skipIf(!hasSshServer)(
     });
     await expect(read('add_dns_record', mail)).rejects.toThrow('as hosting.provider.tools lists');
   },
-  60_000,
 );
 
 test.skipIf(!hasSshServer)(
@@ -486,7 +482,6 @@ test.skipIf(!hasSshServer)(
       accountAuthorized: false,
     });
   },
-  60_000,
 );
 
 /** An agent of a General conversation, as the app carries out what it asks for. */

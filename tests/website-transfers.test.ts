@@ -167,7 +167,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     // Somebody has tidied up by hand.
     renameSync(backup, `${backup}.away`);
     expect(await wayBack(backup)).toBe('gone');
-  }, 120_000);
+  });
 
   test('that is refused leaves no command on the website’s server', async () => {
     const odd = join(website.siteFolder, 'a\\b.txt');
@@ -300,7 +300,7 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
     rmSync(join(attempt, 'pid'));
     spawnSync('sh', [join(attempt, 'run.sh'), attempt, destination], { cwd: folder });
     expect(readdirSync(attempt).sort()).toEqual(['err', 'run.sh', 'ssh-config']);
-  }, 120_000);
+  });
 
   test('bring files over in one stream where there is no rsync, and once more after it was cut off', async () => {
     const shared = join(website.server.home, 'shared');

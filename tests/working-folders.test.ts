@@ -360,7 +360,7 @@ test('edits made while the cloud is ill come back, and none is lost to a newer o
 
   await prepare();
   expect(await read(folder, 'context-recovery.md')).toBe(notice);
-}, 30_000);
+});
 
 test('what a save had to set aside is named in every later reply', async () => {
   const known = await documents();

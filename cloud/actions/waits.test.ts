@@ -8,7 +8,7 @@ let robin: Person;
 beforeAll(async () => {
   cloud = await startTestCloud();
   robin = await cloud.person('robin@example.com');
-}, 60_000);
+});
 afterAll(() => cloud.close());
 
 /** A workspace of Robin's with one website, and how Actions are approved there. */

@@ -44,7 +44,7 @@ beforeAll(async () => {
       .executeTakeFirstOrThrow();
   ({ id: bakery, workspace_id: org } = await site('Harbor Bakery'));
   ({ id: dental } = await site('Pinewood Dental'));
-}, 60_000);
+});
 afterAll(() => cloud.close());
 
 const newChat = async (siteId: string | null, title = 'Work', person = owner) =>

@@ -41,7 +41,7 @@ beforeAll(async () => {
     await cloud.database.insertInto('site_skills').values(use).execute();
     sites.set(name, { id: siteId, hosting, skill });
   }
-}, 60_000);
+});
 afterAll(() => cloud.close());
 
 const newChat = async (name?: string) => {

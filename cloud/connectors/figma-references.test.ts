@@ -236,4 +236,4 @@ test('people who share the same designs at the same moment don’t fail each oth
     ),
   );
   expect(answers.filter(({ status }) => status !== 200)).toEqual([]);
-}, 60_000);
+});

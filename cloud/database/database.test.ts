@@ -116,7 +116,7 @@ test('a data folder is opened by one process at a time, is private and keeps its
   ]);
   await second.destroy();
   rmSync(folder, { recursive: true });
-}, 120_000);
+});
 
 test('queries whose plans are kept go on when another version adds a column', async () => {
   const { place, drop } = await freshDatabase(process.env.DATABASE_URL);

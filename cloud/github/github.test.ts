@@ -113,7 +113,7 @@ test('people clone and push with ordinary Git, as far as a repository is theirs 
   expect(await list('')).toContain('Sign in first');
   await git.in(folder, 'pull', '-q');
   expect(await git.in(folder, 'log', '-1', '--format=%s')).toBe('From the guest\n');
-}, 60_000);
+});
 
 test('a website’s source is found, chosen, read and fetched by whoever’s account reaches it', async () => {
   const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
@@ -175,7 +175,7 @@ test('a website’s source is found, chosen, read and fetched by whoever’s acc
   await git.in(copy, 'commit', '-q', '--allow-empty', '-m', 'x');
   await expect(git.in(copy, ...header, 'push', '-q')).rejects.toThrow();
   await expect(git.in(folder, 'clone', '-q', address, 'stranger')).rejects.toThrow();
-}, 60_000);
+});
 
 test('the names of a website’s branches are saved over those that the person has read', async () => {
   const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
@@ -247,7 +247,7 @@ test('a new repository takes a website’s theme, and gives up only what GitHub 
   expect(await seed('README.md')).toMatchObject({ replacedExisting: ['README.md'] });
   expect(await seed('style.css')).toMatchObject({ status: 200, replacedExisting: [] });
   expect(await seed('other.css')).toMatchObject({ status: 409 });
-}, 60_000);
+});
 
 function gitAgainst(origin: string) {
   const run = promisify(execFile);

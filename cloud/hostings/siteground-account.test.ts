@@ -11,7 +11,7 @@ let cloud: TestCloud;
 beforeAll(async () => {
   cloud = await startTestCloud();
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
-}, 60_000);
+});
 afterAll(() => cloud?.close());
 
 test('another account than before, or one that another hosting has, replaces nothing unasked', async () => {

@@ -41,7 +41,7 @@ beforeAll(async () => {
   writeFileSync(join(root, 'bakery/release/wp-load.php'), '');
   // As a wp-cli.yml may say.
   writeFileSync(join(root, 'orchard/path'), join(root, 'bakery/current/'));
-}, 60_000);
+});
 afterAll(() => cloud.close());
 
 test.each([

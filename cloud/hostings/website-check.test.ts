@@ -21,7 +21,7 @@ beforeAll(async () => {
   cloud = await startTestCloud();
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
   person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
-}, 60_000);
+});
 afterAll(() => cloud?.close());
 
 const websiteNamed = (name: string) =>

@@ -74,7 +74,7 @@ test('an Action’s agent goes to a neighbour unasked only where a person has ap
   await database.updateTable('tasks').set({ risks: 'Not approved yet.' }).execute();
   expect(await asked(run)).toEqual(['https://northtrail.example']);
   await cloud.close();
-}, 30_000);
+});
 
 test('an agent is kept from a website that was only found on its server', async () => {
   const { cloud, robin, site, connection, asked } = await besideNeighbours();
@@ -112,7 +112,7 @@ test('an agent is kept from a website that was only found on its server', async 
     'https://quietgarden.example',
   ]);
   await cloud.close();
-}, 30_000);
+});
 
 test('a neighbour that the person may not see is named by its folder alone', async () => {
   const { cloud, site, connection } = await besideNeighbours();
@@ -145,4 +145,4 @@ test('a neighbour that the person may not see is named by its folder alone', asy
     question: { kind: 'website', name: trail },
   });
   await cloud.close();
-}, 30_000);
+});

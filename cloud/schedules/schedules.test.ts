@@ -59,7 +59,7 @@ beforeAll(async () => {
     .insertInto('skill_versions')
     .values({ skill_id: skill, version: 1, name: 'Links', instructions: SKILL })
     .execute();
-}, 60_000);
+});
 afterAll(() => cloud.close());
 
 beforeEach(async () => {

@@ -37,7 +37,7 @@ beforeAll(async () => {
     .insertInto('workflow_settings')
     .values({ site_id: site, execute: false, revision: 1 })
     .execute();
-}, 60_000);
+});
 afterAll(() => cloud.close());
 
 beforeEach(async () => {

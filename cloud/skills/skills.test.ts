@@ -57,7 +57,7 @@ beforeAll(async () => {
     .values({ login: 'robin', user_id: owner.user.id, key_hash: '' })
     .execute();
   await cloud.github.create(owner.user.id, { owner: 'robin', name: 'skills' });
-}, 60_000);
+});
 afterAll(() => cloud.close());
 
 const texts = {

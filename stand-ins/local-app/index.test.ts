@@ -84,5 +84,4 @@ test.runIf(canRun)(
     appendFileSync(join(path, 'app/public/memory.php'), "<?= ini_get( 'memory_limit' );");
     await expect.poll(() => page('/memory.php')).toBe('77M');
   },
-  90_000,
 );

@@ -128,7 +128,7 @@ beforeAll(async () => {
   await until(() => noted().includes('loaded'));
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   page = browser.contexts()[0]?.pages()[0] as Page;
-}, 30_000);
+});
 afterAll(async () => {
   app.kill('SIGKILL');
   await browser.close().catch(() => {});
@@ -314,4 +314,4 @@ test('after a kill of the main process no browser is left, and the next start wo
   await until(() => browserProcesses().length === 0);
   app = launch('--headless');
   await until(() => noted().filter((line) => line === 'loaded').length === 3);
-}, 30_000);
+});

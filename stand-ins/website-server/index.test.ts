@@ -38,5 +38,4 @@ test.runIf(hasSshServer && files)(
     await after.close();
     expect(existsSync(place)).toBe(false);
   },
-  60_000,
 );

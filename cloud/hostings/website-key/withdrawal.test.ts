@@ -9,7 +9,7 @@ let cloud: TestCloud;
 beforeAll(async () => {
   cloud = await startTestCloud();
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
-}, 120_000);
+});
 afterAll(() => cloud?.close());
 
 test('a former website’s key stays for the command that needs it, and goes though the service was restarted or the server refused', async () => {

@@ -183,5 +183,5 @@ CREATE TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW SET NEW.value = NE
     const left = leftBehind().filter((name) => !before.includes(name));
     const remaining = () => leftBehind().filter((name) => left.includes(name));
     await expect.poll(remaining, { timeout: 60_000 }).toEqual([]);
-  }, 90_000);
+  });
 });

@@ -419,4 +419,4 @@ test('from PowerShell every recipe arrives as it is written, by the name of its 
       errors: expect.stringContaining('No command was started'),
     });
   expect(heard).toHaveLength(all.length + 1);
-}, 60_000);
+});
