@@ -1,11 +1,14 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
+import { join, relative, resolve, sep } from 'node:path';
 import { defineConfig, type Plugin } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { plugins } from './scripts/plugins.mjs';
 import { chromium, postgresPrograms } from './scripts/set-up.mjs';
 
 process.env.TRELLANE_CHROMIUM ??= chromium();
+
+const JOURNEYS = resolve('tests') + sep;
 
 /** They put something else in the place of a module, which other files in their process would meet. */
 const alone = ['main', 'renderer', 'shared'].flatMap((folder) =>
@@ -43,15 +46,37 @@ const alwaysNew: Plugin = {
     ),
 };
 
+/** The letters of a file and of all fixtures that it uses. */
+function textOf(file: string, known = new Set<string>()): number {
+  if (known.has(file)) return 0;
+  known.add(file);
+  const text = readFileSync(file, 'utf8');
+  const used = [...text.matchAll(/ from '(\.[^']*)'/g)].map(([, path = '']) =>
+    join(file, '..', path),
+  );
+  return used
+    .filter((path) => path.startsWith(JOURNEYS))
+    .reduce((sum, path) => sum + textOf(path, known), text.length);
+}
+
 /**
  * Journeys take longest, also the short files: begun last, they would end long after all others. The rest of their
  * project comes next, as a process tries files of one project only.
  */
-class JourneysFirst extends BaseSequencer {
+class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
     const turn = ({ moduleId, project }: TestSpecification) =>
-      moduleId.includes('/tests/') ? 0 : project.name === 'program' ? 1 : 2;
-    return (await super.sort(files)).sort((a, b) => turn(a) - turn(b));
+      resolve(moduleId).startsWith(JOURNEYS) ? 0 : project.name === 'program' ? 1 : 2;
+    return files
+      .map((file) => ({ file, turn: turn(file), length: this.lengthOf(file) }))
+      .sort((a, b) => a.turn - b.turn || b.length - a.length)
+      .map(({ file }) => file);
+  }
+
+  /** In milliseconds: what it took here the last time, or else a guess by its text. */
+  private lengthOf({ moduleId, project }: TestSpecification): number {
+    const name = `${project.name}:${relative(this.ctx.config.root, moduleId)}`;
+    return this.ctx.cache.getFileTestResults(name)?.duration ?? 5 * textOf(resolve(moduleId));
   }
 }
 
@@ -69,13 +94,13 @@ export default defineConfig({
     maxWorkers: Math.ceil(availableParallelism() * 1.5),
     // One process tries many files: in its own, each would take seconds to load the program once more.
     isolate: false,
-    sequence: { sequencer: JourneysFirst },
+    sequence: { sequencer: LongestFirst },
     // Read as text; styles of pages are left out.
     css: { include: /example-theme/ },
     // These end only what has failed: a busy computer takes its time.
     testTimeout: 120_000,
     hookTimeout: 120_000,
-    expect: { poll: { timeout: 10_000 } },
+    expect: { poll: { timeout: 30_000 } },
     projects: [
       {
         extends: true,

@@ -31,7 +31,6 @@ test.each([
   'one press installs and connects %s, and it can be signed out again',
   async (name, program, signedOut) => {
     const { page } = started.app;
-    page.setDefaultTimeout(30_000);
     const place = join(folder, program);
     renameSync(place, `${place}.away`);
     await page.getByRole('button', { name: 'Choose workspace' }).click();

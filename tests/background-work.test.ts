@@ -132,7 +132,7 @@ describe.each([
       .selectFrom('messages')
       .select('id')
       .where('content', '=', 'Import has finished.');
-    await expect.poll(() => saved.execute(), { timeout: 30_000 }).toEqual(words);
+    await expect.poll(() => saved.execute()).toEqual(words);
   });
 
   test.runIf(ai.speaksUnasked)('is told to have been stopped by another model', async () => {

@@ -80,9 +80,7 @@ test.skipIf(!hasSshServer)(
     writeFileSync(keys, `${readFileSync(keys, 'utf8')}${back?.publicKey}\n`);
     await person.ask(hostingRequests.readIdentity, place);
     expect(await verify(fingerprint)).toMatchObject({ ok: true });
-    await expect
-      .poll(() => stateOf('https://northtrail.example'), { timeout: 20_000 })
-      .toEqual(FOUND);
+    await expect.poll(() => stateOf('https://northtrail.example')).toEqual(FOUND);
   },
 );
 
@@ -156,15 +154,15 @@ test.skipIf(!hasSshServer).each(['ssh', 'admHostKeys', 'godaddy', 'sitegroundAcc
     const others = { ...saved.godaddy?.servers, ...saved.sitegroundAccess?.servers }[serverId];
     const trusted = others?.pendingFingerprint ?? shown.pendingFingerprint;
     expect(await check(trusted)).toMatchObject({ ok: true });
-    await expect.poll(() => stateOf(same.url), { timeout: 20_000 }).toEqual(FOUND);
+    await expect.poll(() => stateOf(same.url)).toEqual(FOUND);
     const stranger = {
       status: 'not-connected',
       last_check_error: expect.stringContaining(`belongs to ${other}`),
     };
-    await expect.poll(() => websiteAt(moved.url), { timeout: 20_000 }).toMatchObject(stranger);
+    await expect.poll(() => websiteAt(moved.url)).toMatchObject(stranger);
     expect(await isReached(moved.url)).toBe(false);
     await person.ask(websiteRequests.restore, change(1));
-    await expect.poll(() => websiteAt(disabled.url), { timeout: 20_000 }).toMatchObject(stranger);
+    await expect.poll(() => websiteAt(disabled.url)).toMatchObject(stranger);
 
     // Another check asks nobody, and finds the same.
     expect(await check()).toMatchObject({ ok: true });

@@ -664,7 +664,7 @@ test('photos are made to fit, several together, too', async () => {
       input.dispatchEvent(new Event('change', { bubbles: true }));
     });
   const photos = conversation(page).locator('form img');
-  await expect.poll(() => photos.count(), { timeout: 30_000 }).toBe(3);
+  await expect.poll(() => photos.count()).toBe(3);
   expect(await conversation(page).getByRole('alert').count()).toBe(0);
   const widths = await photos.evaluateAll((all) =>
     all.map((photo) => (photo as HTMLImageElement).naturalWidth),

@@ -40,7 +40,7 @@ const nothingLeft = () =>
   vi.waitFor(() => {
     expect(running()).toEqual([]);
     expect(privateFolders()).toEqual([]);
-  }, 10_000);
+  });
 
 test('the status tells whether the tool is signed in, and what it offers', async () => {
   expect(await claude.status()).toMatchObject({

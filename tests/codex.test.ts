@@ -20,7 +20,7 @@ const say = (prompt: string, options: Partial<ProviderRunOptions> = {}) =>
   runTurn(codex, { selection, cwd: join(folder, 'work'), prompt, ...options });
 const answered = async (prompt: string, options?: Partial<ProviderRunOptions>) =>
   (await say(prompt, options)).result;
-const nothingLeft = () => vi.waitFor(() => expect(running()).toEqual([]), 10_000);
+const nothingLeft = () => vi.waitFor(() => expect(running()).toEqual([]));
 
 test('one press signs in to ChatGPT, another out, and the models come from every page', async () => {
   expect(await codex.status()).toMatchObject({

@@ -323,7 +323,7 @@ test('an agent sees the design that its person shares, and chooses an account to
   await page.getByRole('link', { name: 'Figma' }).click();
   const before = opened().length;
   await page.getByRole('button', { name: 'Connect Figma' }).click();
-  await expect.poll(() => opened().length, { timeout: 15_000 }).toBe(before + 1);
+  await expect.poll(() => opened().length).toBe(before + 1);
   await services.signIn(opened().at(-1) ?? '', robin.name);
   await page.getByText('Figma is connected for you in this workspace.').waitFor();
 

@@ -97,8 +97,7 @@ function connect(
       await ended;
       return states.at(-1);
     },
-    until: (message: string) =>
-      expect.poll(() => states.at(-1)?.message, { timeout: 30_000 }).toContain(message),
+    until: (message: string) => expect.poll(() => states.at(-1)?.message).toContain(message),
   };
 }
 

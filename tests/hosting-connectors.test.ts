@@ -199,9 +199,7 @@ test.skipIf(!hasSshServer)(
     await page.getByRole('tab', { name: 'Websites & domains' }).click();
     await button('Connect quayside.example').click();
     await button('quayside.example').click();
-    await expect
-      .poll(() => websiteStatus('https://quayside.example'), { timeout: 30_000 })
-      .toBe('verified');
+    await expect.poll(() => websiteStatus('https://quayside.example')).toBe('verified');
     await expectCommandRuns('Quayside');
   },
   180_000,

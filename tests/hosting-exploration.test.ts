@@ -66,9 +66,7 @@ test.skipIf(!hasSshServer)(
 
     const observed = () =>
       cloud.database.selectFrom('exploration_observations').select('request_id').execute();
-    await expect
-      .poll(async () => (await observed()).length, { timeout: 20_000 })
-      .toBeGreaterThan(2);
+    await expect.poll(async () => (await observed()).length).toBeGreaterThan(2);
     app.process.kill('SIGKILL');
     await expect.poll(() => app.process.signalCode).toBe('SIGKILL');
     started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });

@@ -164,7 +164,7 @@ test.skipIf(!hasSshServer)(
     expect(await verify()).toMatchObject({ ok: false });
     writeFileSync(keys, letsIn);
     expect(await verify()).toMatchObject({ ok: true });
-    await expect.poll(state, { timeout: 30_000 }).toEqual(connected);
+    await expect.poll(state).toEqual(connected);
 
     // So does one that was disabled meanwhile.
     const { sites } = await person.ask(workspaceRequests.snapshot, { org: place.org });
@@ -586,7 +586,7 @@ test.skipIf(!hasSshServer)(
     });
     await checking;
     const left = () => existsSync(keys) && readFileSync(keys, 'utf8').includes('trellane-site');
-    await expect.poll(left, { timeout: 30_000 }).toBe(false);
+    await expect.poll(left).toBe(false);
     const { website_keys } = await snapshot();
     expect(website_keys.filter(({ site_id }) => site_id === site)).toEqual([]);
   },

@@ -150,7 +150,6 @@ async function openConversations(titles: string[]) {
   }
   browser = await launchBrowser();
   const window = await openWindow(browser, cloud);
-  window.page.setDefaultTimeout(30_000);
   await window.page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   await signInWindow(window, cloud, EXAMPLE_ACCOUNT);
   return window.page;

@@ -16,7 +16,6 @@ beforeAll(async () => {
     fault: () => (cloudIsSilent ? { kind: 'late', milliseconds: 30_000 } : undefined),
   });
   const { page } = started.app;
-  page.setDefaultTimeout(15_000);
   await connectAiTool(page, 'Claude');
 });
 afterAll(async () => {
@@ -137,7 +136,7 @@ test('a killed app loses no word that was on the screen, and leaves nothing runn
   expect(await reply.locator('.markdown').innerText()).toBe(shown);
   expect(shown).toMatch(/^First.*Second.*I try it again and again\.$/s);
   expect(await newestReply()).toMatchObject({ role: 'assistant', status: 'canceled' });
-  await expect.poll(running, { timeout: 10_000 }).toEqual([]);
+  await expect.poll(running).toEqual([]);
   await expect.poll(accesses).toEqual([]);
 
   await started.app.stop();
@@ -193,7 +192,7 @@ test('what an agent wrote before the quit reaches the cloud by itself', async ()
       .select('path')
       .where('content', 'like', '%Written late.%')
       .execute();
-  await expect.poll(written, { timeout: 20_000 }).toEqual([{ path: 'late.md' }]);
+  await expect.poll(written).toEqual([{ path: 'late.md' }]);
 });
 
 test('whoever signs out while the cloud says nothing is out at once', async () => {

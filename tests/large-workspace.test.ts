@@ -65,7 +65,6 @@ beforeAll(async () => {
   browser = await launchBrowser();
   const window = await openWindow(browser, cloud);
   page = window.page;
-  page.setDefaultTimeout(15_000);
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   await signInWindow(window, cloud, 'reader@example.com');
   await page.getByRole('button', { name: 'Website 0', exact: true }).click();

@@ -23,7 +23,6 @@ describe.skipIf(!hasSshServer)('what a killed app has left running on a website'
       .where('name', '=', 'Harbor Bakery')
       .executeTakeFirstOrThrow();
     [org, bakery, folder] = [site.workspace_id, site.id, site.verification.sitePath ?? ''];
-    started.app.page.setDefaultTimeout(30_000);
     await connectAiTool(started.app.page, 'Claude');
   });
   afterAll(async () => {

@@ -10,7 +10,6 @@ afterAll(() => started?.stop());
 
 test('on Linux the window says that no AI tool runs there, wherever one would be needed', async () => {
   const { page } = started.app;
-  page.setDefaultTimeout(30_000);
   const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
   const open = (name: string) => page.getByRole('tab', { name, exact: true }).click();
   const main = page.getByRole('main');

@@ -5,7 +5,6 @@ import { startSignedIn } from './support/signed-in-app.ts';
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 beforeAll(async () => {
   started = await startSignedIn(startedOnce);
-  started.app.page.setDefaultTimeout(30_000);
 });
 afterAll(() => started?.stop());
 

@@ -106,7 +106,10 @@ function whenProductionMoves(folder: string, script: string) {
   mkdirSync(join(hook, '..'), { recursive: true });
   const text = `#!/bin/sh\ngrep -q refs/heads/main && [ "$1" = committed ] || exit 0\n${script}\n`;
   writeFileSync(hook, text, { mode: 0o755 });
-  return { end: () => rmSync(hook) };
+  const end = () => rmSync(hook, { force: true });
+  // Git would hold up all later tests.
+  onTestFinished(end);
+  return { end };
 }
 const WAIT = 'while [ -e "$0" ]; do sleep 0.1; done';
 

@@ -74,7 +74,7 @@ test.runIf(hasKeyring)(
       environment: keyring.environment,
     });
     closing.push(again.stop);
-    await expect.poll(() => cloud.mails.length, { timeout: 20_000 }).toBe(1);
+    await expect.poll(() => cloud.mails.length).toBe(1);
     await openForm(again.page);
     await again.page.getByText('Received by support').waitFor();
     const [mail] = cloud.mails;

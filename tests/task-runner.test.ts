@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
 import { repositoryIn } from '../cloud/github/repository.ts';
@@ -71,7 +71,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     await Promise.all(Object.values(adapters).map((adapter) => adapter.signIn(signal)));
   });
   afterEach(async () => {
-    await expect.poll(running, { timeout: 10_000 }).toEqual([]);
+    await expect.poll(running).toEqual([]);
     const runs = websites.cloud.database.selectFrom('project_runs').select('id');
     await expect.poll(() => runs.execute()).toEqual([]);
     await websites.cloud.database.deleteFrom('tasks').execute();
@@ -409,11 +409,13 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     writeFileSync(hook, `#!/bin/sh\ngrep -q refs/heads/main || exit 0\n${script}\n`, {
       mode: 0o755,
     });
+    const goOn = () => rmSync(hook, { force: true });
+    onTestFinished(goOn);
     const work = desk.next();
     await expect.poll(styleOnMain, { timeout: 60_000 }).toContain('/* Unwanted */');
     desk.stop(new Unwanted());
     await pause(1000);
-    rmSync(hook);
+    goOn();
     await work;
     await expect.poll(async () => (await read()).status).toBe('backlog');
     expect(await computer().next()).toEqual({ idle: true });
@@ -531,7 +533,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     await cloud.database.deleteFrom('skills').execute();
   });
 
-  const SLOW = '```\necho $$ > pid; touch begun; sleep 30; true\n```';
+  const SLOW = '```\necho $$ > pid; touch begun; sleep 60; true\n```';
   const commandEnds = () =>
     expect
       .poll(() => existsSync(`/proc/${readFileSync(siteFile('pid'), 'utf8').trim()}`))

@@ -15,7 +15,6 @@ beforeAll(async () => {
   started = await startSignedIn({ ...startedOnce, TRELLANE_AI_TOOLS: tools.folder });
   if (hasSshServer) server = await serveExampleWebsites(started.cloud);
   const { page } = started.app;
-  page.setDefaultTimeout(15_000);
   for (const connection of ['Claude', 'ChatGPT'] as const) await connectAiTool(page, connection);
 });
 afterAll(async () => {
@@ -29,7 +28,7 @@ const terminal = () =>
 const button = (name: string) => terminal().getByRole('button', { name, exact: true });
 const status = (text: string) => terminal().getByRole('status').getByText(text).waitFor();
 const lines = () => terminal().locator('.xterm-rows').innerText();
-const says = (text: string) => expect.poll(lines, { timeout: 15_000 }).toContain(text);
+const says = (text: string) => expect.poll(lines).toContain(text);
 async function type(line: string) {
   await started.app.page.keyboard.type(line);
   await started.app.page.keyboard.press('Enter');
@@ -129,9 +128,7 @@ test('what an AI tool writes into the website’s documents is in the cloud once
     .selectFrom('documents')
     .select('path')
     .where('content', 'like', '%Written in a terminal.%');
-  await expect
-    .poll(() => documents.execute(), { timeout: 30_000 })
-    .toEqual([{ path: 'design.md' }]);
+  await expect.poll(() => documents.execute()).toEqual([{ path: 'design.md' }]);
   await button('Resume Claude Code').click();
   await says('We go on after: #edit');
 });
@@ -186,7 +183,7 @@ test.skipIf(!hasSshServer)(
     );
     await says('Allow ssh');
     await type('y');
-    await expect.poll(lines, { timeout: 15_000 }).toMatch(/Harbor Bakery\s+home=\S+ logname=\s/);
+    await expect.poll(lines).toMatch(/Harbor Bakery\s+home=\S+ logname=\s/);
     await button('Stop').click();
     await status('Terminal stopped');
     await tab('Claude Code').click();

@@ -39,6 +39,6 @@ test('what one computer’s AI is at is told to the other’s, and so is that it
 
   await atDesk.button('Stop response').click();
   await atDesk.button('Continue work').waitFor();
-  await expect.poll(history, { timeout: 30_000 }).toContain(`user: stopped: ${order}`);
+  await expect.poll(history).toContain(`user: stopped: ${order}`);
   expect(await history()).toContain('assistant: stopped: I write to the bakers first.');
 });

@@ -303,7 +303,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     const leave = () => person.ask(websiteAccessRequests.leave, access);
     expect(await leave()).toEqual({ ended: false });
     await command;
-    await expect.poll(leave, { timeout: 10_000 }).toEqual({ ended: true });
+    await expect.poll(leave).toEqual({ ended: true });
     expect(existsSync(join(siteFolder, 'finished'))).toBe(true);
   });
 
@@ -350,7 +350,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     const waiting = database.updateTable('tasks').where('site_id', '=', site.id);
     await waiting.set({ waiting: true, phase: 'execute' }).execute();
     await look();
-    await expect.poll(isRunning, { timeout: 10_000 }).toBe(false);
+    await expect.poll(isRunning).toBe(false);
     await waiting.set({ waiting: false }).execute();
     const reaches = async () => (await ssh(relay.config, ['true'])).code;
     await expect.poll(reaches, { timeout: 60_000 }).toBe(0);
@@ -395,7 +395,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     expect([await running(), isRunning(), other.exitCode]).toEqual([2, true, null]);
 
     writeFileSync(join(siteFolder, 'go'), '');
-    await expect.poll(running, { timeout: 20_000 }).toBe(0);
+    await expect.poll(running).toBe(0);
     rmSync(join(siteFolder, 'go'));
     anew.close();
   });
@@ -410,13 +410,13 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     await ssh(relay.config, ['true']);
     expect(await running()).toBe(1);
     await sql`alter table server_commands drop constraint full_disk`.execute(database);
-    await expect.poll(running, { timeout: 20_000 }).toBe(0);
+    await expect.poll(running).toBe(0);
 
     // It stayed away, and nobody goes on trying.
     const service = startedAnew();
     await commandRecord(websites.cloud, () => null).begin(randomUUID(), { runId: relay.runId }, '');
     await service.findLost();
-    await expect.poll(running, { timeout: 20_000 }).toBe(0);
+    await expect.poll(running).toBe(0);
     service.close();
   });
 

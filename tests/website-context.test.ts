@@ -17,7 +17,6 @@ beforeAll(async () => {
           : undefined,
   });
   await placeExampleRepositories(started.cloud);
-  started.app.page.setDefaultTimeout(15_000);
 });
 afterAll(() => started?.stop());
 

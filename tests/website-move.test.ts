@@ -239,7 +239,7 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     // An update that is under way when the website closes opens it again.
     const updating = first.run("wp db query 'SELECT SLEEP(20)'; rm .maintenance");
     await expect
-      .poll(() => done(first.run("wp db query 'SHOW PROCESSLIST'")), { timeout: 15_000 })
+      .poll(() => done(first.run("wp db query 'SHOW PROCESSLIST'")))
       .toContain('SLEEP(20)');
     await done(first.run(close));
     expect(await second.run(withValues(there, { purpose: 'switch' }))).toMatchObject({
@@ -262,9 +262,7 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     expect(await done(first.run(page))).toContain('Plum cake is back');
 
     // WordPress takes the next comment of a visitor after fifteen seconds.
-    await expect
-      .poll(() => comment('Written+there'), { timeout: 30_000, interval: 3000 })
-      .toBe('302');
+    await expect.poll(() => comment('Written+there'), { interval: 3000 }).toBe('302');
     await done(second.run(`cd ${second.folder} && echo new > wp-content/new.txt`));
     for (const purpose of ['rehearse', 'switch'])
       expect(await second.run(withValues(there, { purpose }))).toMatchObject({

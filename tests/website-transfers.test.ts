@@ -186,7 +186,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
           return false;
         }
       });
-    await expect.poll(running, { timeout: 10_000 }).toEqual([]);
+    await expect.poll(running).toEqual([]);
     rmSync(odd);
     rmSync(join(website.siteFolder, 'wp-content/large.bin'));
   });

@@ -350,7 +350,7 @@ test('a part of the window that breaks takes neither the others nor the work beh
   await page.getByRole('textbox', { name: 'Message Trellane' }).first().waitFor();
   const ticks = () => page.locator('html').getAttribute('data-ticks').then(Number);
   const before = await ticks();
-  await expect.poll(ticks, { timeout: 20_000 }).toBeGreaterThan(before);
+  await expect.poll(ticks).toBeGreaterThan(before);
 });
 
 test('a workspace that answers late does not cover the one chosen since', async () => {

@@ -39,7 +39,6 @@ test.skipIf(!hasSshServer)(
   'on Windows a person connects their first website by its server, and a change of theirs goes live',
   async () => {
     const { page } = started.app;
-    page.setDefaultTimeout(30_000);
     const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
     await press('Get started');
     await press('Website setup');

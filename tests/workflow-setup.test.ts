@@ -195,7 +195,7 @@ test.skipIf(!hasSshServer)(
     const working = readFileSync(program);
     writeFileSync(program, '#!/bin/sh\nexec sleep 600\n');
     const starting = start({ mode: 'production', stagingSiteId: null, instructions: '' });
-    await expect.poll(async () => (await status()).running, { timeout: 20_000 }).toBe(true);
+    await expect.poll(async () => (await status()).running).toBe(true);
     const chatId = (await status()).setup?.chatId ?? '';
     await started.app.page.evaluate(
       async (conversation) => {

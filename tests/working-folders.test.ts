@@ -523,7 +523,7 @@ test.each([
   await prepare();
   end();
   const content = async () => (await documents()).find((one) => one.path === path)?.content;
-  await expect.poll(content, { timeout: 15_000 }).toBe('Written in a terminal.');
+  await expect.poll(content).toBe('Written in a terminal.');
   await uploads.finish();
   edits.stop();
 });

@@ -10,7 +10,6 @@ const { conversation, say, savedReply } = talkIn(() => started);
 
 beforeAll(async () => {
   started = await startSignedIn({ ...startedOnce, TRELLANE_AI_TOOLS: placeAiTools().folder });
-  started.app.page.setDefaultTimeout(15_000);
   await connectAiTool(started.app.page, 'Claude');
 });
 afterAll(() => started?.stop());
@@ -31,9 +30,7 @@ test('what an agent and a colleague write in one document at once is all there',
   await conversation().getByText('design.md').first().waitFor();
   await colleagueSaves(started, 'design.md', (content) => `${content}\nThe colleague likes red.\n`);
   await savedReply(message);
-  await expect
-    .poll(() => saved('design.md'), { timeout: 30_000 })
-    .toContain('The agent likes blue.');
+  await expect.poll(() => saved('design.md')).toContain('The agent likes blue.');
   expect(await conversation().getByText('Kept on this computer only').count()).toBe(0);
 });
 

@@ -9,7 +9,6 @@ const { folder } = placeAiTools();
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 beforeAll(async () => {
   started = await startSignedIn({ TRELLANE_AI_TOOLS: folder });
-  started.app.page.setDefaultTimeout(20_000);
   await connectAiTool(started.app.page, 'Claude');
 });
 afterAll(() => started?.stop());

@@ -158,7 +158,7 @@ describe.skipIf(!process.env.DATABASE_URL)('at the same moment', () => {
         cloud.database,
       );
       expect(rows).not.toEqual([]);
-    }, 10_000);
+    });
 
   test.each(LOSSES)('nobody orders work on a website that $name', async ({ lose, regain }) => {
     const { approved } = await cloud.database.transaction().execute(async (open) => {

@@ -219,9 +219,9 @@ onServer('an instance that has lost its database for some seconds says so', asyn
   expect(await health()).toBe(200);
   isThere = false;
   for (const socket of sockets) socket.destroy();
-  await expect.poll(health, { timeout: 10_000 }).toBe(503);
+  await expect.poll(health).toBe(503);
   isThere = true;
-  await expect.poll(health, { timeout: 10_000 }).toBe(200);
+  await expect.poll(health).toBe(200);
   await cloud.close();
   log.mockRestore();
   way.close();

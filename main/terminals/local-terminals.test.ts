@@ -73,10 +73,10 @@ async function shellNumber(digit: number) {
     events = events.filter((event) => event.type !== 'output');
     pids.push(Number(found));
     return Number(found);
-  }, 10_000);
+  });
 }
 const ended = (pid: number) =>
-  vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 10_000);
+  vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'));
 
 beforeEach(() => {
   directory = mkdtempSync(join(tmpdir(), 'terminals-'));

@@ -30,7 +30,6 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     await placeExampleRepositories(started.cloud);
     if (hasSshServer) server = await serveExampleWebsites(started.cloud);
     const { page } = started.app;
-    page.setDefaultTimeout(15_000);
     await connectAiTool(page, connection);
     ({ workspace_id: org, id: bakery } = await started.cloud.database
       .selectFrom('websites')
@@ -346,7 +345,6 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
     await expect.poll(() => app.process.signalCode).toBe('SIGKILL');
 
     started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
-    started.app.page.setDefaultTimeout(15_000);
     const found = await told(tool('trellane_tasks', {}));
     const [, revision] = /"status":"waiting_for_user".*?"revision":(\d+)/.exec(found) ?? [];
     expect(found).toContain('"result":"Three soups stand."');

@@ -64,7 +64,7 @@ export function placeBrowser(): PersonsBrowser {
     },
     async tabAt(address) {
       const find = () => browser.context.pages().findLast((page) => address.test(page.url()));
-      await expect.poll(find, { timeout: 20_000 }).toBeDefined();
+      await expect.poll(find).toBeDefined();
       return find() as Page;
     },
     hostProcess: () => Number(execFileSync('pgrep', ['-f', `host.mjs ${socketPath}`])),

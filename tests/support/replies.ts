@@ -32,7 +32,6 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     );
     if (hasSshServer) server = await serveExampleWebsites(started.cloud);
     const { page } = started.app;
-    page.setDefaultTimeout(15_000);
     await connectAiTool(page, connection);
   });
   afterAll(async () => {
@@ -49,7 +48,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     await dialog.getByRole('button', { name: choice, exact: true }).click();
   }
 
-  const nothingRuns = () => expect.poll(running, { timeout: 10_000 }).toEqual([]);
+  const nothingRuns = () => expect.poll(running).toEqual([]);
 
   test('a message gets a whole reply about the website, saved once', async () => {
     const message = 'What do you know about this website?';
@@ -114,7 +113,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
         .select('content')
         .where('content', 'like', '%Closed on Mondays.%')
         .execute();
-    await expect.poll(async () => (await central()).length, { timeout: 10_000 }).toBe(1);
+    await expect.poll(async () => (await central()).length).toBe(1);
     const { page } = started.app;
     await page.getByRole('button', { name: 'notes', exact: true }).click();
     await page.getByRole('button', { name: 'menu.md', exact: true }).waitFor();

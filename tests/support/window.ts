@@ -54,9 +54,7 @@ export async function startExample(options: Parameters<typeof startTestCloud>[0]
     cloud,
     async open(options?: Omit<WindowOptions, 'account'>) {
       await forgetSignIns();
-      const window = await openWindow(browser, cloud, { ...options, account: EXAMPLE_ACCOUNT });
-      window.page.setDefaultTimeout(15_000);
-      return window;
+      return openWindow(browser, cloud, { ...options, account: EXAMPLE_ACCOUNT });
     },
     async closeWindows() {
       for (const context of browser.contexts()) await context.close();

@@ -99,7 +99,7 @@ test('a start that is given up while Local is busy with it is undone afterwards'
   local.patience = 2;
   const routing = route(await phpSocket());
   const refused = expect(routing).rejects.toThrow('aborted');
-  await vi.waitFor(() => expect(local.states).toEqual(['running']), 10_000);
+  await vi.waitFor(() => expect(local.states).toEqual(['running']));
   cancel();
   await refused;
   expect([...read(), local.status]).toEqual([NGINX, PHP, 'halted']);

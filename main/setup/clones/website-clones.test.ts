@@ -304,7 +304,7 @@ test('an AI that ends without a check has brought no files, or no database', asy
   expect(await ask('status')).toMatchObject(lacking('files'));
   download();
   rmSync(destination.database);
-  await expect.poll(() => ask('status'), { timeout: 10_000 }).toMatchObject(lacking('database'));
+  await expect.poll(() => ask('status')).toMatchObject(lacking('database'));
 });
 
 test('a clone that its AI never heard of can be resumed after a restart', async () => {
