@@ -93,6 +93,8 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
     EXAMPLE_WEB_PORT: String(web.port),
     EXAMPLE_UPDATES: join(sources, 'updates'),
     EXAMPLE_WORDPRESS: publishedWordPress(join(sources, '../..')),
+    // A WordPress fills its memory for each command and each page: in small pieces that takes longer than its work.
+    USE_ZEND_ALLOC_HUGE_PAGES: '1',
   };
   placePrograms(programs, { wp, scripts, cache });
 
