@@ -19,6 +19,7 @@ export {
   noteComputer,
 } from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
+export { decidedChanges } from './decided-changes.ts';
 export { decide, queue } from './decisions.ts';
 export { takeBackLeft } from './declined.ts';
 export { deliveryFor } from './delivered-files.ts';

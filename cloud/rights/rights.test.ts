@@ -363,6 +363,11 @@ const ACTION_CASES: readonly Case[] = [
     ...ofTask,
     body: { attempt, files: [{ path: 'x', content: '' }] },
   }),
+  refusal(
+    attemptRequests.decidedChanges,
+    { stranger: 404 },
+    { org, body: { attempts: [attempt] } },
+  ),
   refusal(attemptRequests.report, ownerOnly, { ...ofTask, body: { attempt, report: {} } }),
   refusal(attemptRequests.fail, ownerOnly, {
     ...ofTask,

@@ -8,6 +8,7 @@ import {
   claim,
   closedTasks,
   decide,
+  decidedChanges,
   deliveryFor,
   deliveryThere,
   demandHarmless,
@@ -325,6 +326,14 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     );
     return {};
   }),
+
+  decidedChanges: inWorkspace('see', async ({ database, parts, user, body }) => ({
+    decided: await decidedChanges(database, {
+      workspaceId: parts.org,
+      userId: user.id,
+      attempts: body.attempts,
+    }),
+  })),
 
   report: inWorkspace('work', async (request) => {
     const { database, parts, user, body } = request;

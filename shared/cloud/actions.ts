@@ -576,6 +576,20 @@ export const attemptRequests = {
     body: z.strictObject({ attempt, stopped, files: z.array(preparedFile).min(1).max(200) }),
     maxBytes: MOST_FILE_BYTES,
   }),
+  /** What has become of changes that the caller's working copies show. Those that still wait for somebody are left out. */
+  decidedChanges: request('POST', '/api/workspaces/{org}/workflow/decided-changes', {
+    body: z.strictObject({ attempts: z.array(attempt).min(1).max(1000) }),
+    answer: z.object({
+      decided: z.array(
+        z.object({
+          attempt,
+          isPublished: z.boolean(),
+          /** The Action's conversation. */
+          chatId: id.optional(),
+        }),
+      ),
+    }),
+  }),
   /** What the agent reports is sent as it is, and checked by the service. */
   report: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/report', {
     body: z.strictObject({

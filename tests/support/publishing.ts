@@ -58,6 +58,8 @@ interface Change {
   line: string;
   /** Its place among all that came to the branches. */
   made?: number;
+  /** What has made it. */
+  attempt?: string;
 }
 
 /** A website, its staging website, and its repository as people's pushes reach it. */
@@ -182,6 +184,7 @@ async function decideAtRandom(
   const inReview: Change[] = [];
   const stopped: Change[] = [];
   const declined: Change[] = [];
+  const done: Change[] = [];
   /** Also what was reopened since. */
   const everDeclined: Change[] = [];
   let stopsNext: (typeof STOPS)[number] | undefined;
@@ -238,6 +241,7 @@ async function decideAtRandom(
           body: { attempt: task.attempt, stopped, files },
         });
         own.made = ++commits;
+        own.attempt = task.attempt;
         if (!isTried) note(own);
       } else if (task.phase === 'execute') {
         if (isStopped('cut off')) await end(false);
@@ -270,7 +274,10 @@ async function decideAtRandom(
       if (list.includes(change)) list.splice(list.indexOf(change), 1);
     if (task.error || task.status === 'backlog') stopped.push(change);
     else if (task.status === 'review_staging') inReview.push(change);
-    else expect(task.status).toBe('ready_for_review');
+    else {
+      expect(task.status).toBe('ready_for_review');
+      done.push(change);
+    }
     log.push(`  ${task.status} ${task.delivery?.stage} ${task.error ?? ''}`);
   }
 
@@ -370,6 +377,25 @@ async function decideAtRandom(
     return left;
   };
 
+  /** What the copies of those who have prepared it are to show of it. */
+  async function checkCopies() {
+    const attempts = [...inReview, ...declined, ...done].flatMap(({ attempt }) => attempt ?? []);
+    if (!attempts.length) return;
+    const { decided } = await robin.ask(attemptRequests.decidedChanges, {
+      org,
+      body: { attempts },
+    });
+    const found = new Map(decided.map(({ attempt, isPublished }) => [attempt, isPublished]));
+    const expected = [
+      [inReview, undefined],
+      [declined, false],
+      [done, true],
+    ] as const;
+    for (const [changes, isPublished] of expected)
+      for (const { title, attempt } of changes)
+        if (attempt) expect(found.get(attempt), `${title} in a copy`).toBe(isPublished);
+  }
+
   async function check() {
     const [main, tried] = [await held('main'), await held('staging')];
     expect(main, 'what production holds').toEqual(published);
@@ -378,6 +404,7 @@ async function decideAtRandom(
         if (lineOf(files[file] ?? '', line) === title)
           expect((await read(id)).heldBy, `${title} on ${branch}`).toContain(branch);
     if (!stopped.length) expect(wanted(websites.production), 'what is live').toEqual(published);
+    await checkCopies();
     if (!isTried) return;
     const waiting = [...inReview, ...stopped];
     for (const { file, line, title, made = 0 } of inReview) {

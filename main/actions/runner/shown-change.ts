@@ -1,5 +1,5 @@
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { z } from 'zod';
 import { attemptRequests } from '../../../shared/cloud/index.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
@@ -14,6 +14,8 @@ const shownChange = z.object({
   org: z.string(),
   task: z.string(),
   attempt: z.string(),
+  /** When it began; former versions did not say. */
+  at: z.number().default(0),
   /** The person's working copy. */
   source: z.string(),
   /** Former versions had their agents work in the copy itself, and did not know what in it was theirs. */
@@ -21,11 +23,13 @@ const shownChange = z.object({
   /** Takes its place at the moment: a sudden end leaves some files with this one, and others with the former. */
   next: storedChange.optional(),
 });
-type Shown = z.infer<typeof shownChange>;
+export type Shown = z.infer<typeof shownChange>;
 type State = { shown: Change } & Pick<Shown, 'next'>;
 
-const folderIn = (root: string) => join(root, 'task-edits');
-const fileOf = (root: string, attempt: string) => join(folderIn(root), `${attempt}.json`);
+export const shownIn = (root: string) => join(root, 'task-edits');
+const fileOf = (root: string, attempt: string) => join(shownIn(root), `${attempt}.json`);
+/** What the cloud has, until people have decided about it. */
+export const deliveredIn = (root: string) => join(root, 'task-shown');
 
 export type ShownChange = ReturnType<typeof createShownChange>;
 
@@ -33,14 +37,15 @@ export type ShownChange = ReturnType<typeof createShownChange>;
  * The person's working copy shows what an attempt has changed so far, so that their local website does. Until the cloud has
  * taken the change it can be taken back, after a sudden end of the app by its next start.
  */
-export function createShownChange(root: string, place: Omit<Shown, 'shown' | 'next'>) {
+export function createShownChange(root: string, place: Omit<Shown, 'shown' | 'next' | 'at'>) {
   const { source } = place;
   const file = fileOf(root, place.attempt);
   const inTurn = exclusiveQueue();
+  const at = Date.now();
   let state: State = { shown: {} };
   const note = (now: State) => {
     state = now;
-    return atomicFile(file, JSON.stringify({ ...place, ...now }));
+    return atomicFile(file, JSON.stringify({ ...place, at, ...now }));
   };
 
   return {
@@ -48,7 +53,7 @@ export function createShownChange(root: string, place: Omit<Shown, 'shown' | 'ne
     show: (next: Change, signal: AbortSignal) =>
       inTurn(async () => {
         signal.throwIfAborted();
-        await mkdir(folderIn(root), { recursive: true, mode: 0o700 });
+        await mkdir(shownIn(root), { recursive: true, mode: 0o700 });
         // The look before may have failed on its way.
         const { shown } = state.next ? await takeOut(source, state) : state;
         await note({ shown, next });
@@ -60,16 +65,20 @@ export function createShownChange(root: string, place: Omit<Shown, 'shown' | 'ne
     takeBack: () =>
       inTurn(async () => {
         if (!(await standingAt(file))) return undefined;
-        const note = await takeBack(root, { ...place, ...state });
+        const note = await takeBack(root, { ...place, at, ...state });
         state = { shown: {} };
         return note;
       }),
   };
 }
 
-/** The cloud has the change, which stays. */
-export const keepShown = (root: string, attempt: string) =>
-  rm(fileOf(root, attempt), { force: true });
+/** The cloud has the change, which stays unless people decline it. */
+export async function keepShown(root: string, attempt: string) {
+  const file = fileOf(root, attempt);
+  if (!(await standingAt(file))) return;
+  await mkdir(deliveredIn(root), { recursive: true, mode: 0o700 });
+  await rename(file, join(deliveredIn(root), basename(file)));
+}
 
 /** Takes back what a sudden end of the app has left, unless it still waits to be handed over. */
 export async function takeBackLeft(
@@ -84,13 +93,7 @@ export async function takeBackLeft(
     hasEnded: boolean;
   },
 ) {
-  for (const name of await readdir(folderIn(root)).catch(() => [])) {
-    const file = join(folderIn(root), name);
-    const left = shownChange.safeParse(parsedJson(await readFile(file, 'utf8'))).data;
-    if (!left) {
-      await rm(file, { force: true });
-      continue;
-    }
+  for (const left of await recordsIn(shownIn(root))) {
     const { org, task, attempt } = left;
     if (left.userId !== userId || (await isWaiting(attempt))) continue;
     const note = await takeBack(root, left);
@@ -98,6 +101,20 @@ export async function takeBackLeft(
     const body = { attempt, error: `${LEASE_LOST} ${note}`, canceled: false };
     await tell(lastingApi, attemptRequests.fail, { org, task, body }).catch(() => {});
   }
+}
+
+export async function recordsIn(folder: string): Promise<Shown[]> {
+  const records: Shown[] = [];
+  for (const name of await readdir(folder).catch(() => [])) {
+    const file = join(folder, name);
+    const text = await readFile(file, 'utf8').catch(() => undefined);
+    // Its attempt has just ended.
+    if (text === undefined) continue;
+    const record = shownChange.safeParse(parsedJson(text)).data;
+    if (record) records.push(record);
+    else await rm(file, { force: true });
+  }
+  return records;
 }
 
 async function takeBack(

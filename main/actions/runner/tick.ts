@@ -4,6 +4,7 @@ import type { Session } from '../../account/session/index.ts';
 import type { OpenQuestions } from '../../ai/open-questions/index.ts';
 import type { AppState, RegisteredRun } from '../../base/state.ts';
 import { INTERRUPTED, Unwanted } from './attempt.ts';
+import { takeOutDeclined } from './declined-changes.ts';
 import { runNextTask } from './index.ts';
 import type { TaskRunnerParts } from './options.ts';
 
@@ -66,6 +67,13 @@ export function createTaskTick(options: TaskTickOptions) {
     // Who asks may be a window that was loaded anew and shows no questions.
     questions.showAgain(push);
     const { runs, pollingRuns } = state;
+    const asking = session();
+    // Also during other work: the person may push before that ends. What fails is tried again by the next tick.
+    if (asking)
+      await takeOutDeclined(workingRoot(), asking, {
+        org: orgId,
+        workingFolders: parts.workingFolders,
+      }).catch(() => {});
     const person = session();
     const isAtWork = [...runs.keys()].some((id) => !isLeft(id));
     if (!person || isAtWork || state.connectorRunId || state.changingProviderAccount)

@@ -9,7 +9,7 @@ import { removeEmptyFolders } from '../../repositories/context/index.ts';
 import { noteActionsFiles } from '../../repositories/website-source/index.ts';
 
 /** The text of a file; null where there is none. */
-type Text = string | null;
+export type Text = string | null;
 
 /** By their paths, files as they were reviewed, and as an Action has changed them. */
 export const storedChange = z.record(
@@ -55,8 +55,9 @@ function exchanged(
   own: Text,
   { out, into }: { out: Change[string] | undefined; into: Change[string] | undefined },
 ): Exchanged {
-  // Whoever has put a file away has put away what it showed.
-  const without = out && own !== null ? withChange(own, { from: out.after, to: out.before }) : own;
+  // Whoever has put a file away, as into Git's stash, may bring it back with what it showed.
+  if (out && own === null) return { text: own, shows: out, isKept: into !== undefined };
+  const without = out ? withChange(own, { from: out.after, to: out.before }) : own;
   if (without === undefined) return { text: own, shows: out, isKept: true };
   if (!into) return { text: without };
   const text = withChange(without, { from: into.before, to: into.after });
@@ -77,7 +78,7 @@ function withChange(own: Text, { from, to }: { from: Text; to: Text }): Text | u
 }
 
 /** Line ends are no change. */
-const plain = <Some extends Text | undefined>(text: Some) =>
+export const plain = <Some extends Text | undefined>(text: Some) =>
   (text && withLineEnds(text, '\n')) as Some;
 
 /** Changes a text file of the copy. Answers nothing where none can stand, or somebody writes in it all the time. */

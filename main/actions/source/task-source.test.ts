@@ -20,6 +20,7 @@ import {
   prepareTaskSource,
   showChange,
   showReviewed,
+  takeOutUnwanted,
 } from './index.ts';
 
 const { signal } = new AbortController();
@@ -196,12 +197,69 @@ describe('the person’s working copy', () => {
       if (later !== undefined) await put('style.css', later);
       const isMixed = later?.includes('TWO mine') === true;
       expect(first.kept).toEqual('style.css' in first.shown ? [] : ['style.css']);
+      const files = ['style.css', 'parts/new.css'];
+      const before = await Promise.all(files.map(read));
       const last = await showChange(folder, first.shown, {});
       expect(last.kept).toEqual(isMixed ? ['style.css'] : []);
       expect(await read('style.css')).toBe(left ?? own);
       expect(readdirSync(folder)).toEqual(['.git', ...(own === undefined ? [] : ['style.css'])]);
+
+      // Declined later, it goes part by part.
+      for (const [at, text] of before.entries())
+        if (text !== undefined) await put(files[at] ?? '', text);
+      const unwanted = await takeOutUnwanted(folder, first.shown);
+      expect(unwanted?.places.map(({ name }) => name)).toEqual(isMixed ? ['style.css:2'] : []);
+      expect(await read('style.css')).toBe(isMixed ? later?.replace('six\n', '') : (left ?? own));
+      expect(await read('parts/new.css')).toBeUndefined();
     },
   );
+
+  test('what nobody wants any more stays where people have committed or stashed it, and is named', async () => {
+    const commit = () => git('commit', '-qam', 'Mine');
+    await put('style.css', BEFORE);
+    await put('menu.css', BEFORE);
+    git('add', '.');
+    commit();
+    const files = ['style.css', 'menu.css', 'parts/new.css'];
+    const wanted = { ...change, 'menu.css': { before: BEFORE, after: AFTER } };
+    const names = async () => {
+      const left = await takeOutUnwanted(folder, wanted);
+      return left?.places.map(({ name }) => name);
+    };
+    await showChange(folder, {}, wanted);
+    git('stash', '-u');
+    git('checkout', '-qb', 'redesign');
+    await showChange(folder, {}, { 'style.css': { before: BEFORE, after: AFTER } });
+    commit();
+    git('checkout', '-q', 'main');
+    expect(await names()).toEqual([
+      'redesign:style.css',
+      'stash@{0}:style.css',
+      'stash@{0}:menu.css',
+      'stash@{0}^3:parts/new.css',
+    ]);
+    expect(await Promise.all(files.map(read))).toEqual([BEFORE, BEFORE, undefined]);
+    git('stash', 'drop');
+    git('checkout', '-q', 'redesign');
+    await put('style.css', `${AFTER}mine\n`);
+    await put('parts/new.css', 'new\n');
+    git('add', 'parts');
+    git('commit', '-qm', 'New');
+    expect(await names()).toEqual(['redesign:style.css', 'redesign:parts/new.css']);
+    expect(await read('parts/new.css')).toBe('new\n');
+    expect(await read('style.css')).toBe(`${AFTER}mine\n`);
+    // GitHub has it, too: it came there by the person's own push.
+    git('update-ref', 'refs/remotes/origin/redesign', 'HEAD');
+    expect(await names()).toEqual([]);
+    expect(await read('style.css')).toBe(`${AFTER}mine\n`);
+
+    // Git brings back what it has put away.
+    git('checkout', '-q', '-f', 'main');
+    await mkdir(join(folder, '.git/rebase-merge'));
+    await showChange(folder, {}, wanted);
+    expect(await names()).toBeUndefined();
+    expect(await read('menu.css')).toBe(AFTER);
+  });
 
   test('a second look shows what the change is by then', async () => {
     await put('style.css', BEFORE.replace('four', 'mine'));
@@ -211,6 +269,29 @@ describe('the person’s working copy', () => {
     expect(await showChange(folder, shown, next)).toEqual({ shown: next, kept: [] });
     expect(await read('style.css')).toBe(after.replace('four', 'mine'));
     expect(await read('parts/new.css')).toBeUndefined();
+  });
+
+  test('a file that was put away while an Action worked may come back with what it showed', async () => {
+    await put('style.css', BEFORE);
+    const { shown } = await showChange(folder, {}, change);
+    rmSync(join(folder, 'style.css'));
+    const last = await showChange(folder, shown, change);
+    expect(last.kept).toEqual(['style.css']);
+    await put('style.css', AFTER);
+    await takeOutUnwanted(folder, last.shown);
+    expect(await read('style.css')).toBe(BEFORE);
+  });
+
+  test('what another change stands on goes once that has gone', async () => {
+    const last = AFTER.replace('TWO', 'TWO!');
+    const above: Change = { 'style.css': { before: AFTER, after: last } };
+    await put('style.css', last);
+    const left = await takeOutUnwanted(folder, change, [above]);
+    expect(left?.places).toEqual([]);
+    expect(await read('style.css')).toBe(BEFORE.replace('two', 'TWO!'));
+    await showChange(folder, above, {});
+    await takeOutUnwanted(folder, left?.below ?? {});
+    expect(await read('style.css')).toBe(BEFORE);
   });
 
   test('nothing is lost that is saved while a change comes and goes', async () => {

@@ -17,6 +17,7 @@ export { isInside } from './existing-copy.ts';
 export { sourceFingerprint } from './fingerprint.ts';
 export { chosenFolderMissing } from './getting.ts';
 export { wordPressAround } from './in-place.ts';
+export { committedText, isGitAtWork, ownCommits } from './own-versions.ts';
 export { importThemeSource } from './theme-import.ts';
 export type { WaitingCommit } from './waiting-commit.ts';
 export { ALSO_BRINGS } from './way-to-github.ts';
