@@ -90,8 +90,8 @@ export default defineConfig({
       './scripts/quick-passwords.mjs',
       './scripts/patient-tests.mjs',
     ],
-    // Journeys wait for a third of their time.
-    maxWorkers: Math.ceil(availableParallelism() * 1.5),
+    // More would meet the program's own time limits: each journey has several processes.
+    maxWorkers: availableParallelism(),
     // One process tries many files: in its own, each would take seconds to load the program once more.
     isolate: false,
     sequence: { sequencer: LongestFirst },

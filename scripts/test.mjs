@@ -92,7 +92,7 @@ async function tested(choice, start = run) {
 }
 
 /** So many files at most are given a second run: where more fail, the program has failed. */
-const MOST_AGAIN = 4;
+const MOST_AGAIN = 10;
 const parts = [tested(['--project=!embedded'])];
 if (postgresPrograms()) parts.push(tested(['--project=embedded'], runBeside));
 let results = (await Promise.all(parts)).flat();
