@@ -179,7 +179,7 @@ export default {
   attemptKeptLines:
     'Somebody has changed the same lines of these files in {folder}, or removed them, so they stay as they are there: {names}.',
   declinedStillThere:
-    'This Action was declined, and what it had changed was taken out of {folder}. Where you have changed the same lines, or committed them, they are still there: {names}. Take them out before you push, unless you want them.',
+    'What this Action had changed was taken back, also in {folder}. Where you have changed the same lines, or committed them, they are still there: {names}. Take them out before you push, unless you want them.',
   commitWaits:
     'Nothing was published, as the commit {commit} in {folder} has changed {path}, too, and is not in the website’s repository yet: run “{command}” there, then retry this Action. That also brings there what Actions have changed and was committed with it, even before anybody has reviewed it.',
   attemptNotPutBack:

@@ -38,11 +38,14 @@ export const MarkdownText = memo((props: MarkdownTextProps) => {
     }),
     [locale],
   );
-  const blocks = markdownBlocks(text).map((block, index) => (
+  const texts = markdownBlocks(text);
+  const blocks = texts.map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
     <Block key={index} text={block} {...{ components, skipHtml, footnotes }} />
   ));
-  const hasLongWord = text.split(/\s/).some(({ length }) => length > LONG_WORD);
+  const isLong = ({ length }: string) => length > LONG_WORD;
+  // A reply grows many times a second, and few pieces are as long as such a word.
+  const hasLongWord = texts.some((block) => isLong(block) && block.split(/\s/).some(isLong));
   return (
     <div className="markdown" dir="auto" style={hasLongWord ? { fontKerning: 'none' } : undefined}>
       {Array.from({ length: Math.ceil(blocks.length / PART) }, (_, part) => (

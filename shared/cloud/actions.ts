@@ -578,12 +578,13 @@ export const attemptRequests = {
   }),
   /** What has become of changes that the caller's working copies show. Those that still wait for somebody are left out. */
   decidedChanges: request('POST', '/api/workspaces/{org}/workflow/decided-changes', {
-    body: z.strictObject({ attempts: z.array(attempt).min(1).max(1000) }),
+    body: z.strictObject({ attempts: z.array(z.uuid()).min(1).max(1000) }),
     answer: z.object({
       decided: z.array(
         z.object({
           attempt,
-          isPublished: z.boolean(),
+          /** It is published, or its Action is gone. */
+          stays: z.boolean(),
           /** The Action's conversation. */
           chatId: id.optional(),
         }),

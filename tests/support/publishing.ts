@@ -380,20 +380,22 @@ async function decideAtRandom(
   /** What the copies of those who have prepared it are to show of it. */
   async function checkCopies() {
     const attempts = [...inReview, ...declined, ...done].flatMap(({ attempt }) => attempt ?? []);
-    if (!attempts.length) return;
+    // Its Action went with another website.
+    const ofGone = randomUUID();
     const { decided } = await robin.ask(attemptRequests.decidedChanges, {
       org,
-      body: { attempts },
+      body: { attempts: [...attempts, ofGone] },
     });
-    const found = new Map(decided.map(({ attempt, isPublished }) => [attempt, isPublished]));
+    const found = new Map(decided.map(({ attempt, stays }) => [attempt, stays]));
+    expect(found.get(ofGone)).toBe(true);
     const expected = [
       [inReview, undefined],
       [declined, false],
       [done, true],
     ] as const;
-    for (const [changes, isPublished] of expected)
+    for (const [changes, stays] of expected)
       for (const { title, attempt } of changes)
-        if (attempt) expect(found.get(attempt), `${title} in a copy`).toBe(isPublished);
+        if (attempt) expect(found.get(attempt), `${title} in a copy`).toBe(stays);
   }
 
   async function check() {

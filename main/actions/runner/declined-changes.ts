@@ -39,7 +39,7 @@ export async function takeOutDeclined(
     if (!decision) continue;
     const above = open.filter((other) => other.source === source).map((other) => other.shown ?? {});
     // The disk of the working copy may come back.
-    const left = decision.isPublished
+    const left = decision.stays
       ? NOTHING
       : (await standingAt(source)) &&
         (await takeOutUnwanted(source, shown, above).catch(() => undefined));
@@ -61,4 +61,4 @@ export async function takeOutDeclined(
 const NOTHING = { places: [], below: {} };
 
 const stillThere = (folder: string, places: string) =>
-  `This Action was declined, and what it had changed was taken out of ${folder}. Where you have changed the same lines, or committed them, they are still there: ${places}. Take them out before you push, unless you want them.`;
+  `What this Action had changed was taken back, also in ${folder}. Where you have changed the same lines, or committed them, they are still there: ${places}. Take them out before you push, unless you want them.`;
