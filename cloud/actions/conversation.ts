@@ -12,6 +12,7 @@ import { rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
+import { demandSteering } from '../rights/index.ts';
 import type { Attempt } from './attempts.ts';
 import { type Task, taskOf } from './tasks.ts';
 
@@ -94,6 +95,8 @@ export const writeToWorker = (
         409,
         'The worker takes no more messages for this attempt. Your words are still in the field.',
       );
+    const { workspace_id: workspaceId, site_id: siteId } = task;
+    await demandSteering(open, { workspaceId, siteId, workerId: attempt.user_id }, userId);
     await saveWords(open, task, { ...words, userId });
     await open
       .insertInto('task_inputs')

@@ -586,6 +586,7 @@ export interface Tables {
     parameters: Json<SkillParameters>;
     additional_context: Generated<string>;
     runner_policy: Json<RunnerPolicy | null>;
+    words_of: Generated<string | null>;
   };
   schedules: {
     id: Generated<string>;

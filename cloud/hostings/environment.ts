@@ -2,7 +2,7 @@ import { sql } from 'kysely';
 import { type Database, transaction } from '../database/index.ts';
 import { changedElsewhere, notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { type Access, atLeast } from '../rights/index.ts';
+import type { Access } from '../rights/index.ts';
 import { forgettingStudy } from '../study/index.ts';
 import { accessOf } from '../website-server/index.ts';
 import { DISABLED } from './known-website.ts';
@@ -74,8 +74,7 @@ const saveEnvironment = (
       .where('hosting_servers.id', '=', serverId)
       .where('workspace_id', '=', access.workspaceId)
       .executeTakeFirst();
-    if (!server || !atLeast(access.toHosting(server.hosting_id), 'operate'))
-      throw notFound('server');
+    if (!server || !access.opens(server.hosting_id)) throw notFound('server');
     await open
       .updateTable('site_environments')
       .set({ server_id: serverId, environment, revision: expectedRevision + 1, site_path: null })

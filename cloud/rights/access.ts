@@ -69,6 +69,11 @@ export class Access {
     return highest(this.everywhere, this.directly('hosting_id', id));
   }
 
+  /** Whether they may sign in to the hosting's server, and so reach all that lies there. */
+  opens(hostingId: string): boolean {
+    return atLeast(this.toHosting(hostingId), 'operate');
+  }
+
   toSite(site: { id: string; hosting_id: string }): AccessLevel {
     return highest(
       this.toHosting(site.hosting_id),

@@ -4,7 +4,7 @@ import { type AgentRequest, appOperation } from '../agent-tools/index.ts';
 import { linkStaging, stagingOf } from '../delivery/index.ts';
 import { addFoundWebsite, freeWordPress } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
-import { atLeast, demandWork, touchesNothing } from '../rights/index.ts';
+import { demandWork, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
 import { studyRoutes } from './study.ts';
 import { websiteRoutes } from './websites.ts';
@@ -104,7 +104,7 @@ async function hostingToWorkOn(
     .where('id', '=', hostingId)
     .where('workspace_id', '=', access.workspaceId)
     .executeTakeFirst();
-  if (!hosting || !atLeast(access.toHosting(hosting.id), 'operate')) throw notFound('hosting');
+  if (!hosting || !access.opens(hosting.id)) throw notFound('hosting');
   return hosting;
 }
 

@@ -16,7 +16,7 @@ import {
 } from '../hostings/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { atLeast, demandWork, inWorkspace } from '../rights/index.ts';
+import { type Access, demandWork, inWorkspace } from '../rights/index.ts';
 
 export const websiteRoutes: Routes<typeof websiteRequests> = {
   create: inWorkspace('edit', async (request) => {
@@ -27,7 +27,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       .where('id', '=', body.hostingId)
       .where('workspace_id', '=', access.workspaceId)
       .executeTakeFirst();
-    if (!hosting || !atLeast(access.toHosting(hosting.id), 'operate')) throw notFound('hosting');
+    if (!hosting || !access.opens(hosting.id)) throw notFound('hosting');
     if ('stagingOf' in body && body.stagingOf) await demandWork(database, access, body.stagingOf);
     const added = await ('provider' in body
       ? addSiteGroundWebsite(request, access.workspaceId, body)
@@ -60,13 +60,16 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
     return {};
   }),
 
-  setAddress: inWorkspace('edit', ({ database, parts, body }) =>
-    setAddress(database, parts.site, body),
-  ),
+  setAddress: inWorkspace('edit', async ({ database, access, parts, body }) => {
+    const { url } = await placeOf(database, parts.site);
+    if (body.url !== url) await demandHosting(database, access, parts.site);
+    return setAddress(database, parts.site, body);
+  }),
 
-  setFolder: inWorkspace('edit', (request) =>
-    setFolder(request, request.parts.site, request.body.sitePath),
-  ),
+  setFolder: inWorkspace('edit', async (request) => {
+    await demandHosting(request.database, request.access, request.parts.site);
+    return setFolder(request, request.parts.site, request.body.sitePath);
+  }),
 
   checkKey: inWorkspace('edit', (request) => checkKey(request, request.parts.site)),
 
@@ -142,6 +145,23 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
     return {};
   }),
 };
+
+const placeOf = (database: Database, siteId: string) =>
+  database
+    .selectFrom('websites')
+    .select(['url', 'hosting_id'])
+    .where('id', '=', siteId)
+    .executeTakeFirstOrThrow();
+
+/** By the hosting's login, another folder or address may be another client's website. */
+async function demandHosting(database: Database, access: Access, siteId: string) {
+  const { hosting_id } = await placeOf(database, siteId);
+  if (!access.opens(hosting_id))
+    throw new Refusal(
+      403,
+      'Only people who may open this website’s hosting can change its address or folder.',
+    );
+}
 
 /** The website whose Actions are tried on this one, if there is any. */
 async function triedHereFirst(database: Database, siteId: string) {

@@ -30,6 +30,7 @@ import {
 } from '../rights/index.ts';
 import { AGENTS, agentById } from './definitions.ts';
 import { agentOrder, assignAgentRuns, runAgent } from './runs.ts';
+import { wordsOfSaved } from './wording.ts';
 
 /** Which agent of which website, and who asks. */
 interface AgentOfWebsite {
@@ -157,11 +158,17 @@ export const saveAgent = (
     const known = await lockedInstance(open, place);
     if ((known?.revision ?? 0) !== saved.revision) throw changedElsewhere('agent');
     const { connected, runnerPolicy: policy, executionSetup: setup } = saved;
+    const words_of = await wordsOfSaved(open, place, known, {
+      parameters: saved.parameters,
+      additional_context: saved.additionalContext,
+      policy: policy === undefined ? (known?.runner_policy ?? null) : policy,
+    });
     const fields = {
       connected,
       revision: saved.revision + 1,
       parameters: JSON.stringify(saved.parameters),
       additional_context: saved.additionalContext,
+      words_of,
       ...(policy !== undefined && { runner_policy: policy && JSON.stringify(policy) }),
     };
     const { id } = await open

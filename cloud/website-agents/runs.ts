@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { sql } from 'kysely';
 import type { RunnerPolicy } from '../../shared/cloud/index.ts';
 import {
   assess,
@@ -11,7 +12,7 @@ import {
 } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
-import { atLeast, readAccess } from '../rights/index.ts';
+import { atLeast, readAccess, steering } from '../rights/index.ts';
 import { closedWebsites } from '../team/handed-over.ts';
 import { agentById, agentSource } from './definitions.ts';
 
@@ -32,12 +33,16 @@ export async function runAgent(
   if (!instance) throw notFound('agent');
   const agent = agentById(instance.agent_id);
   const { site_id: siteId, revision, parameters, additional_context: extraContext } = instance;
+  const wordsOf = instance.words_of;
   return assess(open, {
     workspaceId: instance.workspace_id,
     siteId,
     title: agent.name,
     occasion,
-    source: agentSource(agent, { siteId, agentId: agent.id, revision, parameters, extraContext }),
+    source: agentSource(agent, {
+      ...{ siteId, agentId: agent.id, revision, parameters, extraContext },
+      ...(wordsOf && { wordsOf }),
+    }),
   });
 }
 
@@ -65,6 +70,7 @@ export async function assignAgentRuns(database: Database, now: Date) {
     .select(['tasks.id', 'tasks.workspace_id'])
     .select(['tasks.user_id', 'tasks.device_id', 'tasks.selection'])
     .select(['websites.id as site_id', 'hosting_id', 'runner_policy'])
+    .select(sql<string | null>`source->'instance'->>'wordsOf'`.as('words_of'))
     .where('waiting', '=', true)
     // Nobody begins there until it is restored.
     .where('websites.status', '!=', 'disabled')
@@ -99,7 +105,8 @@ async function firstRunner(
     workspace_id,
     site_id,
     hosting_id,
-  }: { workspace_id: string; site_id: string; hosting_id: string },
+    words_of,
+  }: { workspace_id: string; site_id: string; hosting_id: string; words_of: string | null },
   { runners, excludedUserIds }: RunnerPolicy,
   online: readonly Computer[],
 ) {
@@ -116,6 +123,8 @@ async function firstRunner(
     const access = await readAccess(database, workspace_id, userId);
     const closed = await closedWebsites(database, workspace_id, userId);
     if (closed.has(site_id)) continue;
+    const work = { workspaceId: workspace_id, siteId: site_id, workerId: userId };
+    if (words_of && !(await steering(database, work, [words_of])).size) continue;
     if (access && atLeast(access.toSite({ id: site_id, hosting_id }), 'operate')) return runner;
   }
 }

@@ -343,7 +343,7 @@ export class WebsiteServers {
       .executeTakeFirst();
     if (!access || !site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
     const server = await serverFor(this.#options, access, site).catch(reasonOf);
-    return server ?? (atLeast(access.toHosting(site.hosting_id), 'operate') ? NO_SERVER : NO_LOGIN);
+    return server ?? (access.opens(site.hosting_id) ? NO_SERVER : NO_LOGIN);
   }
 
   /** Leaves new commands to the other instances from now on. */

@@ -134,9 +134,7 @@ export async function serverFor(
 ): Promise<ServerPlace | undefined> {
   if (!atLeast(access.toSite(site), 'operate')) return;
   const server = await serverOf(services, site.id);
-  return server?.isOwn || atLeast(access.toHosting(site.hosting_id), 'operate')
-    ? server
-    : undefined;
+  return server?.isOwn || access.opens(site.hosting_id) ? server : undefined;
 }
 
 /**

@@ -88,6 +88,10 @@ export default {
   requestUsed: 'This request was already used. Try again.',
   busy: 'Trellane is busy. Try again shortly.',
   notYourRole: 'Your role in this workspace does not allow this.',
+  workOfOther:
+    'This work runs on the computer of {name}. Only {name} and people who may open this website’s hosting can tell it what to do.',
+  placeOfWebsite:
+    'Only people who may open this website’s hosting can change its address or folder.',
   onlyView: 'You can view this, but not change it.',
   noSkillChanges: 'Your role in this workspace does not allow changes to skills.',
   noNewWebsites: 'Your role in this workspace does not allow adding websites.',

@@ -19,9 +19,11 @@ export function CorrectAddress({ site, reload }: CorrectAddressProps) {
   const { data } = useWorkspace();
   const [isOpen, setOpen] = useState(false);
   const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
-  const isTyped = hosting && (addsWebsitesByAddress(hosting) || isListedInBrowser(hosting));
+  // Another address could be another website there.
+  if (!hosting || site.address_proof) return null;
+  const isTyped = addsWebsitesByAddress(hosting) || isListedInBrowser(hosting);
   const address = namedAddress(site);
-  if (!(isTyped || address) || site.address_proof) return null;
+  if (!isTyped && !address) return null;
   if (isOpen) return <AddressForm site={site} reload={reload} onEnd={() => setOpen(false)} />;
   return (
     <div className="flex flex-col items-start gap-2">

@@ -92,6 +92,8 @@ const actionSource = z.object({
     .object({
       parameters: z.json(),
       extraContext: z.string(),
+      /** Whose words the two are, where nobody has approved them for other people's computers. */
+      wordsOf: z.string().optional(),
       /** Which of a website's agents has found it, as it was set up then. */
       siteId: z.string().optional(),
       agentId: z.string().optional(),

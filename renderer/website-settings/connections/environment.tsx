@@ -52,6 +52,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
     );
 
   const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
+  const mayChangeFolder = mayManage && hosting && site.status !== 'disabled';
   const { own, other } = serverChoices(site.hosting_id, data);
   const currentFolder =
     saved.site_path || site.connection.sitePath || site.verification.sitePath || '';
@@ -149,7 +150,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
           <span className="break-all">
             {currentFolder || t('websites.WebsiteEnvironmentNotVerified')}
           </span>{' '}
-          {mayManage && site.status !== 'disabled' && currentFolder && folder === undefined && (
+          {mayChangeFolder && currentFolder && folder === undefined && (
             <Button
               variant="link"
               size="sm"

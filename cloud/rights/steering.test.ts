@@ -1,0 +1,186 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import {
+  actionRequests,
+  attemptRequests,
+  websiteAgentRequests,
+  websiteRequests,
+} from '../../shared/cloud/index.ts';
+import { startDueWork } from '../schedules/index.ts';
+import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+
+// Robin and June look after a hosting on which several clients' websites lie. Ed and Clara work on one of these websites
+// alone; Ed is in the team, and Clara is the client.
+let cloud: TestCloud;
+const people = {} as Record<'robin' | 'june' | 'ed' | 'clara', Person>;
+type Name = keyof typeof people;
+const computers: Record<Name, string> = {
+  robin: randomUUID(),
+  june: randomUUID(),
+  ed: randomUUID(),
+  clara: randomUUID(),
+};
+const [org, hosting, site] = [randomUUID(), randomUUID(), randomUUID()];
+const selection = { provider: 'codex' as const, model: 'm' };
+const isRefused = { status: 403, error: expect.stringContaining('the computer of robin') };
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  const { database } = cloud;
+  await database.insertInto('workspaces').values({ id: org, name: 'Studio' }).execute();
+  await database
+    .insertInto('hostings')
+    .values({ id: hosting, workspace_id: org, name: 'Studio server', provider: 'manual' })
+    .execute();
+  const url = 'https://orchardlane.example';
+  await database
+    .insertInto('websites')
+    .values({ id: site, workspace_id: org, hosting_id: hosting, name: 'Orchard Lane', url })
+    .execute();
+  const access = { workspace_id: org, access: 'operate', hosting_id: null, site_id: null } as const;
+  for (const name of ['robin', 'june', 'ed', 'clara'] as const) {
+    people[name] = await cloud.person(`${name}@example.com`);
+    const user_id = people[name].user.id;
+    if (name !== 'clara')
+      await database
+        .insertInto('members')
+        .values({ workspace_id: org, user_id, role: name === 'robin' ? 'owner' : 'editor' })
+        .execute();
+    const place = name === 'june' ? { hosting_id: hosting } : { site_id: site };
+    if (name !== 'robin')
+      await database
+        .insertInto('resource_grants')
+        .values({ ...access, user_id, ...place })
+        .execute();
+  }
+});
+afterAll(() => cloud.close());
+beforeEach(async () => {
+  for (const table of ['tasks', 'schedules', 'site_agents'] as const)
+    await cloud.database.deleteFrom(table).execute();
+});
+
+const claim = async (name: Name) => {
+  const body = { deviceId: computers[name], deviceName: name, capabilities: ['agent-source'] };
+  return (await people[name].ask(attemptRequests.claim, { org, body })).task;
+};
+
+/** An Action that a person has approved and their computer carries out. */
+async function working(name: Name) {
+  const { id: task } = await cloud.database
+    .insertInto('tasks')
+    .values({
+      workspace_id: org,
+      site_id: site,
+      title: 'Update a plugin',
+      status: 'needs_approval',
+      origin: 'human',
+      source: JSON.stringify({ kind: 'conversation' }),
+      selection: JSON.stringify(selection),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  await people[name].ask(actionRequests.decide, {
+    ...{ org, task },
+    body: { action: 'approve', revision: 1 },
+  });
+  return { task, attempt: (await claim(name))?.attempt ?? '' };
+}
+
+test('a worker takes the words of its own person and of those who may open the hosting', async () => {
+  const said = async (name: Name, { task, attempt }: { task: string; attempt: string }) => {
+    const body = { id: randomUUID(), text: `${name} says`, attempt, revision: 1 };
+    return people[name].send(actionRequests.write, { org, task, body });
+  };
+  const robins = await working('robin');
+  for (const name of ['robin', 'june'] as const)
+    expect(await said(name, robins)).toMatchObject({ status: 200 });
+  for (const name of ['ed', 'clara'] as const)
+    expect(await said(name, robins)).toMatchObject(isRefused);
+  const body = { attempt: robins.attempt, seal: false };
+  const { inputs } = await people.robin.ask(attemptRequests.readInputs, {
+    ...{ org, task: robins.task, body },
+  });
+  expect(inputs.map(({ text }) => text)).toEqual(['robin says', 'june says']);
+
+  await cloud.database.deleteFrom('tasks').execute();
+  const claras = await working('clara');
+  for (const name of ['clara', 'robin'] as const)
+    expect(await said(name, claras)).toMatchObject({ status: 200 });
+  expect(await said('ed', claras)).toMatchObject({ status: 403 });
+});
+
+test('an agent follows what its runners’ people could have written, or have approved', async () => {
+  const place = { org, site, agent: 'agent-seo-basics' };
+  const save = async (name: Name, additionalContext: string, ...runners: Name[]) => {
+    const { instances } = await people.robin.ask(websiteAgentRequests.ofWebsite, place);
+    const chosen = runners.map((runner) => ({
+      userId: people[runner].user.id,
+      deviceId: computers[runner],
+      selection,
+    }));
+    return people[name].send(websiteAgentRequests.save, {
+      ...place,
+      body: {
+        revision: instances[0]?.revision ?? 0,
+        connected: true,
+        parameters: { maximumPages: 5 },
+        additionalContext,
+        runnerPolicy: { runners: chosen, excludedUserIds: [] },
+        executionSetup: { cadence: 'weekly', timezone: 'UTC', deviceId: computers.robin },
+      },
+    });
+  };
+  /** Who takes up one run, of all who are there. */
+  const runner = async () => {
+    const { instances } = await people.robin.ask(websiteAgentRequests.ofWebsite, place);
+    const body = { revision: instances[0]?.revision ?? 0, requestId: randomUUID(), selection };
+    for (const name of ['robin', 'ed'] as const) await claim(name);
+    await people.ed.ask(websiteAgentRequests.run, { ...place, body });
+    await startDueWork(cloud);
+    for (const name of ['robin', 'ed'] as const)
+      if (await claim(name)) {
+        await cloud.database.deleteFrom('tasks').execute();
+        return name;
+      }
+  };
+  const ok = { status: 200 };
+
+  // Without a word of his own he may choose whoever works on the website.
+  expect(await save('ed', '', 'robin')).toMatchObject(ok);
+  expect(await save('ed', 'Read the neighbours', 'robin')).toMatchObject(isRefused);
+  expect(await save('ed', 'Read the neighbours', 'ed', 'robin')).toMatchObject(isRefused);
+  expect(await save('ed', 'Read the neighbours', 'ed')).toMatchObject(ok);
+  expect(await runner()).toBe('ed');
+  // In two steps he comes no further.
+  expect(await save('ed', 'Read the neighbours', 'robin')).toMatchObject(isRefused);
+  // What June has read and saved holds for all of them, also when he changes only the runners.
+  expect(await save('june', 'Look at the shop first', 'robin')).toMatchObject(ok);
+  expect(await save('ed', 'Look at the shop first', 'robin', 'ed')).toMatchObject(ok);
+  expect(await runner()).toBe('robin');
+
+  // What was ordered with his words stays with him, whatever the settings say by then.
+  expect(await save('ed', 'Read the neighbours', 'ed')).toMatchObject(ok);
+  const body = { revision: 1, requestId: randomUUID(), selection };
+  await people.ed.ask(websiteAgentRequests.run, { ...place, body });
+  expect(await save('robin', 'Look at the shop first', 'robin')).toMatchObject(ok);
+  await startDueWork(cloud);
+  expect(await claim('robin')).toBeNull();
+});
+
+test('only who may open the hosting leads a website to another place there', async () => {
+  const place = { org, site };
+  const address = (name: string, url: string) => ({ ...place, body: { name, url } });
+  const folder = { ...place, body: { sitePath: '/srv/other-client' } };
+  const { ed, june } = people;
+  const url = 'https://orchardlane.example';
+  expect(await ed.send(websiteRequests.setFolder, folder)).toMatchObject({ status: 403 });
+  expect(
+    await ed.send(websiteRequests.setAddress, address('Orchard Lane', 'https://other.example')),
+  ).toMatchObject({ status: 403 });
+  expect(await ed.ask(websiteRequests.setAddress, address('Orchard', url))).toEqual({ ok: true });
+  expect(
+    await june.ask(websiteRequests.setAddress, address('Orchard', 'https://orchard.example')),
+  ).toEqual({ ok: true });
+  expect(await june.send(websiteRequests.setFolder, folder)).toMatchObject({ status: 200 });
+});

@@ -1,0 +1,58 @@
+import type { Database } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { readAccess } from './access.ts';
+
+interface Place {
+  workspaceId: string;
+  siteId: string;
+}
+/** What somebody's computer carries out, with their login and within reach of their files. */
+interface Work extends Place {
+  workerId: string;
+}
+
+/** Whether the person may sign in to the server of a website's hosting, where other clients' websites may lie, too. */
+export async function opensHostingOf(
+  database: Database,
+  { workspaceId, siteId }: Place,
+  userId: string,
+): Promise<boolean> {
+  const access = await readAccess(database, workspaceId, userId);
+  const site = await database
+    .selectFrom('websites')
+    .select('hosting_id')
+    .where('id', '=', siteId)
+    .executeTakeFirst();
+  return Boolean(site && access?.opens(site.hosting_id));
+}
+
+/**
+ * Those of the writers whose words the work may follow: its person, who says on their own computer what they like, and
+ * whoever may open the website's hosting themselves. Anybody else's words count once one of these has approved them as they
+ * stand.
+ */
+export async function steering(
+  database: Database,
+  { workerId, ...place }: Work,
+  writers: Iterable<string | null>,
+): Promise<ReadonlySet<string | null>> {
+  const may = new Set<string | null>();
+  for (const writer of new Set(writers))
+    if (writer && (writer === workerId || (await opensHostingOf(database, place, writer))))
+      may.add(writer);
+  return may;
+}
+
+/** Refuses words that the work may not follow, and says who can say them instead. */
+export async function demandSteering(database: Database, work: Work, writerId: string) {
+  if ((await steering(database, work, [writerId])).has(writerId)) return;
+  const { name } = await database
+    .selectFrom('users')
+    .select('name')
+    .where('id', '=', work.workerId)
+    .executeTakeFirstOrThrow();
+  throw new Refusal(
+    403,
+    `This work runs on the computer of ${name}. Only ${name} and people who may open this website’s hosting can tell it what to do.`,
+  );
+}

@@ -1,0 +1,52 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { AgentInstance, RunnerPolicy } from '../../shared/cloud/index.ts';
+import type { Database, Row } from '../database/index.ts';
+import { demandSteering, opensHostingOf } from '../rights/index.ts';
+import { agentById } from './definitions.ts';
+
+type Told = Pick<AgentInstance, 'parameters' | 'additional_context'>;
+
+interface Saving {
+  workspaceId: string;
+  siteId: string;
+  agentId: string;
+  userId: string;
+  byAgent?: boolean | undefined;
+}
+
+/**
+ * Whose words an agent's settings are that only this person's computers may follow. They are nobody's once somebody who may
+ * open the website's hosting has saved them, and by that approved them as they stand. Refuses to save what others' computers
+ * would follow all the same.
+ */
+export async function wordsOfSaved(
+  open: Database,
+  { workspaceId, siteId, agentId, userId, byAgent }: Saving,
+  known: Row<'site_agents'> | undefined,
+  saved: Told & { policy: RunnerPolicy | null },
+): Promise<string | null> {
+  const words = writtenIn(agentId, saved);
+  if (!words.length) return null;
+  const former = known?.words_of ?? null;
+  const isSame = isDeepStrictEqual(words, known && writtenIn(agentId, known));
+  // An agent approves nothing in a person's place.
+  const isLeft = isSame && (byAgent || !former);
+  const isTheirs = !isLeft && !(await opensHostingOf(open, { workspaceId, siteId }, userId));
+  const wordsOf = isLeft ? former : isTheirs ? userId : null;
+  if (wordsOf)
+    for (const { userId: workerId } of saved.policy?.runners ?? [])
+      await demandSteering(open, { workspaceId, siteId, workerId }, wordsOf);
+  return wordsOf;
+}
+
+/** What somebody has put into words. Whatever can only be chosen says nothing of its own. */
+function writtenIn(agentId: string, { parameters, additional_context }: Told) {
+  const { fields } = agentById(agentId);
+  const isChosen = ([key, value]: [string, unknown]) => {
+    const field = fields.find((one) => one.key === key);
+    const isWord = typeof value === 'string' ? value.trim() !== '' : typeof value === 'object';
+    return field && (!isWord || field.options?.includes(String(value)));
+  };
+  const typed = Object.entries(parameters).filter((parameter) => !isChosen(parameter));
+  return [...typed.sort(), ...(additional_context.trim() ? [additional_context] : [])];
+}
