@@ -16,7 +16,7 @@ import {
   type RepositoryHost,
   websiteSourceProxy,
 } from './github/index.ts';
-import { withdrawKeys, withdrawRefused } from './hostings/index.ts';
+import { lookAtDoubted, withdrawKeys, withdrawRefused } from './hostings/index.ts';
 import { createApp } from './http/app.ts';
 import { extensionPackages } from './http/extension-packages.ts';
 import type { Fault } from './http/faults.ts';
@@ -189,6 +189,11 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       forgetPlainSecrets().catch((error) => console.error('Former secrets:', error));
       mailSupportMessages(services).catch((error) => console.error('Mail to support:', error));
     }, 60_000).unref();
+    // Somebody may wait for it.
+    const doubtedKeys = setInterval(() => {
+      if (health.state !== 'ready') return;
+      lookAtDoubted(services).catch((error) => console.error('Keys in doubt:', error));
+    }, 5000).unref();
     // Nothing is awaited between the first connection and the listener: it would never get an answer.
     const prepared = (async () => {
       // The embedded database is open to one instance only.
@@ -250,6 +255,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       async drain() {
         health.state = 'ending';
         clearInterval(dueWork);
+        clearInterval(doubtedKeys);
         // Without the database, what runs here still gets its time.
         const others = await instances?.others().catch(() => []);
         const hasOthers = Boolean(others?.length);
@@ -270,6 +276,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       },
       async close() {
         clearInterval(dueWork);
+        clearInterval(doubtedKeys);
         await exports.close();
         servers.close();
         await instances?.close();

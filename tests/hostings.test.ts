@@ -524,6 +524,56 @@ test.skipIf(!hasSshServer)(
       (await guest.ask(websiteAccessRequests.terminalAccess, alone)).connection?.scope;
     expect(await guestReaches()).toBe('website');
 
+    // Its own staging copy is no other website, and is looked at all the same.
+    const folderOf = (name: string) => {
+      const folder = join(home, name, 'public_html');
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, 'wp-config.php'), '<?php');
+      return folder;
+    };
+    const neighbour = {
+      workspace_id: org,
+      hosting_id: orchard?.hosting_id ?? '',
+      name: 'Beside it',
+      url: 'https://beside.example',
+      status: 'verified',
+    };
+    const beside = (name: string, live?: string) =>
+      cloud.database
+        .insertInto('websites')
+        .values({
+          ...neighbour,
+          verification: JSON.stringify({ sitePath: folderOf(name) }),
+          production_site_id: live ?? null,
+        })
+        .execute();
+    const ownKey = async () =>
+      (await person.ask(workspaceRequests.snapshot, { org })).website_keys.find(
+        ({ site_id }) => site_id === alone.site,
+      );
+    await beside('staging', alone.site);
+    expect([await guestReaches(), (await ownKey())?.state]).toEqual([undefined, 'checking']);
+    await expect.poll(guestReaches, { timeout: 60_000 }).toBe('website');
+
+    // What can't be looked at opens nothing to the guest, and to nobody new.
+    renameSync(version, `${version}.old`);
+    await cloud.database
+      .updateTable('website_keys')
+      .set({ look_again_at: new Date() })
+      .where('site_id', '=', alone.site)
+      .execute();
+    await expect
+      .poll(async () => (await ownKey())?.reason, { timeout: 60_000 })
+      .toMatch(/There is no WordPress.* lets in nobody who has access to this website alone/);
+    expect(await guestReaches()).toBeUndefined();
+    const another = { email: 'another@orchardlane.example', includeFutureSites: false };
+    const shareAgain = () => person.send(teamRequests.shareSite, { ...alone, body: another });
+    expect((await shareAgain()).error).toMatch(/could not look .* nothing was shared/);
+    renameSync(`${version}.old`, version);
+    // A share looks for itself.
+    expect(await shareAgain()).toMatchObject({ status: 200 });
+    expect(await guestReaches()).toBe('website');
+
     const shared = await check({ org, site: site.id });
     expect(shared).toMatchObject({
       state: 'not-isolated',
@@ -535,9 +585,12 @@ test.skipIf(!hasSshServer)(
     expect(JSON.stringify(website_keys)).not.toContain('ssh-');
 
     // Another website moves in beside it.
-    const other = join(home, 'second/public_html');
-    mkdirSync(other, { recursive: true });
-    writeFileSync(join(other, 'wp-config.php'), '<?php');
+    await beside('second');
+    expect(await guestReaches()).toBeUndefined();
+    await expect
+      .poll(ownKey, { timeout: 60_000 })
+      .toMatchObject({ state: 'not-isolated', reason: expect.stringContaining('shares') });
+    expect((await shareAgain()).error).toMatch(/needs server access of its own/);
     expect(await check(alone)).toMatchObject({ state: 'not-isolated' });
     expect(readFileSync(keys, 'utf8')).toBe(`${before}\n`);
     expect(await serverOf(cloud, alone.site)).toMatchObject({
@@ -545,7 +598,8 @@ test.skipIf(!hasSshServer)(
     });
     // The hosting's own login would lead the guest to the other website.
     expect(await guestReaches()).toBeUndefined();
-    rmSync(dirname(other), { recursive: true });
+    await cloud.database.deleteFrom('websites').where('name', '=', neighbour.name).execute();
+    for (const name of ['staging', 'second']) rmSync(join(home, name), { recursive: true });
   },
 );
 

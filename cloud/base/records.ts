@@ -31,6 +31,15 @@ export const WEBSITE_FIELDS = [
   'lifecycle_revision',
 ] as const;
 
+/** A website's own login counts for nobody else until it was looked at again after whatever has come to its server. */
+export const keyState = ({ state, look_again_at }: KeyState) =>
+  state === 'verified' && look_again_at ? 'checking' : state;
+
+export interface KeyState {
+  state: string;
+  look_again_at: Date | string | null;
+}
+
 /** What of a conversation its record is made of. */
 export const CHAT_FIELDS = [
   'id',

@@ -46,9 +46,13 @@ export { takenBy, websitesIn } from './taken-folder.ts';
 export { verifyWordPress } from './verify-wordpress.ts';
 export {
   checkKey,
+  judgeAnew,
   KEY_PROVIDERS,
   keyToWithdraw,
+  lookAgain,
+  lookAtDoubted,
   prepareKey,
+  reasonOfKey,
   verifyKey,
   withdrawKeys,
 } from './website-key/index.ts';

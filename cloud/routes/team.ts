@@ -1,9 +1,10 @@
 import type { teamRequests } from '../../shared/cloud/index.ts';
 import { endLostAccess } from '../agent-tools/index.ts';
 import { type Database, transaction } from '../database/index.ts';
+import { judgeAnew } from '../hostings/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { inWorkspace } from '../rights/index.ts';
+import { inWorkspace, visibleSite } from '../rights/index.ts';
 import { invite } from '../team/invitations.ts';
 import { readMemberAccess, setDirectAccess } from '../team/member-access.ts';
 import { endCaseWithoutSupport } from '../team/prepared-workspaces.ts';
@@ -87,7 +88,11 @@ export const teamRoutes: Routes<typeof teamRequests> = {
   ),
 
   changeAccess: inWorkspace('manage', async (request) => {
-    const { database, user, parts, body: change } = request;
+    const { database, user, access, parts, body: change } = request;
+    if (change.kind === 'site' && change.access === 'operate') {
+      await visibleSite(database, access, change.id);
+      await judgeAnew(request, change.id);
+    }
     const after = await transaction(database, async (open) => {
       const before = await readMemberAccess(open, parts.org, parts.user, user.id);
       if (!(change.kind === 'role' ? before.roleEditable : before.editable))
@@ -116,9 +121,10 @@ export const teamRoutes: Routes<typeof teamRequests> = {
   siteSharing: inWorkspace('manage', ({ database, parts }) =>
     readSharing(database, 'site_id', parts.site),
   ),
-  shareSite: inWorkspace('manage', (request) =>
-    shareResource(request, { site_id: request.parts.site }, request.body.email),
-  ),
+  shareSite: inWorkspace('manage', async (request) => {
+    await judgeAnew(request, request.parts.site);
+    return shareResource(request, { site_id: request.parts.site }, request.body.email);
+  }),
   removeSiteGrant: inWorkspace('manage', async (request) => {
     const { database, parts } = request;
     await database

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { type CloudRequest, id } from '../../shared/cloud/index.ts';
 import { appOperation } from '../agent-tools/index.ts';
+import { keyState } from '../base/records.ts';
 import { KEY_PROVIDERS, prepareKey, verifyKey } from '../hostings/index.ts';
 import type { Route } from '../http/route.ts';
 import { inWorkspace, touchesNothing } from '../rights/index.ts';
@@ -18,15 +19,21 @@ const placed = z.strictObject({
 });
 
 const status: KeyRoute<typeof nothing> = inWorkspace('edit', async ({ database, parts }) => {
-  const { provider, state, reason, username, checked_at } = await database
+  const { provider, state, reason, username, checked_at, look_again_at } = await database
     .selectFrom('websites')
     .innerJoin('hostings', 'hostings.id', 'hosting_id')
     .leftJoin('website_keys', 'site_id', 'websites.id')
-    .select(['provider', 'state', 'reason', 'username', 'checked_at'])
+    .select(['provider', 'state', 'reason', 'username', 'checked_at', 'look_again_at'])
     .where('websites.id', '=', parts.site)
     .executeTakeFirstOrThrow();
   const available = KEY_PROVIDERS.includes(provider);
-  return { state: state ?? 'none', available, reason, username, checkedAt: checked_at };
+  return {
+    state: state ? keyState({ state, look_again_at }) : 'none',
+    available,
+    reason,
+    username,
+    checkedAt: checked_at,
+  };
 });
 const prepare: KeyRoute<typeof nothing> = inWorkspace('edit', (request) =>
   prepareKey(request, request.parts.site),

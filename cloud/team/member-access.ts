@@ -3,6 +3,7 @@ import {
   hasOwnServerAccess,
   type MemberAccess,
 } from '../../shared/cloud/index.ts';
+import { keyState } from '../base/records.ts';
 import type { Database } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { highest, readAccess } from '../rights/index.ts';
@@ -44,6 +45,7 @@ export async function readMemberAccess(
       'account.state',
       'account.enforcement',
       'login.state as login',
+      'look_again_at',
     ])
     .where('websites.workspace_id', '=', workspace)
     .orderBy('websites.created_at')
@@ -67,7 +69,7 @@ export async function readMemberAccess(
       const fromHosting = access.directly('hosting_id', hosting_id);
       const fromWorkspace = highest(access.everywhere, all_sites ? 'view' : 'none');
       const inherited = highest(fromHosting, fromWorkspace);
-      const { state, enforcement, login } = site;
+      const { state, enforcement, login, look_again_at } = site;
       return {
         id,
         name,
@@ -79,7 +81,7 @@ export async function readMemberAccess(
         connectionReady: site.status === 'verified' && state !== 'revoked',
         study_status,
         nativeSupported: hasOwnServerAccess(
-          login ? { state: login } : undefined,
+          login ? { state: keyState({ state: login, look_again_at }) } : undefined,
           state && enforcement ? { state, enforcement } : undefined,
         ),
       };

@@ -1,4 +1,5 @@
 import { hasOwnServerAccess, type SharingList, type User } from '../../shared/cloud/index.ts';
+import { keyState } from '../base/records.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable, Services } from '../http/route.ts';
@@ -56,7 +57,7 @@ export async function shareResource(
 async function isSharedAlone(database: Database, siteId: string): Promise<boolean> {
   const login = await database
     .selectFrom('website_keys')
-    .select('state')
+    .select(['state', 'look_again_at'])
     .where('site_id', '=', siteId)
     .executeTakeFirst();
   const account = await database
@@ -64,5 +65,5 @@ async function isSharedAlone(database: Database, siteId: string): Promise<boolea
     .select(['state', 'enforcement'])
     .where('site_id', '=', siteId)
     .executeTakeFirst();
-  return hasOwnServerAccess(login, account);
+  return hasOwnServerAccess(login && { state: keyState(login) }, account);
 }

@@ -33,7 +33,7 @@ import { identityOf } from './identity.ts';
 import { ACCESS_ENDED, liveAccess, othersAtWork, renewedAccess } from './live-access.ts';
 import { type LongCommand, type RunningCommand, runLong } from './long-command.ts';
 import { lostCommands } from './lost.ts';
-import { type ServerPlace, serverFor } from './place.ts';
+import { type ServerPlace, serverFor, serverOf } from './place.ts';
 import type { Reach } from './reach.ts';
 import {
   type CommandRecord,
@@ -88,6 +88,9 @@ const LONGEST_SILENCE = 10_000;
 const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
 const NO_LOGIN =
   'You have access to this website alone, and it has no server login of its own yet. Ask an owner or administrator to create one under Connections in its settings.';
+
+const LOGIN_IN_DOUBT =
+  'Something else may have come to this website’s server, so Trellane looks whether the website’s own login still opens this website alone. Try again in a few minutes.';
 
 const TERMINAL_ENDED =
   'This terminal has ended on the website’s server while your computer was away. Open it again to go on.';
@@ -343,7 +346,9 @@ export class WebsiteServers {
       .executeTakeFirst();
     if (!access || !site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
     const server = await serverFor(this.#options, access, site).catch(reasonOf);
-    return server ?? (access.opens(site.hosting_id) ? NO_SERVER : NO_LOGIN);
+    if (server) return server;
+    if (access.opens(site.hosting_id)) return NO_SERVER;
+    return (await serverOf(this.#options, siteId))?.isInDoubt ? LOGIN_IN_DOUBT : NO_LOGIN;
   }
 
   /** Leaves new commands to the other instances from now on. */

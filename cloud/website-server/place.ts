@@ -37,8 +37,10 @@ export interface ServerPlace {
   signIn: ServerSignIn;
   folder: string;
   php: string;
-  /** The sign-in reaches this website alone. */
+  /** The sign-in was made for this website alone. */
   isOwn?: boolean;
+  /** Something has come to the server since, and nobody knows yet whether it reaches that, too. */
+  isInDoubt?: boolean;
 }
 
 const LOST =
@@ -110,7 +112,7 @@ export async function serverOf(
   const server = await sharedServerOf(services, siteId);
   const key = await services.database
     .selectFrom('website_keys')
-    .select(['username', 'sealed'])
+    .select(['username', 'sealed', 'look_again_at'])
     .where('site_id', '=', siteId)
     .where('state', '=', 'verified')
     .executeTakeFirst();
@@ -120,7 +122,7 @@ export async function serverOf(
   const savedAt = server.signIn.savedAt && { ...server.signIn.savedAt, siteId };
   const login = { username: key.username, secret: { privateKey } };
   const signIn = { ...server.signIn, ...login, ...(savedAt && { savedAt }) };
-  return { ...server, signIn, isOwn: true };
+  return { ...server, signIn, isOwn: true, isInDoubt: key.look_again_at !== null };
 }
 
 /**
@@ -134,7 +136,8 @@ export async function serverFor(
 ): Promise<ServerPlace | undefined> {
   if (!atLeast(access.toSite(site), 'operate')) return;
   const server = await serverOf(services, site.id);
-  return server?.isOwn || access.opens(site.hosting_id) ? server : undefined;
+  const isAlone = server?.isOwn && !server.isInDoubt;
+  return isAlone || access.opens(site.hosting_id) ? server : undefined;
 }
 
 /**

@@ -1,9 +1,9 @@
 import { bundle } from '../../content/index.ts';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { runsLive } from '../actions/index.ts';
-import { CHAT_FIELDS, chatRecord, WEBSITE_FIELDS } from '../base/records.ts';
+import { CHAT_FIELDS, chatRecord, keyState, WEBSITE_FIELDS } from '../base/records.ts';
 import { type Database, together } from '../database/index.ts';
-import { KEY_PROVIDERS } from '../hostings/index.ts';
+import { KEY_PROVIDERS, reasonOfKey } from '../hostings/index.ts';
 import type { Sendable } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
 import { savedScheduleRows } from '../schedules/index.ts';
@@ -58,7 +58,7 @@ export async function readSnapshot(
       keys: database
         .selectFrom('website_keys')
         .innerJoin('websites', 'websites.id', 'site_id')
-        .select(['site_id', 'state', 'reaches', 'reason', 'checked_at'])
+        .select(['site_id', 'state', 'reaches', 'reason', 'checked_at', 'look_again_at'])
         .where('workspace_id', '=', workspace),
       schedules: savedScheduleRows(database)
         .where('schedules.workspace_id', '=', workspace)
@@ -107,12 +107,17 @@ export async function readSnapshot(
         orders_live: runsLive({ execute: true, delivery }),
       })),
     website_grants: lists.grants.filter(ofSeenSite),
-    website_keys: lists.keys.filter(ofSeenSite).map(({ reaches, reason, checked_at, ...key }) => ({
-      ...key,
-      ...(reaches !== null && { reaches }),
-      ...(reason !== null && { reason }),
-      ...(checked_at !== null && { checked_at }),
-    })),
+    website_keys: lists.keys.filter(ofSeenSite).map((key) => {
+      const { site_id, reaches, checked_at } = key;
+      const reason = reasonOfKey(key);
+      return {
+        site_id,
+        state: keyState(key),
+        ...(reaches !== null && { reaches }),
+        ...(reason !== null && { reason }),
+        ...(checked_at !== null && { checked_at }),
+      };
+    }),
     website_key_providers: [...KEY_PROVIDERS],
     chats: chats.filter(({ site_id }) => !site_id || seen.has(site_id)).map(chatRecord),
     members: access.shared

@@ -114,6 +114,7 @@ export default {
     'Whoever {hosting} is shared with can work on all its websites: {websites}. Websites added later are included.',
   sharingLater:
     'Whoever {hosting} is shared with can work on every website that is added to it later.',
+  sharedWithoutServer: 'Until then, the people below see this website, but don’t reach its server.',
   ResourceSharingEmailAddress: 'Email address',
   ResourceSharingLoadingSharing: 'Loading sharing…',
   ResourceSharingThis: 'This',

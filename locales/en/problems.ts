@@ -353,6 +353,8 @@ export default {
   sshUnsure: 'Check the server’s identity with your host, and confirm it before Trellane signs in.',
   sshOtherIdentity:
     'The server shows another identity than the one you saw. Check its identity again before Trellane signs in.',
+  websiteLoginInDoubt:
+    'Something else may have come to this website’s server, so Trellane looks whether the website’s own login still opens this website alone. Try again in a few minutes.',
   websiteLoginNone:
     'You have access to this website alone, and it has no server login of its own yet. Ask an owner or administrator to create one under Connections in its settings.',
   serverAccessLost:
@@ -389,6 +391,14 @@ export default {
   keyAdministrator: 'The website’s files belong to an account that manages the whole server.',
   keyReadOnly: 'The login can’t change the website’s files.',
   keyNotSeen: 'The server could not be looked at.',
+  keyNone: 'This website has no server login of its own.',
+  keyDoubted:
+    'Something else may have come to its server, so Trellane looks again what this key opens.',
+  keyClosed: 'Until it knows, this key lets in nobody who has access to this website alone.',
+  keyStillLooking:
+    'Trellane is still looking whether this website’s own key opens no other one. Try again in a minute.',
+  keyNothingShared:
+    'Trellane could not look whether this website’s own key opens no other one, so nothing was shared.',
   keyNotLetIn: 'The server did not let the website’s own login in.',
   accessEnded: 'This access to the website has ended. Start the work again to renew it.',
   serverNotVerified: 'This website has no verified server connection. Check its saved setup.',

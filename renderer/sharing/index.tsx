@@ -156,6 +156,9 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
         </form>
       )}
       {!list && !error && <Loading>{t('common.ResourceSharingLoadingSharing')}</Loading>}
+      {isBound && list && list.grants.length > 0 && (
+        <p className="text-warn">{t('common.sharedWithoutServer')}</p>
+      )}
       {list && (
         <ul className="action-rows">
           {list.grants.map((grant) => (

@@ -150,10 +150,10 @@ export function websiteKeyStatus(key: WebsiteKey | undefined, available: boolean
     case 'checking':
       return {
         label: 'Checking…',
-        detail: 'Work uses the hosting key until the check passes.',
+        detail: key.reason || 'Work uses the hosting key until the check passes.',
       };
     case 'not-isolated':
-      return { label: 'Not needed', detail: HOSTING_KEY };
+      return { label: 'Not needed', detail: [key.reason, HOSTING_KEY].filter(Boolean).join(' ') };
     default:
       return {
         label: 'Failed',

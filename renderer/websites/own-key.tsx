@@ -73,7 +73,10 @@ export function LacksOwnKey({ site, children }: LacksOwnKeyProps) {
           {children}
         </>
       ) : (
-        <p>{t(canCheck ? 'websites.sharedAloneWithKey' : 'websites.sharedAloneOnceConnected')}</p>
+        <p>
+          {(key?.state === 'checking' && key.reason && ownedCopy(key.reason)) ||
+            t(canCheck ? 'websites.sharedAloneWithKey' : 'websites.sharedAloneOnceConnected')}
+        </p>
       )}
       {canCheck && (
         <Button

@@ -1,11 +1,8 @@
-import { createHash } from 'node:crypto';
-import { setTimeout as pause } from 'node:timers/promises';
 import type { HostingProvider } from '../../../shared/hosting-providers.ts';
 import { newSshKeyPair } from '../../../shared/ssh-key-pair.ts';
-import { inTurn } from '../../base/one-at-a-time.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
-import { commandsOn, NothingStarted, sharedServerOf } from '../../website-server/index.ts';
+import { commandsOn, NothingStarted } from '../../website-server/index.ts';
 import {
   failed,
   isDown,
@@ -18,32 +15,27 @@ import {
   type SitePlace,
   takeBack,
 } from './on-server.ts';
+import { inItsTurn, type KeyOutcome } from './outcome.ts';
+import { loginName, placeOf } from './place.ts';
 import { type SavedKey, savedKey, saveKey } from './saved.ts';
-import { leaveKey } from './withdrawal.ts';
+import { leaveKey, undo } from './withdrawal.ts';
 
+export { judgeAnew, lookAgain, lookAtDoubted, reasonOfKey } from './look-again.ts';
 export { lookAround } from './on-server.ts';
+export { placeOf } from './place.ts';
 export { withdrawKeys } from './withdrawal.ts';
 
 /** The kinds of hosting on which a login of a website's own has proved itself. */
 export const KEY_PROVIDERS: readonly HostingProvider[] = ['manual', 'hetzner'];
 
-export type KeyOutcome = { state: 'verified' | 'checking' } | Problem;
-
-const NO_SERVER = 'This website has no verified server access. Check its saved setup.';
 const TAKEN_BACK = 'What was placed on the server has been taken back.';
 
 /**
  * Gives a website a login of its own, or checks the one it has. One that reaches more than the website is taken back.
  * What takes longer than a request may is answered as "checking", and goes on.
  */
-export function checkKey(services: Services, siteId: string, patience = 15_000) {
-  const work = inTurn(services.database, `login of website ${siteId}`, () =>
-    checked(services, siteId),
-  );
-  // Whoever waits is told; there may be nobody left.
-  work.catch(() => {});
-  return Promise.race([work, pause(patience, { state: 'checking' } as const, { ref: false })]);
-}
+export const checkKey = (services: Services, siteId: string) =>
+  inItsTurn(services.database, siteId, () => checked(services, siteId));
 
 async function checked(services: Services, siteId: string): Promise<KeyOutcome> {
   const place = await placeOf(services, siteId);
@@ -110,21 +102,6 @@ function refusedBy(error: unknown): never {
   throw error instanceof NothingStarted ? new Refusal(409, error.message) : error;
 }
 
-/** Leaves the server as it was before, and keeps why. */
-async function undo(
-  services: Services,
-  siteId: string,
-  place: SitePlace,
-  login: SiteLogin,
-  { state, reason }: Problem,
-): Promise<Problem> {
-  const left = await takeBack(services, place, login);
-  const leftBehind = `Its key may still be on the server, in the line that ends with trellane-site:${siteId}.`;
-  const problem = { state, reason: left ? `${reason} ${leftBehind}` : reason };
-  await saveKey(services, siteId, place, problem);
-  return problem;
-}
-
 /** For an agent, which sets the login up itself. */
 export async function prepareKey(services: Services, siteId: string) {
   const key = await prepared(services, siteId, await placeOf(services, siteId));
@@ -172,42 +149,4 @@ export async function keyToWithdraw(services: Services, siteId: string): Promise
     void leaveKey(services, { place, login }, running).catch((error) =>
       console.error('A website’s own key could not be taken from its server yet.', error),
     );
-}
-
-/** A website's place by the access that it may share, and whatever else is known to lie there. */
-export async function placeOf(
-  services: Services,
-  siteId: string,
-  options?: { evenDisabled: boolean },
-): Promise<SitePlace> {
-  const server = await sharedServerOf(services, siteId, options);
-  if (!server) throw new Refusal(409, NO_SERVER);
-  const sites = await services.database
-    .selectFrom('websites')
-    .innerJoin('hostings', 'hostings.id', 'hosting_id')
-    .leftJoin('site_environments', 'site_id', 'websites.id')
-    .select(['websites.id', 'url', 'verification', 'hostings.connection', 'revision'])
-    .where('hosting_id', '=', (site) =>
-      site.selectFrom('websites').select('hosting_id').where('id', '=', siteId),
-    )
-    .execute();
-  const explored = sites[0]?.connection.customDiscovery?.lastSuccess?.websites ?? [];
-  const folders = [
-    ...sites.filter(({ id }) => id !== siteId).map(({ verification }) => verification.sitePath),
-    ...explored.map(({ sitePath }) => sitePath),
-  ].filter((folder): folder is string => Boolean(folder) && folder !== server.folder);
-  const { url: address = '', revision = null } = sites.find(({ id }) => id === siteId) ?? {};
-  return { ...server, neighbours: [...new Set(folders)], address, revision };
-}
-
-const LONGEST = 32;
-
-/** Tells a server's people who made the login and for which website. */
-export function loginName(address: string): string {
-  const host = new URL(address).hostname.toLowerCase();
-  const name = host.replace(/[^a-z0-9]+/g, '-').replace(/^-|-$/g, '');
-  const login = `trellane-${name}`;
-  if (login.length <= LONGEST) return login;
-  const digits = createHash('sha256').update(host).digest('hex').slice(0, 8);
-  return `trellane-${name.slice(0, 14)}-${digits}`;
 }

@@ -22,7 +22,11 @@ export interface SitePlace extends ServerPlace {
   address: string;
   /** Another one once the website has moved. */
   revision: number | null;
+  /** When its login is to be looked at again, where that is in doubt. */
+  lookAgainAt: Date | null;
   neighbours: readonly string[];
+  /** The folder of its own staging website, which is no neighbour. */
+  staging: string | undefined;
 }
 
 const SHARED = 'This website shares its server account with others.';
@@ -43,7 +47,7 @@ export interface Problem {
  */
 export async function lookAround(
   { servers }: Pick<Services, 'servers'>,
-  { neighbours, ...place }: SitePlace,
+  { neighbours, staging, ...place }: SitePlace,
   options: Pick<ShortCommand, 'anew' | 'limit'> = {},
 ): Promise<{
   isRoot: boolean;
@@ -51,16 +55,20 @@ export async function lookAround(
   others: string[];
   problem: Problem | undefined;
 }> {
-  const command = scriptCommand('facts.sh', [place.folder, ...neighbours]);
+  const facts = scriptCommand('facts.sh', [place.folder, ...neighbours]);
+  const command = staging
+    ? `(cd ${quoted(staging)} 2>/dev/null && echo "staging: $(pwd -P)"); ${facts}`
+    : facts;
   const { exitCode, stdout, stderr } = await servers.run(place, { command, ...options });
   const lines = stdout.split('\n');
   const tells = (fact: string) => lines.some((line) => line.startsWith(fact));
   const named = (fact: string) =>
     lines.flatMap((line) => (line.startsWith(fact) ? line.slice(fact.length) : []));
+  const others = (fact: string) => named(fact).filter((path) => !named('staging: ').includes(path));
   const seen = {
     isRoot: tells('root: yes'),
-    websites: named('website: '),
-    others: named('other: '),
+    websites: others('website: '),
+    others: others('other: '),
   };
   if (exitCode !== 0) return { ...seen, problem: failed(stderr.trim() || NOT_SEEN) };
   const reason =

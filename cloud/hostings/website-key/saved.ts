@@ -1,3 +1,4 @@
+import { sql } from 'kysely';
 import { transaction } from '../../database/index.ts';
 import { changedElsewhere } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
@@ -35,7 +36,7 @@ export async function savedKey(
 export async function saveKey(
   { database, secrets }: Keeping,
   siteId: string,
-  { revision: placeRevision, folder }: SitePlace,
+  { revision: placeRevision, folder, lookAgainAt }: SitePlace,
   { state, reason, login }: { state: string; reason?: string; login?: SiteLogin },
 ): Promise<SavedKey> {
   const values = {
@@ -60,6 +61,8 @@ export async function saveKey(
       .onConflict((conflict) =>
         conflict.column('site_id').doUpdateSet((row) => ({
           ...values,
+          // Something else may have come to the server since the look began.
+          look_again_at: sql`nullif(website_keys.look_again_at, ${lookAgainAt})`,
           revision:
             state === 'checking'
               ? row('website_keys.revision', '+', 1)

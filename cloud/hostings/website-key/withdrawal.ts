@@ -1,6 +1,7 @@
 import { sql } from 'kysely';
 import type { Services } from '../../http/route.ts';
-import { type SiteLogin, type SitePlace, takeBack } from './on-server.ts';
+import { type Problem, type SiteLogin, type SitePlace, takeBack } from './on-server.ts';
+import { saveKey } from './saved.ts';
 
 type Parts = Pick<Services, 'database' | 'secrets' | 'servers'>;
 
@@ -52,4 +53,21 @@ export async function withdrawKeys(services: Parts) {
     if (left) console.error(`A website’s own key stays on its server: ${left}`);
     await database.deleteFrom('keys_to_withdraw').where('id', '=', id).execute();
   }
+}
+
+/** Leaves the server as it was before, and keeps why. */
+export async function undo(
+  services: Services,
+  siteId: string,
+  place: SitePlace,
+  login: SiteLogin,
+  { state, reason }: Problem,
+): Promise<Problem> {
+  const left = await takeBack(services, place, login);
+  const leftBehind = `Its key may still be on the server, in the line that ends with trellane-site:${siteId}.`;
+  const problem = { state, reason: left ? `${reason} ${leftBehind}` : reason };
+  await saveKey(services, siteId, place, problem);
+  // Whoever has this website alone worked by it.
+  services.servers.endLapsed();
+  return problem;
 }

@@ -1,0 +1,83 @@
+import { sql } from 'kysely';
+import { type KeyState, keyState } from '../../base/records.ts';
+import type { Database } from '../../database/index.ts';
+import { Refusal } from '../../http/refusal.ts';
+import type { Services } from '../../http/route.ts';
+import { failed, type Problem, problemOf } from './on-server.ts';
+import { inItsTurn, type KeyOutcome } from './outcome.ts';
+import { placeOf } from './place.ts';
+import { savedKey, saveKey } from './saved.ts';
+import { undo } from './withdrawal.ts';
+
+const NO_LOGIN = 'This website has no server login of its own.';
+const DOUBTED =
+  'Something else may have come to its server, so Trellane looks again what this key opens.';
+const CLOSED = 'Until it knows, this key lets in nobody who has access to this website alone.';
+const STILL_LOOKING =
+  'Trellane is still looking whether this website’s own key opens no other one. Try again in a minute.';
+
+/**
+ * Judges a website's own login by what the server shows now. It signs in, and places nothing: one that was refused before
+ * counts again if it works. One that reaches more than the website is taken back, and where nothing can be seen it stays in
+ * doubt, and lets in nobody who has the website alone.
+ */
+export const lookAgain = (services: Services, siteId: string): Promise<KeyOutcome> =>
+  inItsTurn(services.database, siteId, () => looked(services, siteId));
+
+async function looked(services: Services, siteId: string): Promise<KeyOutcome> {
+  const known = await savedKey(services, siteId);
+  if (!known?.login) return failed(NO_LOGIN);
+  const { login } = known;
+  try {
+    const place = await placeOf(services, siteId);
+    const problem = await problemOf(services, place, login);
+    if (problem?.state === 'failed') return doubt(services.database, siteId, problem);
+    if (problem) return undo(services, siteId, place, login, problem);
+    await saveKey(services, siteId, place, { state: 'verified', login });
+    return { state: 'verified' };
+  } catch (error) {
+    // The hosting's access does not work, or the website has just moved.
+    if (error instanceof Refusal) return doubt(services.database, siteId, failed(error.message));
+    throw error;
+  }
+}
+
+const NEXT_LOOK = sql<Date>`now() + interval '5 minutes'`;
+
+async function doubt(database: Database, siteId: string, problem: Problem): Promise<Problem> {
+  await database
+    .updateTable('website_keys')
+    .set({ look_again_at: NEXT_LOOK, reason: problem.reason })
+    .where('site_id', '=', siteId)
+    .where('state', '=', 'verified')
+    .execute();
+  return problem;
+}
+
+/** Looks at the logins whose servers have changed, and once more at those of which nothing could be seen. */
+export async function lookAtDoubted(services: Services): Promise<void> {
+  const doubted = await services.database
+    .updateTable('website_keys')
+    .set({ look_again_at: NEXT_LOOK })
+    .where('state', '=', 'verified')
+    .where('look_again_at', '<=', sql<Date>`now()`)
+    .returning('site_id')
+    .execute();
+  await Promise.all(doubted.map(({ site_id }) => lookAgain(services, site_id)));
+}
+
+/** For whoever is about to share one website: refuses where nobody can tell now what its login opens. */
+export async function judgeAnew(services: Services, siteId: string): Promise<void> {
+  if (!(await savedKey(services, siteId))?.login) return;
+  const outcome = await lookAgain(services, siteId);
+  if (outcome.state === 'checking') throw new Refusal(409, STILL_LOOKING);
+  if (outcome.state === 'failed')
+    throw new Refusal(
+      409,
+      `Trellane could not look whether this website’s own key opens no other one, so nothing was shared. ${outcome.reason}`,
+    );
+}
+
+/** Why a login counts as it does, for the people who manage its website. */
+export const reasonOfKey = ({ reason, ...key }: KeyState & { reason: string | null }) =>
+  keyState(key) === key.state ? reason : `${reason ?? DOUBTED} ${CLOSED}`;

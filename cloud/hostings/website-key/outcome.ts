@@ -1,0 +1,21 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { inTurn } from '../../base/one-at-a-time.ts';
+import type { Database } from '../../database/index.ts';
+import type { Problem } from './on-server.ts';
+
+export type KeyOutcome = { state: 'verified' | 'checking' } | Problem;
+
+/** In the time that a request has. */
+const PATIENCE = 15_000;
+
+/** One look at a website's login after the other. What takes longer than a request may is answered as "checking". */
+export function inItsTurn(
+  database: Database,
+  siteId: string,
+  look: () => Promise<KeyOutcome>,
+): Promise<KeyOutcome> {
+  const work = inTurn(database, `login of website ${siteId}`, look);
+  // Whoever waits is told; there may be nobody left.
+  work.catch(() => {});
+  return Promise.race([work, pause(PATIENCE, { state: 'checking' } as const, { ref: false })]);
+}
