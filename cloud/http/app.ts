@@ -2,13 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { type Context, Hono } from 'hono';
 import type { z } from 'zod';
 import { type CloudRequest, PATH_PARTS } from '../../shared/cloud/index.ts';
+import { readKnown } from '../../shared/known-fields.ts';
 import { faultOf } from '../../shared/parsed.ts';
 import { SCHEME } from '../../shared/product.ts';
 import type { SignIn } from '../sign-in/index.ts';
 import { readJson } from './body.ts';
 import { type Fault, faulty } from './faults.ts';
 import { json } from './json.ts';
-import { AskFirst, Refusal } from './refusal.ts';
+import { AskFirst, Refusal, unknownRequest } from './refusal.ts';
 import type { Route, Services } from './route.ts';
 import { USAGE_PAGE } from './usage-page.ts';
 
@@ -25,7 +26,11 @@ interface AppOptions {
 export function createApp({ services, signIn, routes, pages, fault }: AppOptions): Hono {
   const app = new Hono();
   app.onError(failure);
-  app.notFound((context) => context.json({ error: 'This request does not exist.' }, 404));
+  app.notFound((context) =>
+    context.req.path.startsWith('/api/')
+      ? failure(unknownRequest(), context)
+      : context.json({ error: 'This page does not exist.' }, 404),
+  );
 
   app.use(async (context, next) => {
     const injected = fault?.(context.req.method, context.req.path);
@@ -67,8 +72,9 @@ export function createApp({ services, signIn, routes, pages, fault }: AppOptions
 const fits = (name: string, value: string) =>
   PATH_PARTS[name as keyof typeof PATH_PARTS]?.safeParse(value).success ?? false;
 
+/** A newer app may say more than this service knows. */
 function checked(schema: z.ZodType, value: unknown): unknown {
-  const result = schema.safeParse(value);
+  const result = readKnown(schema, value);
   if (result.success) return result.data;
   throw new Refusal(400, faultOf(result.error));
 }

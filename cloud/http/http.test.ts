@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -94,6 +95,27 @@ test('from a page without an origin only known words are counted, and nothing el
     { day: expect.anything(), surface: 'web', screen: 'team', action: '', count: 2 },
   ]);
   expect((await post('/api/workspaces', record)).status).toBe(403);
+});
+
+test('a newer app is understood as far as the service knows what it asks for', async () => {
+  const { cookie } = await cloud.person('newer@example.com');
+  const post = async (path: string, body: object) => {
+    const headers = { cookie, 'Content-Type': 'application/json' };
+    const sent = { method: 'POST', headers, body: JSON.stringify(body) };
+    const response = await fetch(cloud.origin + path, sent);
+    return { status: response.status, answer: await response.json() };
+  };
+  const made = await post('/api/workspaces', { name: 'Studio', colour: { name: 'red' } });
+  expect(made.status).toBe(200);
+  const claim = { deviceId: randomUUID(), deviceName: 'Desk', capabilities: [], quietly: true };
+  const org = `/api/workspaces/${made.answer.id}`;
+  expect((await post(`${org}/workflow/claim`, claim)).answer).toEqual({ task: null });
+  expect(await post(`${org}/weather`, {})).toEqual({
+    status: 404,
+    answer: {
+      error: 'The service is older than this app, and has to be updated before it can do this.',
+    },
+  });
 });
 
 test('tests can let a request fail in every way a network has', async () => {

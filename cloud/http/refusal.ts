@@ -33,6 +33,13 @@ export class AskFirst extends Refusal {
 export const notFound = (what: string, code?: string) =>
   new Refusal(404, `This ${what} is not available. It may have been removed.`, code);
 
+/** What only a newer service has; of the apps' requests, none is ever taken away. */
+export const unknownRequest = () =>
+  new Refusal(
+    404,
+    'The service is older than this app, and has to be updated before it can do this.',
+  );
+
 /** The record was changed elsewhere since the caller read it. */
 export const changedElsewhere = (what: string) =>
   new Refusal(

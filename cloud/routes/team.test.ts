@@ -272,7 +272,7 @@ test('inputs that the database could not hold are refused in one sentence', asyn
   );
   expect(await owner.send(teamRequests.memberAccess, { org, user: 'x' })).toEqual({
     status: 404,
-    error: 'This request does not exist.',
+    error: 'The service is older than this app, and has to be updated before it can do this.',
   });
 });
 

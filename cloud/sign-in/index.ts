@@ -11,7 +11,7 @@ import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import type { DeliverMail } from '../base/mail.ts';
 import type { Database } from '../database/index.ts';
 import { readJson } from '../http/body.ts';
-import { Refusal } from '../http/refusal.ts';
+import { Refusal, unknownRequest } from '../http/refusal.ts';
 import { openInvitation, provesAddress } from '../team/invitations.ts';
 import { desktopSignIns } from './desktop.ts';
 import { GuessLimit } from './guesses.ts';
@@ -232,7 +232,7 @@ export function createSignIn(options: SignInOptions) {
     /** Answers the paths below "/api/auth/". */
     async handle(incoming: Request): Promise<Response> {
       const path = new URL(incoming.url).pathname;
-      if (!OPEN_PATHS.includes(path)) throw new Refusal(404, 'This request does not exist.');
+      if (!OPEN_PATHS.includes(path)) throw unknownRequest();
       // Other forms of a body would be read by the library alone, past our own checks.
       if (incoming.body && !JSON_TYPE.test(incoming.headers.get('content-type') ?? ''))
         throw new Refusal(400, 'This request is not valid.');

@@ -77,7 +77,8 @@ export default {
   portNumber: 'Enter the port as a whole number from 1 to 65535.',
   modelName: 'Enter the AI model by its name alone, without blanks.',
   // What the cloud service refuses.
-  requestUnknown: 'This request does not exist.',
+  requestUnknown:
+    'The service is older than this app, and has to be updated before it can do this.',
   requestForeign: 'This request came from another website.',
   requestFailed: 'Trellane could not finish this. Try again in a moment.',
   serviceDiskFull:

@@ -50,7 +50,7 @@ export const desktopSignIn = z.object({
   state: secret,
 });
 export const desktopTransfer = z.object({ link: z.string() });
-export const desktopToken = z.strictObject({ code: secret, code_verifier: secret, state: secret });
+export const desktopToken = z.object({ code: secret, code_verifier: secret, state: secret });
 
 /** The person may carry further fields; these are the ones that the app reads. */
 export const currentSession = z

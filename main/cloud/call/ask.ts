@@ -4,8 +4,8 @@ import {
   filled,
   type InputOf,
 } from '../../../shared/cloud/index.ts';
+import { readKnown } from '../../../shared/known-fields.ts';
 import type { CloudCall } from './cloud-call.ts';
-import { readKnown } from './known-fields.ts';
 
 interface Limits {
   /** In milliseconds, in place of the limit of the route. */
