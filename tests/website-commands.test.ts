@@ -384,7 +384,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     process.kill(Number(connection));
     // An instance of the service has ended, and is not there again.
     const id = randomUUID();
-    await commandRecord(cloud, randomUUID).begin(id, { runId: relay.runId }, work);
+    await commandRecord(cloud, randomUUID).begin(id, { accessId: relay.runId }, work);
     const other = spawn('sh', ['-c', `export TRELLANE_CHANNEL=${id}; ${work}`], {
       cwd: siteFolder,
     });
@@ -414,7 +414,11 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
 
     // It stayed away, and nobody goes on trying.
     const service = startedAnew();
-    await commandRecord(websites.cloud, () => null).begin(randomUUID(), { runId: relay.runId }, '');
+    await commandRecord(websites.cloud, () => null).begin(
+      randomUUID(),
+      { accessId: relay.runId },
+      '',
+    );
     await service.findLost();
     await expect.poll(running).toBe(0);
     service.close();

@@ -319,7 +319,7 @@ async function begunCommand(attempt: string) {
     .executeTakeFirstOrThrow();
   const id = randomUUID();
   const commands = commandRecord(cloud, () => null);
-  await commands.begin(id, { runId: run_id ?? '' }, 'wp plugin update gallery');
+  await commands.begin(id, { accessId: run_id ?? '' }, 'wp plugin update gallery');
   return { id, leave: () => commands.left(id, true), end: () => commands.end(id, 0) };
 }
 const BACKUP = { at: '2030-05-01T08:00:00.000Z', folder: '/backups/one' };
@@ -475,7 +475,7 @@ test('an Action works beside a living conversation, and waits for what a convers
     .where('role', '=', 'owner')
     .executeTakeFirstOrThrow();
   const commands = commandRecord(cloud, () => null);
-  for (const work of [{ runId: access.id }, { ...website, serverId: null, chatId }]) {
+  for (const work of [{ accessId: access.id }, { ...website, serverId: null, chatId }]) {
     const id = randomUUID();
     await commands.begin(id, work, 'wp option update blogname');
     await commands.left(id, true);
@@ -690,7 +690,7 @@ test('an Action says for whose computer it waits, and what keeps that from it', 
   const { id: run } = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
   expect(await waitsFor(owner)).toMatchObject({ reason: 'replies' });
   const [commands, command] = [commandRecord(cloud, () => null), randomUUID()];
-  await commands.begin(command, { runId: run }, 'wp option update blogname');
+  await commands.begin(command, { accessId: run }, 'wp option update blogname');
   await commands.left(command, true);
   expect(await waitsFor(owner)).toMatchObject({ reason: 'command' });
   // An Action on another website waits for neither.
@@ -704,7 +704,7 @@ test('an Action says for whose computer it waits, and what keeps that from it', 
   await commands.end(command, 0);
   const restore = randomUUID();
   const bringing = 'TRELLANE_PUTS_BACK=1 TRELLANE_BRINGS_BACK=1; cd .';
-  await commands.begin(restore, { runId: run }, bringing);
+  await commands.begin(restore, { accessId: run }, bringing);
   expect(await waitsFor(owner)).toMatchObject({ reason: 'restore' });
   expect(await claim()).toBeNull();
   await commands.end(restore, 0);

@@ -74,7 +74,7 @@ test('one WordPress in two workspaces is changed by one Action at a time, and ne
     body: { attempt, backup },
   });
   const [commands, command] = [commandRecord(cloud, () => null), randomUUID()];
-  await commands.begin(command, { runId }, 'sleep 70; wp option update blogdescription');
+  await commands.begin(command, { accessId: runId }, 'sleep 70; wp option update blogdescription');
   await ahead.person.ask(attemptRequests.fail, {
     ...ahead.place,
     body: { attempt, error: 'The app has quit.', canceled: false },

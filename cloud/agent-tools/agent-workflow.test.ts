@@ -102,7 +102,7 @@ test('an Action is made once, keeps its last progress, and waits for the person 
   const access = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
   const commands = commandRecord(cloud, () => null);
   const command = randomUUID();
-  await commands.begin(command, { runId: access.id }, 'wp option update blogname');
+  await commands.begin(command, { accessId: access.id }, 'wp option update blogname');
   await owner.ask(replyRequests.settle, { org, chat, body: { canceled: true } });
   expect(await use(chat, 'task', { id })).toMatchObject({
     status: 'waiting_for_user',

@@ -294,7 +294,7 @@ test.each([
     if (hasWorked) {
       const { id: runId } = await ben.ask(websiteAccessRequests.open, { org, chat, body: {} });
       const [commands, id] = [commandRecord(cloud, () => null), randomUUID()];
-      await commands.begin(id, { runId }, 'wp plugin update --all');
+      await commands.begin(id, { accessId: runId }, 'wp plugin update --all');
       await commands.end(id, 0);
     }
     await ben.ask(chatRequests.remove, { org, chat });

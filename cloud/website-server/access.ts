@@ -196,14 +196,14 @@ export class WebsiteServers {
   }
 
   /** Ends what still runs with an access that is over. */
-  endRun(runId: string) {
-    this.#hangUp(runId);
-    this.#options.others()?.tell({ kind: 'run', id: runId });
+  endRun(accessId: string) {
+    this.#hangUp(accessId);
+    this.#options.others()?.tell({ kind: 'run', id: accessId });
   }
 
-  #hangUp(runId: string) {
+  #hangUp(accessId: string) {
     for (const { channel, parts } of this.#channels.values())
-      if (parts.run === runId) channel.endWithAccess();
+      if (parts.run === accessId) channel.endWithAccess();
   }
 
   /** Follows what an instance of the service has left running on websites when it ended. */
@@ -254,21 +254,21 @@ export class WebsiteServers {
   }
 
   /** The desktop that held this access has ended. Answers whether a command of it still runs on the website. */
-  async runsLeft(runId: string, userId: string): Promise<boolean> {
+  async runsLeft(accessId: string, userId: string): Promise<boolean> {
     const running = await runningCommands(this.#options.database)
       .select('server_commands.id')
-      .where('run_id', '=', runId)
+      .where('run_id', '=', accessId)
       .where('user_id', '=', userId)
       .executeTakeFirst();
     if (!running) return false;
-    this.#leave(runId);
-    this.#options.others()?.tell({ kind: 'left', id: runId });
+    this.#leave(accessId);
+    this.#options.others()?.tell({ kind: 'left', id: accessId });
     return true;
   }
 
-  #leave(runId: string) {
+  #leave(accessId: string) {
     for (const { channel, parts } of this.#channels.values())
-      if (parts.run === runId) channel.leave();
+      if (parts.run === accessId) channel.leave();
   }
 
   /** Calls `look` whenever somebody may have lost an access, and once a minute. */
@@ -458,7 +458,7 @@ export class WebsiteServers {
         );
       }
       const command = request.kind === 'exec' ? request.command : request.kind;
-      await this.#record.begin(parts.channel, { runId: parts.run }, command);
+      await this.#record.begin(parts.channel, { accessId: parts.run }, command);
     } catch {
       return channel.end({ type: 'refused', reason: ACCESS_ENDED });
     }

@@ -45,13 +45,13 @@ test('whoever brings a website back learns of all that may change it, and no nam
   };
   const { id: own, hostingId } = await access(EXAMPLE_ACCOUNT, 'Harbor Bakery');
   const record = commandRecord(cloud, () => null);
-  await record.begin(randomUUID(), { runId: own }, 'its own command');
+  await record.begin(randomUUID(), { accessId: own }, 'its own command');
   expect(await othersAtWork(database, own)).toEqual([]);
 
   const { id: left } = await access(EXAMPLE_ACCOUNT, 'Harbor Bakery');
   expect(await othersAtWork(database, own)).toEqual([expect.stringMatching(/ in a terminal$/)]);
   const running = randomUUID();
-  await record.begin(running, { runId: left }, 'wp core update');
+  await record.begin(running, { accessId: left }, 'wp core update');
   await record.left(running, true);
   await database.deleteFrom('project_runs').where('id', '=', left).execute();
   const stillRuns = [expect.stringMatching(/^a command of .+ that still runs$/)];

@@ -65,7 +65,7 @@ export function commandRecord(
     open: () => [...told.keys()],
 
     /** Before it runs. Fails where the work has no access any more. */
-    async begin(id: string, work: { runId: string } | HostingWork, command: string) {
+    async begin(id: string, work: { accessId: string } | HostingWork, command: string) {
       const begun = {
         id,
         command: secrets.seal(command.slice(0, LONGEST)),
@@ -73,7 +73,7 @@ export function commandRecord(
         instance_id: instanceId(),
       };
       const place =
-        'runId' in work
+        'accessId' in work
           ? await database
               .selectFrom('project_runs')
               .innerJoin('websites', 'websites.id', 'project_runs.site_id')
@@ -87,7 +87,7 @@ export function commandRecord(
                 'task_attempts.id as attempt_id',
                 'project_runs.id as run_id',
               ])
-              .where('project_runs.id', '=', work.runId)
+              .where('project_runs.id', '=', work.accessId)
               .executeTakeFirstOrThrow()
           : await database
               .selectFrom('hostings')

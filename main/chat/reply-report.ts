@@ -1,7 +1,7 @@
 import { LONGEST_REPORT, MOST_REPORTED_STEPS, replyRequests } from '../../shared/cloud/index.ts';
 import { endOf } from '../../shared/excerpt.ts';
 import { tell } from '../cloud/call/index.ts';
-import type { Reservation } from './reservation.ts';
+import type { Reservation } from './held-here.ts';
 
 const PAUSE = 20_000;
 

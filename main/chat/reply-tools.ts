@@ -146,7 +146,6 @@ function sourceTools(
     async seedSource(workspaceId, siteId, path) {
       if (!isOwn(workspaceId, siteId))
         throw new SafeToolError('Source import requires this saved website conversation.');
-      const runId = access?.id;
       const endpoint = filled(websiteSourceRequests.binding, { org: orgId, site: siteId }).path;
       return importThemeSource({
         cwd: folder,
@@ -154,7 +153,7 @@ function sourceTools(
         endpoint,
         api,
         signal,
-        ...(runId && { runId }),
+        ...(access && { runId: access.id }),
       });
     },
   };

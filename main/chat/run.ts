@@ -30,6 +30,7 @@ import type { ConversationAccess } from '../website-access/of-conversation.ts';
 import { saveBackgroundWords } from './background-words.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, lastLimit, settleTurn } from './ending.ts';
+import { type Reservation, type RunState, reserveChatResponse } from './held-here.ts';
 import type { LoadedImages } from './images.ts';
 import type { KeptReplies } from './kept-replies.ts';
 import { lastRead } from './messages.ts';
@@ -39,7 +40,6 @@ import { turnInstructions, turnRecord } from './prompt.ts';
 import { createReplyReport } from './reply-report.ts';
 import { replyTools } from './reply-tools.ts';
 import { createReporter } from './reporter.ts';
-import { type Reservation, type RunState, reserveChatResponse } from './reservation.ts';
 
 export interface ChatRunOptions {
   state: RunState;

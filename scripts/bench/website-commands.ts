@@ -89,7 +89,7 @@ async function openRelay(origin: string, cwd: string) {
   const access = await call(`${workspace}/sites/${site}/terminal-access`, 'POST', {});
   return startNativeSsh({
     cwd,
-    runId: (access as { id: string }).id,
+    accessId: (access as { id: string }).id,
     orgId,
     person: signedInAt(origin, cookie).session,
     signal: new AbortController().signal,

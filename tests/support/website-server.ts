@@ -77,7 +77,7 @@ export async function startServedWebsites(options: Parameters<typeof startTestCl
       const cwd = mkdtempSync(join(tmpdir(), 'work-'));
       const relay = await startNativeSsh({
         cwd,
-        runId: access.id,
+        accessId: access.id,
         orgId: org,
         person: signedInAt(road.origin, person.cookie).session,
         signal: new AbortController().signal,

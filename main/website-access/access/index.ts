@@ -111,7 +111,7 @@ export function createWebsiteAccesses({
               else commands.delete(id);
               client.onActivity?.(id, state, command);
             },
-            runId: access.run,
+            accessId: access.run,
             orgId,
             person,
             signal: AbortSignal.any([ending.signal, limit]),

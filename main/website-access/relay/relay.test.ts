@@ -58,7 +58,7 @@ async function relayTo(
   const owner = new AbortController();
   const relay = await startNativeSsh({
     cwd,
-    runId: '11111111-1111-4111-8111-111111111111',
+    accessId: '11111111-1111-4111-8111-111111111111',
     orgId: '22222222-2222-4222-8222-222222222222',
     person: signedInAt(`http://127.0.0.1:${(cloud.address() as AddressInfo).port}`, 'session=robin')
       .session,

@@ -33,7 +33,7 @@ export interface SshRelayOptions {
   /** The folder in which the program works that may use them, where that is another one. */
   workplace?: string | undefined;
   /** The website access that the commands use, and its workspace. */
-  runId: string;
+  accessId: string;
   orgId: string;
   /** In whose name they run. */
   person: Pick<Person, 'origin' | 'headers'>;
@@ -115,7 +115,7 @@ export async function startNativeSsh(options: SshRelayOptions): Promise<SshRelay
     onActivity: (...activity) => options.onActivity?.(...activity),
     admit: options.admit,
     connect(channel) {
-      const path = sshChannelPath({ org: options.orgId, run: options.runId, channel });
+      const path = sshChannelPath({ org: options.orgId, run: options.accessId, channel });
       const address = new URL(path, options.person.origin);
       address.protocol = address.protocol === 'https:' ? 'wss:' : 'ws:';
       const socket = new WebSocket(address, {

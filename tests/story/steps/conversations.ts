@@ -165,7 +165,7 @@ export const CONVERSATIONS = [
     expected: () => 'either',
     async does({ world, thing: { reply } }) {
       const [commands, id] = [commandRecord(world.cloud, () => null), randomUUID()];
-      const begun = await commands.begin(id, { runId: reply.run }, BRINGS_BACK).then(
+      const begun = await commands.begin(id, { accessId: reply.run }, BRINGS_BACK).then(
         () => true,
         () => false,
       );

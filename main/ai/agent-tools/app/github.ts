@@ -116,9 +116,9 @@ async function perform(
     case 'create': {
       if (!repository) throw new Error('Choose an exact owner/repository name.');
       const { orgId, siteId, projectRunId } = options;
-      const runId = org === orgId && site === siteId ? projectRunId : undefined;
+      const accessId = org === orgId && site === siteId ? projectRunId : undefined;
       const place = { org, site };
-      const body = { repository, ...(runId && { runId }) };
+      const body = { repository, ...(accessId && { runId: accessId }) };
       const answer =
         operation === 'create'
           ? await ask(api, websiteSourceRequests.create, { ...place, body })

@@ -14,7 +14,7 @@ function studyOf({ api, orgId, siteId, projectRunId, study, appAction }: AgentTo
   return {
     api,
     place: { org: orgId, site: siteId },
-    runId: projectRunId,
+    accessId: projectRunId,
     study,
     changed: () => appAction({ kind: 'refresh', orgId, siteId }),
   };
@@ -26,9 +26,9 @@ export const studyProgressTool = appTool(
   z.strictObject({ update: z.boolean().default(false) }),
   NOWHERE,
   async (options, { update }) => {
-    const { api, place, runId, study, changed } = studyOf(options);
+    const { api, place, accessId, study, changed } = studyOf(options);
     const held = study.current()?.receipt;
-    const body = { update, runId, ...(held && { receipt: held }) };
+    const body = { update, runId: accessId, ...(held && { receipt: held }) };
     const { receipt, ...progress } = await ask(api, studyRequests.prepare, { ...place, body });
     study.hold(receipt);
     changed();
@@ -54,7 +54,7 @@ export const studyRecordTool = appTool(
   }),
   NOWHERE,
   async (options, { depth, documents: paths, reviewed }) => {
-    const { api, place, runId, study, changed } = studyOf(options);
+    const { api, place, accessId, study, changed } = studyOf(options);
     const receipt = study.current()?.receipt;
     if (!receipt)
       return { error: 'Read trellane_study_progress before recording the fixed Study targets.' };
@@ -67,7 +67,7 @@ export const studyRecordTool = appTool(
     await study.saveContext();
     const answer = await ask(api, studyRequests.record, {
       ...place,
-      body: { receipt, runId, depth, documents, reviewed: depth === 'full' },
+      body: { receipt, runId: accessId, depth, documents, reviewed: depth === 'full' },
     });
     changed();
     if (answer.endsReply) study.goOnAfterReply();

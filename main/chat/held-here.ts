@@ -7,7 +7,7 @@ export type RunState = Pick<
   'runs' | 'activeChatRuns' | 'signingOut' | 'quitting' | 'changingProviderAccount'
 >;
 
-/** A conversation that is held for one reply. */
+/** A conversation that is held for one reply in this app. On another computer it can have another one. */
 export interface Reservation {
   /** Whom the reply is for. */
   person: Session;
@@ -18,11 +18,11 @@ export interface Reservation {
   assertCurrent(): void;
   live: LiveRun;
   release(): void;
-  /** The conversation is free again. */
+  /** The conversation is free again here. */
   released: Promise<void>;
 }
 
-/** Holds the conversation at once, or refuses: nothing is awaited before, so no second reply slips in. */
+/** Holds the conversation here at once, or refuses: nothing is awaited before, so this app begins no second reply in it. */
 export function reserveChatResponse(
   state: RunState,
   person: Session | undefined,
