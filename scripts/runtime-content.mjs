@@ -123,12 +123,15 @@ function readText(path) {
   );
   if (text.includes('\r'))
     throw new Error(`content/files/${path} must end its lines with LF only.`);
-  // Commands that others run, too, stand in a document as ". name.sh": whoever reads it gets them in that place.
-  return text.replace(/^\. ([\w-]+\.sh)\n/gm, (_, name) => {
-    sourced.add(name);
-    return readFileSync(join(SHARED, name), 'utf8');
-  });
+  return withSourced(text);
 }
+
+/** Commands stand in a document, or in each other, as ". name.sh": whoever reads it gets them in that place. */
+const withSourced = (text) =>
+  text.replace(/^\. ([\w/-]+\.sh)\n/gm, (_, name) => {
+    sourced.add(name);
+    return withSourced(readFileSync(join(SHARED, name), 'utf8'));
+  });
 
 /** The keys between a document's two "---" lines; a value in double quotes is a JSON string. */
 function frontMatter(texts, path) {

@@ -50,7 +50,7 @@ export async function installForTests() {
   const packages = hasPackages() ? undefined : once(spawn(...packageInstaller()), 'exit');
   // Not every system has the second one, which is not asked for again and again.
   const browsers = findChromium() ? [] : ['chromium', 'headlessShell'];
-  install(...browsers, 'sshServer', 'keyring', 'signer', 'postgres', 'wordpress');
+  install(...browsers, 'sshServer', 'keyring', 'signer', 'shellCheck', 'postgres', 'wordpress');
   const [code] = (await packages) ?? [0];
   // A signal that ended it leaves no code.
   if (code !== 0) process.exit(code ?? 1);
@@ -107,6 +107,13 @@ export function postgresPrograms() {
     ...(process.env.PATH ?? '').split(delimiter),
   ].find((folder) => ['initdb', 'postgres'].every((name) => executable(join(folder, name))));
 }
+
+/** The program that reads what runs on servers. */
+export const shellCheck = () =>
+  (process.env.PATH ?? '')
+    .split(delimiter)
+    .map((folder) => join(folder, 'shellcheck'))
+    .find(executable);
 
 const WORDPRESS = join(root, 'node_modules/.cache/wordpress');
 const WORDPRESS_PROGRAMS = [
@@ -199,6 +206,7 @@ const PROGRAMS = {
     ['osslsigncode'],
     () => executable('/usr/bin/osslsigncode'),
   ],
+  shellCheck: ['ShellCheck', ['shellcheck'], shellCheck],
   postgres: ['PostgreSQL', ['postgresql'], postgresPrograms],
   wordpress: [
     'PHP and a database',

@@ -6,13 +6,21 @@ import { execFile, spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
-import { chromium, installForTests, postgresPrograms, root, wordpress } from './set-up.mjs';
+import {
+  chromium,
+  installForTests,
+  postgresPrograms,
+  root,
+  shellCheck,
+  wordpress,
+} from './set-up.mjs';
 
 await installForTests();
 if (!postgresPrograms())
   console.log('No PostgreSQL server here: the cloud is tested on its embedded database only.');
 if (!wordpress())
   console.log('No WordPress here: the example websites are tested as small ones only.');
+if (!shellCheck()) console.log('No ShellCheck here: nobody reads what runs on servers.');
 if (!chromium()) {
   console.error('The tests drive a real Chromium. Install Chromium or Google Chrome first.');
   process.exit(1);

@@ -8,7 +8,7 @@ here=$(cd "$(dirname "$0")/.." && pwd -P)
 next=$here-next
 former=$here-former
 # In a build that took its place and has not proved itself yet.
-unproven=unproven-update
+unproven="unproven-update"
 # Some seconds: the first start of a new build may have much to change in the database.
 patience=${TRELLANE_UPDATE_PATIENCE:-300}
 

@@ -83,7 +83,7 @@ find_own() {
   while IFS= read -r place; do
     [ -z "$place" ] || set -- -path "./$place" -prune -o "$@"
   done <<OTHERS
-$others
+${others-}
 OTHERS
   find -H "$at" "$@"
 }

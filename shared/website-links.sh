@@ -6,7 +6,7 @@ look() {
   shift
   find_own "$at" -type l -print | while IFS= read -r link; do
     place=$(readlink -f "$link") kind=outside
-    case $place in "$home"/*) [ -d "$link" ] && kind=folder || [ ! -f "$link" ] || kind=file ;; esac
+    case $place in "$home"/*) [ -d "$link" ] && kind=folder || [ ! -f "$link" ] || kind="file" ;; esac
     for held; do
       case $held/ in "$place"/*) kind=outside ;; esac
     done

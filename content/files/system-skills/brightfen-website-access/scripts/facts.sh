@@ -62,8 +62,10 @@ if [ -w "$1" ]; then echo "writes: yes"; else echo "writes: no"; fi
 sh -c "$0" websites "$@" | sed "s/^/other: /"
 '
 
+# shellcheck source=/dev/null
 echo "system: $(uname -s) $(. /etc/os-release 2>/dev/null && echo "${PRETTY_NAME:-}")"
 echo "account: ${LOGNAME:-$(id -un)}"
+# shellcheck disable=SC2012 # every system has it
 owner=$(ls -ld "$folder" | awk '{ print $3; exit }')
 echo "owner: $owner"
 if [ "$(id -u)" != 0 ]; then

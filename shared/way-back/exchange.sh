@@ -1,0 +1,47 @@
+# All that leads back lies with what is replaced, before the first change.
+begin() {
+  local name
+  until kept=$work/replaced-$(date -u +%Y%m%d-%H%M%S) && mkdir "$kept" 2>/dev/null; do sleep 1; done
+  for name in aside come target tables came functions.sql login; do [ ! -f "$new/$name" ] || mv "$new/$name" "$kept/"; done
+  login=$kept/login
+  echo "$to" >"$kept/website"
+  echo "$only" >"$kept/only"
+  (versions) >"$kept/versions" || true
+  {
+    echo "shopt -s dotglob nullglob; work=$(printf %q "$work"); exec 9>>\"\$work/lock\"; flock 9; [ -f \"\$work/under-way\" ] || exit 0"
+    # shellcheck disable=SC2090 # quotes of SQL
+    declare -p NEWEST_COLLATION half
+    declare -f there same_disk put remove sql import known_collations put_tables_back open_again put_back
+    echo "put_back && remove \"\$work/new\""
+  } >"$work/put-back"
+  echo "${kept##*/}" >"$work/under-way"
+}
+
+exchange_files() {
+  local from place
+  while IFS= read -r place; do put "$place" "$kept$place"; done <"$kept/aside"
+  touch "$kept/arriving"
+  while IFS="	" read -r from place; do put "$from" "$place"; done <"$kept/come"
+}
+
+exchange_tables() {
+  set_tables_aside
+  if [ "$undo" ]; then
+    rename_tables 2 <"$kept/came" | sql
+    cat "$work/$undo/definitions.sql" "$work/$undo/functions.sql" | import --force 2>/dev/null || true
+  else
+    exported=$(sed -n "1,20s/^-- Host: .*Database: //p" "$new/database.sql")
+    export_without "$new/left-out" | import
+    { grep -- " -- stays\$" "$kept/definitions.sql" || true; } | sql
+  fi
+}
+
+# What is newer than the backup may belong to something else, so it is only named.
+name_newer() {
+  local newer
+  newer=$({
+    sed -n "s/^\(own\|free\)	//p" "$new/whose"
+    sql -e "SELECT routine_name FROM information_schema.routines WHERE routine_schema = DATABASE(); SELECT event_name FROM information_schema.events WHERE event_schema = DATABASE()"
+  } | grep -vxF -e "" -f <(LC_ALL=C grep -a "^\(CREATE\|/[*]!\|DROP\)" "$new/database.sql" | LC_ALL=C grep -ao "\`[^\`]*\`" | tr -d "\`") | paste -sd " " - || true)
+  [ -z "$newer" ] || echo "Newer than the backup, and still in the database: $newer."
+}

@@ -1,0 +1,73 @@
+# What the receipt says of the wanted files: the "plan" for them, and on their "arrival" whether they are exactly what was
+# backed up. STEP
+receipt() { { receipt_places; "receipt_$1"; } | TO=$to ONLY=$only php -- "$new" "$work"; }
+
+receipt_places() {
+  cat <<"PHP"
+<?php
+list( , $new, $work ) = $argv;
+$to      = getenv( "TO" );
+$only    = getenv( "ONLY" );
+$receipt = json_decode( file_get_contents( "$new/receipt" ), true );
+$fail    = function ( $why ) {
+	file_put_contents( "php://stderr", "$why\n" );
+	exit( 1 );
+};
+$wanted  = function ( $path ) use ( $only ) {
+	return "" === $only || 0 === strpos( "$path/", "website/$only/" );
+};
+
+// Where the server is another one, what lay beside the website’s folder lies beside the new one.
+$former = $receipt["places"]["folder"] ?? $to;
+$here   = function ( $place ) use ( $former, $to ) {
+	foreach ( array( $former => $to, dirname( $former ) => dirname( $to ) ) as $old => $now ) {
+		$old = rtrim( $old, "/" );
+		if ( 0 === strpos( "$place/", "$old/" ) ) {
+			return rtrim( $now, "/" ) . substr( $place, strlen( $old ) );
+		}
+	}
+	return $place;
+};
+$can_be = function ( $place ) {
+	while ( ! file_exists( $place ) ) {
+		$place = dirname( $place );
+	}
+	return is_writable( $place );
+};
+$parts  = array();
+$moved  = array( $former => $to );
+$target = "$to/$only";
+foreach ( array( "elsewhere" => false, "linked" => true ) as $kind => $is_linked ) {
+	foreach ( $receipt["places"][ $kind ] ?? array() as $part ) {
+		list( $path, $place ) = array( $part["path"], $here( $part["place"] ) );
+		if ( $is_linked && ! $can_be( $place ) ) {
+			continue; // it comes as a folder of the website
+		}
+		$moved[ $part["place"] ] = $place;
+		if ( "" !== $only && 0 === strpos( "$only/", "$path/" ) && ! ( $is_linked && $only === $path ) ) {
+			$target = $place . substr( $only, strlen( $path ) );
+		} elseif ( $wanted( "website/$path" ) ) {
+			$parts[ $path ] = array( $place, $is_linked );
+		}
+	}
+}
+krsort( $parts ); // what lies in another one first
+PHP
+}
+
+# How much room they need, and which places they take.
+receipt_plan() {
+  cat <<"PHP"
+$files = 0;
+foreach ( $receipt["files"] as $file ) {
+	$files += $wanted( $file["path"] ) ? $file["bytes"] ?? 0 : 0;
+}
+$database = "" === $only ? 3 * ( $receipt["database"]["bytes"] ?? 0 ) : 0; // the export, and its tables with their indexes
+file_put_contents( "$new/bytes", implode( " ", array( $files + $database, $files ) ) );
+file_put_contents( "$new/target", $target );
+file_put_contents( "$new/places", implode( "", array_map( function ( $part ) { return "$part[0]\n"; }, $parts ) ) );
+foreach ( "" === $only ? $receipt["places"]["beside"] ?? array() : array() as $place ) {
+	file_exists( $here( $place ) ) || $fail( "The website needs {$here( $place )}, which the backup does not hold. Bring it there first." );
+}
+PHP
+}

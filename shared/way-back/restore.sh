@@ -1,0 +1,111 @@
+set -euo pipefail
+shopt -s dotglob nullglob
+work=~/trellane-restore
+new=$work/new
+lacks=
+
+stop() { echo "${1:+$1 }Nothing was changed." >&2; exit 1; }
+lack() { echo "$*" >&2; lacks=1; }
+there() { [ -e "$1" ] || [ -L "$1" ]; }
+
+. own-website.sh
+. collations.sh
+. replaced.sh
+. way-back/files.sh
+. way-back/export.sh
+. way-back/tables.sh
+. way-back/put-back.sh
+. way-back/versions.sh
+. way-back/receipt.sh
+. way-back/arrival.sh
+. way-back/checks.sh
+. way-back/exchange.sh
+
+restore() {
+  local former now place names
+  umask 022
+  to=$(pwd -P)
+  [ "$to" != "$(cd && pwd -P)" ] || stop "Name the website’s folder in \"to\"."
+  (umask 077 && mkdir -p "$work/php")
+  exec 9>>"$work/lock"
+  flock -n 9 || stop "$(cat "$work/lock") is being brought back. Wait for its end."
+  echo "$to" >"$work/lock"
+  echo "display_errors = stderr" >"$work/php/messages.ini"
+  export PHP_INI_SCAN_DIR="${PHP_INI_SCAN_DIR-}:$work/php"
+  trap "exit 1" HUP INT TERM PIPE
+  trap finish EXIT
+  if [ -f "$work/under-way" ]; then
+    place=$(cat "$work/under-way")
+    (put_back) || exit 1
+    [ "$undo" != "$place" ] || return 0
+  fi
+  tidy
+  (umask 077 && mkdir "$new")
+  for place in "$undo" "$forget"; do
+    [ ! "$place" ] || [ "$(cat "$work/$place/website" 2>/dev/null)" = "$to" ] || stop "There is no $work/$place of this website."
+  done
+  if [ "$forget" ]; then
+    forget "$work/$forget"
+    there "$work/$forget" || echo "What was replaced then is gone."
+    return
+  fi
+
+  if [ "$undo" ]; then
+    former=$work/$undo
+    only=$(cat "$former/only")
+    [ "$only" ] || [ -s "$former/aside" ] || stop "There was no website before."
+    cp "$former/target" "$new/target"
+    { cat "$former/aside"; cut -f 2 "$former/come"; } >"$new/places"
+    while IFS= read -r place; do printf "%s\t%s\n" "$former$place" "$place"; done <"$former/aside" >"$new/come"
+    echo "0 $(($(du -sk "$former" | cut -f 1) * 1024))" >"$new/bytes"
+  else
+    head -c "$bytes" <&3 >"$new/receipt"
+    receipt plan || stop
+  fi
+  # Another disk stays in its place, and what is on it goes by itself.
+  stays="|.maintenance|.well-known|$(awk -v at="$to/" "index(\$2, at) == 1 { printf \"%s/.|\", substr(\$2, length(at) + 1) }" /proc/mounts)$(other_websites | while IFS= read -r place; do case $only/ in "$place"/*) ;; *) printf "%s|" "$place" ;; esac; done)"
+  # shellcheck disable=SC2046 # two numbers
+  look $(cat "$new/bytes")
+  if [ ! "$undo" ]; then
+    tar -xf - -C "$new" <&3 || stop "The backup did not arrive as a whole."
+    receipt arrival || stop
+    { own_parts "$new/website" | LC_ALL=C sort -r; } | while IFS= read -r place; do
+      printf "%s\t%s\n" "$new/website/$place" "$([ "$only" ] && [ "$place" = "$only" ] && cat "$new/target" || echo "$to/$place")"
+    done >>"$new/come"
+  fi
+  if [ ! "$only" ]; then
+    # Its settings may read what lies beside its folder.
+    [ "$undo" ] || { ln -s "$(dirname "$to")"/* "$new/" 2>/dev/null || true; cd "$new/website"; }
+    login=$new/login
+    note_login
+    plan_tables
+    cd "$to"
+  fi
+  look
+
+  begin
+  if [ ! "$only" ]; then
+    # Closed until files and database fit together again.
+    [ ! -f .maintenance ] || cp .maintenance "$kept/closed"
+    echo "<?php \$upgrading = time(); // ${kept##*/}" >.maintenance
+    exchange_tables
+  fi
+  exchange_files
+  if [ -s "$new/moved" ] && [ ! "$only" ]; then
+    mapfile -t names <"$kept/came"
+    while IFS="	" read -r former now; do
+      wp search-replace "$former" "$now" "${names[@]}" --skip-plugins --skip-themes --format=count
+    done <"$new/moved"
+  fi
+  echo "${TRELLANE_CHANNEL-}" >"$kept/done"
+  set +e
+  trap "" HUP INT TERM PIPE # from here on it is back
+  open_again
+  [ "$only$undo" ] || { name_newer; rm -f "$work/database"; }
+  [ ! "$undo" ] || remove "$work/$undo"
+  [ "$only" ] || wp cache flush || true
+  stay_away
+  echo "${only:-$(wp option get home || echo "$to")} is as it was. For 30 days, what it replaces lies in $kept."
+}
+
+restore 3<&0 </dev/null; exit
