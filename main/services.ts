@@ -5,13 +5,14 @@ import { accountRequests, connectorRequests } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
 import type { RunEvent } from '../shared/runs/index.ts';
 import { createSupportDiagnostics } from '../shared/support-diagnostics.ts';
-import { defaultLocale } from '../shared/texts/index.ts';
+import { defaultLocale, runningHereTexts } from '../shared/texts/index.ts';
 import { createAppStart } from './account/app-start/index.ts';
 import { studyDevice } from './account/device-id/index.ts';
 import { createDeviceSettings } from './account/device-settings/index.ts';
 import type { PersonalServices } from './account/personal-services/index.ts';
 import { createAccount } from './account/session/index.ts';
 import {
+  askToMakeWay,
   createAuthStorage,
   createIdentity,
   createRegistration,
@@ -81,6 +82,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     storage: authStorage,
     secrets: persistent ? systemSecrets(safeStorage) : keptInMemory,
     openBrowser: (address) => shell.openExternal(address),
+    makeWay: (person) => identity.makeWay(person),
     onSignedIn: () => signal(state.window?.webContents, 'onAuthenticated'),
     onFailed: (reason) => void appWindow.opened.then(() => tellFailedSignIn(state.window, reason)),
     onRefused: (what) =>
@@ -377,6 +379,13 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     client: authClient,
     storage: authStorage,
     services: personalServices,
+    async mayEnd() {
+      await appWindow.opened;
+      appWindow.show();
+      const backups = withoutCopies ? null : await (await copies.backups.get()).folder();
+      const running = runningHereTexts(locale(), runningHere());
+      return askToMakeWay(state.window, { running, backups }, locale());
+    },
   });
   const cloudGate = createCloudGate({
     api: cloudCall,

@@ -21,7 +21,8 @@ export const desktopSignIns = (database: Database) =>
         '/desktop/transfer',
         { method: 'POST', body: desktopSignIn, use: [sessionMiddleware] },
         async (context) => {
-          const { code_challenge, state } = context.body;
+          const { code_challenge, state, names_person } = context.body;
+          const { id: person } = context.context.session.user;
           const code = randomBytes(32).toString('base64url');
           await database
             .deleteFrom('desktop_sign_ins')
@@ -31,13 +32,15 @@ export const desktopSignIns = (database: Database) =>
             .insertInto('desktop_sign_ins')
             .values({
               code_hash: hashed(code),
-              user_id: context.context.session.user.id,
+              user_id: person,
               code_challenge,
               state,
               expires_at: new Date(Date.now() + CODE_LIFE),
             })
             .execute();
-          return context.json({ link: signInCallback(code, state) });
+          return context.json({
+            link: signInCallback(code, state, names_person && person),
+          });
         },
       ),
       exchangeDesktopCode: createAuthEndpoint(

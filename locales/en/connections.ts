@@ -247,6 +247,7 @@ export default {
   accountsSignInCouldNotOpen: 'This sign-in could not be opened.',
   accountsSignInExpired: 'The sign-in took too long. Try again.',
   accountsSignInCancelled: 'Sign-in cancelled.',
+  accountsAnotherPerson: 'Somebody is signing in here with another account.',
   accountsSignInFailed: 'The sign-in did not finish. Try again.',
   accountsSignInNotKept:
     'This computer’s system did not let Trellane save your sign-in, so you stay signed in only until you quit. Trellane tries again when you sign in after that: allow it if the system asks about your keychain.',

@@ -173,6 +173,8 @@ export default {
     'The access to this website ended while this work was under way. Somebody who has access can go on with it.',
   attemptUnverified: 'Verification did not pass: {names}.',
   attemptInterrupted: 'Task interrupted.',
+  attemptLeft:
+    'Interrupted: its computer was signed out, or Trellane was closed there. This task is preserved in Backlog.',
   attemptStopped: 'Stopped at your request. This task is preserved in Backlog.',
   workingCopyMissing:
     'You have no working copy of this website on this computer yet. Choose “Set up workflow”, then retry this Action.',

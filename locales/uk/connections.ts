@@ -261,6 +261,7 @@ export default {
   accountsSignInCouldNotOpen: 'Не вдалося відкрити вхід.',
   accountsSignInExpired: 'Вхід тривав надто довго. Спробуйте ще раз.',
   accountsSignInCancelled: 'Вхід скасовано.',
+  accountsAnotherPerson: 'Тут хтось входить з іншим обліковим записом.',
   accountsSignInFailed: 'Вхід не завершено. Спробуйте ще раз.',
   accountsSignInNotKept:
     'Система цього комп’ютера не дозволила Trellane зберегти ваш вхід, тож він діятиме лише доти, доки ви не закриєте програму. Коли ви ввійдете знову, Trellane спробує ще раз: дозвольте доступ, якщо система запитає про сховище паролів.',

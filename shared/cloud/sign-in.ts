@@ -48,6 +48,8 @@ export const desktopSignIn = z.object({
   client_id: z.literal('trellane-desktop'),
   code_challenge: secret,
   state: secret,
+  /** The app understands a link that says whose it is. Earlier ones take it for damaged. */
+  names_person: z.literal('1').optional(),
 });
 export const desktopTransfer = z.object({ link: z.string() });
 export const desktopToken = z.object({ code: secret, code_verifier: secret, state: secret });
@@ -64,15 +66,23 @@ export type DesktopSignIn = z.infer<typeof desktopSignIn>;
 const CALLBACK = `${SCHEME}:/signed-in`;
 
 /** The link that brings a code back into the desktop app. */
-export const signInCallback = (code: string, state: string) =>
-  `${CALLBACK}#${new URLSearchParams({ code, state })}`;
+export const signInCallback = (code: string, state: string, person?: string) =>
+  `${CALLBACK}#${new URLSearchParams({ code, state, ...(person && { person }) })}`;
 
 /** Whether a link should bring a code back into the app, however damaged it has arrived. */
 export const isSignInCallback = (link: string) => link.startsWith(CALLBACK);
 
-/** The code and state of a sign-in link; nothing for a damaged one, or any other address. */
-export function readSignInCallback(link: string): { code: string; state: string } | undefined {
+const callback = z.strictObject({
+  code: secret,
+  state: secret,
+  /** The id of whoever it signs in, where the service says it. */
+  person: z.uuid().optional(),
+});
+export type SignInCallback = z.infer<typeof callback>;
+
+/** What a sign-in link says; nothing for a damaged one, or any other address. */
+export function readSignInCallback(link: string): SignInCallback | undefined {
   if (!link.startsWith(`${CALLBACK}#`)) return;
   const fields = Object.fromEntries(new URLSearchParams(link.slice(CALLBACK.length + 1)));
-  return z.strictObject({ code: secret, state: secret }).safeParse(fields).data;
+  return callback.safeParse(fields).data;
 }

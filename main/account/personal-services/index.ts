@@ -2,6 +2,6 @@
 // stands in a file of its own.
 export { letGoForAnotherPerson } from './another-person.ts';
 export { createQuitSequence } from './quit.ts';
-export type { IdentityState, PersonalServices } from './services.ts';
+export { endRuns, type IdentityState, type PersonalServices } from './services.ts';
 export { signOut } from './sign-out.ts';
 export { letGoOfVanishedPerson } from './vanished-session.ts';

@@ -31,6 +31,13 @@ export interface PersonalServices {
 /** Nothing when there was nothing to stop: then nobody waits for it. */
 export type Stopping = Promise<void> | undefined;
 
+/** Completes when every run has ended, with its last words. */
+export async function endRuns({ runs }: Pick<IdentityState, 'runs'>) {
+  const ending = [...runs.values()];
+  for (const run of ending) run.cancel();
+  await Promise.allSettled(ending.map((run) => run.settled));
+}
+
 /** Who is signed in, as the whole main process reads it. */
 export interface IdentityState {
   signingOut: boolean;

@@ -1,5 +1,5 @@
 import type { Account } from '../session/index.ts';
-import type { IdentityState, PersonalServices } from './services.ts';
+import { endRuns, type IdentityState, type PersonalServices } from './services.ts';
 
 interface SignOut {
   state: IdentityState;
@@ -29,9 +29,7 @@ export async function signOut({ state, account, services, client, storage }: Sig
     await services.stopLocalWordPress();
     await services.stopWebsiteCopies();
     await services.stopWebsiteClones();
-    const runs = [...state.runs.values()];
-    for (const run of runs) run.cancel();
-    await Promise.allSettled(runs.map((run) => run.settled));
+    await endRuns(state);
     await services.stopContextUploads();
     services.stopKeptReplies();
     services.forgetHostingConnectors();

@@ -32,6 +32,8 @@ export type Account = ReturnType<typeof createAccount>;
  */
 export function createAccount(cloud: Cloud) {
   let current: ReturnType<typeof begin> | undefined;
+  /** By person: what is still at work when a session runs out goes on with their next one. */
+  const cookies = new Map<string, string>();
   let isQuitting = false;
 
   function leave() {
@@ -46,9 +48,10 @@ export function createAccount(cloud: Cloud) {
     /** The cloud has said whose this cookie is. A person who has signed in once more goes on as before. */
     confirm(userId: string | undefined, cookie: string) {
       if (isQuitting) return;
-      if (userId === current?.session.userId) return current?.renew(cookie);
+      if (userId) cookies.set(userId, cookie);
+      if (userId === current?.session.userId) return;
       leave();
-      if (userId) current = begin(cloud, userId, cookie);
+      if (userId) current = begin(cloud, userId, () => cookies.get(userId) ?? '');
     },
 
     leave,
@@ -61,26 +64,22 @@ export function createAccount(cloud: Cloud) {
   };
 }
 
-function begin({ origin, callWith }: Cloud, userId: string, confirmed: string) {
-  let cookie = confirmed;
+function begin({ origin, callWith }: Cloud, userId: string, cookie: () => string) {
   const ending = new AbortController();
   const { signal } = ending;
   // Everything that runs for the person waits with it.
   setMaxListeners(0, signal);
-  const lastingApi = callWith(() => cookie);
+  const lastingApi = callWith(cookie);
   const session: Session = {
     userId,
     signal,
     api: boundTo(lastingApi, signal),
     lastingApi,
     origin,
-    headers: () => ({ cookie, origin: `${SCHEME}:/` }),
+    headers: () => ({ cookie: cookie(), origin: `${SCHEME}:/` }),
   };
   return {
     session,
-    renew(newer: string) {
-      cookie = newer;
-    },
     end: () => ending.abort(new SafeToolError('The signed-in account changed.')),
   };
 }

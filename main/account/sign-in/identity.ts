@@ -1,5 +1,6 @@
 import type { SignedInUser } from '../../../shared/bridge/index.ts';
 import {
+  endRuns,
   type IdentityState,
   letGoForAnotherPerson,
   letGoOfVanishedPerson,
@@ -17,10 +18,12 @@ export function createIdentity(options: {
   client: SignInClient;
   storage: AuthStorage;
   services: PersonalServices;
+  /** Whether what is here of one person may end for another one. */
+  mayEnd: () => Promise<boolean>;
 }) {
-  const { state, account, client, storage, services } = options;
-  /** Also while their session has run out. */
-  let lastPerson: string | undefined;
+  const { state, account, client, storage, services, mayEnd } = options;
+  /** For whom this computer works, also while their session has run out. */
+  let person: string | undefined;
 
   async function status(): Promise<SignedInUser | null> {
     const cookie = client.getCookie();
@@ -31,12 +34,16 @@ export function createIdentity(options: {
       storage.clear();
       checked = '';
     }
-    if (account.session()?.userId !== user?.id) await letGoForAnotherPerson(services);
+    // What a service said without a name was not asked about.
+    if (user && person && user.id !== person) await endRuns(state);
+    // Whoever comes back after their session has run out finds the rest as it was.
+    if (account.session()?.userId !== user?.id && (!user || user.id !== person))
+      await letGoForAnotherPerson(services);
     // Somebody may have signed in or out during the waits; then the next check decides.
     if (!state.signingOut && client.getCookie() === checked) {
-      if (user && user.id !== lastPerson) {
+      if (user && user.id !== person) {
         services.clearActionNotices();
-        lastPerson = user.id;
+        person = user.id;
       }
       account.confirm(user?.id, cookie);
       services.reconcileSupport();
@@ -59,8 +66,27 @@ export function createIdentity(options: {
           return null;
         case 'sign-out':
           await signOut(options);
+          person = undefined;
           return null;
       }
+    },
+
+    /** Somebody is about to sign in: whoever else is here is asked, and signed out first. Answers whether they may. */
+    async makeWay(personId: string): Promise<boolean> {
+      if (state.signingOut) return false;
+      if (!person || person === personId) return true;
+      if (!(await mayEnd())) return false;
+      const { registrationHandoff } = state;
+      await signOut({
+        ...options,
+        client: { cancel() {}, signOut: client.leave },
+        // What they were writing to support stays theirs: they were not asked about it.
+        services: { ...services, signedOut: () => services.signedOut(undefined) },
+      });
+      person = undefined;
+      // It leads the one who comes.
+      state.registrationHandoff = registrationHandoff;
+      return true;
     },
 
     /** The person for whom support messages are kept: confirmed with the very cookie that is in use now. */

@@ -1,6 +1,6 @@
 export { createAuthStorage } from './auth-storage.ts';
 export { createIdentity } from './identity.ts';
-export { tellFailedSignIn, tellRefusedSecrets } from './messages.ts';
+export { askToMakeWay, tellFailedSignIn, tellRefusedSecrets } from './messages.ts';
 export { createRegistration, registrationIntent } from './registration.ts';
 export { keepsSecrets, keptInMemory, systemSecrets } from './secrets.ts';
 export { createSignInClient } from './sign-in-client.ts';

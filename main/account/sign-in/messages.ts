@@ -1,4 +1,4 @@
-import { type BrowserWindow, dialog } from 'electron';
+import { type BrowserWindow, dialog, type MessageBoxOptions } from 'electron';
 import {
   defaultLocale,
   type LabelKey,
@@ -24,7 +24,31 @@ const REFUSED: Readonly<Record<Refused, LabelKey>> = {
 export const tellRefusedSecrets = (window: Window, what: Refused, locale: Locale) =>
   tell(window, translate(locale, REFUSED[what]));
 
+/** Asks whoever is at the computer, as a sign-out does, before another person signs in there. */
+export async function askToMakeWay(
+  window: Window,
+  { running, backups }: { running: string[]; backups: string | null },
+  locale: Locale,
+): Promise<boolean> {
+  if (!running.length && !backups) return true;
+  const text = (key: LabelKey) => translate(locale, key);
+  const folder = backups ? [text('common.signOutBackupsDescription'), backups] : [];
+  const question: MessageBoxOptions = {
+    type: 'question',
+    message: text(running.length ? 'common.signOutRunning' : 'common.signOutBackups'),
+    detail: [text('connections.accountsAnotherPerson'), ...running, ...folder].join('\n'),
+    buttons: [text('common.signOutStay'), text('common.SidebarSignOut')],
+    defaultId: 0,
+    cancelId: 0,
+  };
+  const { response } = await show(window, question);
+  return response === 1;
+}
+
 function tell(window: Window, message: string, detail?: string) {
   const box = { message, ...(detail && { detail }) };
-  return window ? dialog.showMessageBox(window, box) : dialog.showMessageBox(box);
+  return show(window, box);
 }
+
+const show = (window: Window, box: MessageBoxOptions) =>
+  window ? dialog.showMessageBox(window, box) : dialog.showMessageBox(box);

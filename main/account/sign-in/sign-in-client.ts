@@ -7,13 +7,12 @@ import {
   isSignInCallback,
   readSignInCallback,
   SIGN_IN_PATHS,
+  type SignInCallback,
 } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage, diskIsFull, notReached } from '../../../shared/errors/index.ts';
 import { SCHEME } from '../../../shared/product.ts';
 import type { AuthStorage } from './auth-storage.ts';
 import type { Secrets } from './secrets.ts';
-
-type SignInCallback = NonNullable<ReturnType<typeof readSignInCallback>>;
 
 /** What went wrong with a sign-in on this computer. */
 export type Refused = 'opening' | 'keeping' | 'keepingOnFullDisk';
@@ -30,13 +29,16 @@ export function createSignInClient(options: {
   storage: AuthStorage;
   secrets: Secrets;
   openBrowser: (address: string) => Promise<void>;
+  /** Has whoever is here leave for this person first. Answers whether they do. */
+  makeWay: (personId: string) => Promise<boolean>;
   onSignedIn: () => void;
   /** A link should have signed somebody in, and nobody is. The reason is a sentence, where there is one. */
   onFailed: (reason?: string) => void;
   /** The system refuses its secrets, or its disk: what was kept can't be opened, or whoever is in stays so until the app quits. */
   onRefused: (what: Refused) => void;
 }) {
-  const { apiOrigin, storage, secrets, openBrowser, onSignedIn, onFailed, onRefused } = options;
+  const { apiOrigin, storage, secrets, openBrowser, makeWay } = options;
+  const { onSignedIn, onFailed, onRefused } = options;
   /** Verifiers of the sign-ins that are open in the browser, by their state. */
   const attempts = new Map<string, string>();
   /** The states of those that the cloud is asked about. */
@@ -100,9 +102,10 @@ export function createSignInClient(options: {
     if (!getCookie()) onFailed(reason);
   }
 
-  async function exchange(callback: SignInCallback) {
+  async function exchange({ person, ...callback }: SignInCallback) {
     const verifier = attempts.get(callback.state);
     if (!verifier) throw new Error('This process waits for no such sign-in.');
+    if (person && !(await makeWay(person))) return;
     const response = await send(SIGN_IN_PATHS.token, '', { ...callback, code_verifier: verifier });
     const cookie = sessionCookie(response);
     await response.body?.cancel();
@@ -137,6 +140,7 @@ export function createSignInClient(options: {
         client_id: 'trellane-desktop',
         code_challenge: createHash('sha256').update(verifier).digest('base64url'),
         state: randomBytes(32).toString('base64url'),
+        names_person: '1',
       };
       attempts.set(query.state, verifier);
       const page = new URL(SIGN_IN_PATHS.page, apiOrigin);
@@ -170,14 +174,21 @@ export function createSignInClient(options: {
       }
     },
 
-    /** The cookie is gone from this computer at once, whatever the cloud says to it. */
     signOut() {
-      const cookie = getCookie();
       attempts.clear();
-      storage.setItem(COOKIE, null);
-      if (cookie) void endSession(cookie);
+      leave();
     },
+
+    /** The same for somebody who is about to sign in. */
+    leave,
   };
+
+  /** The cookie is gone from this computer at once, whatever the cloud says to it. */
+  function leave() {
+    const cookie = getCookie();
+    storage.setItem(COOKIE, null);
+    if (cookie) void endSession(cookie);
+  }
 
   /** The cloud's own session ends as soon as it answers. After a quit before that, it runs out by itself. */
   async function endSession(cookie: string) {

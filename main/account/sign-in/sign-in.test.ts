@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { existsSync, mkdtempSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -12,7 +12,7 @@ import { createAuthStorage } from './auth-storage.ts';
 import { createIdentity } from './identity.ts';
 import { createSignInClient } from './sign-in-client.ts';
 
-const person = { id: 'u1', email: 'a@example.org', name: 'Ada' };
+const person = { id: randomUUID(), email: 'a@example.org', name: 'Ada' };
 const code = 'c'.repeat(43);
 
 /** The challenge that belongs to `code`; whoever shows its verifier is signed in. */
@@ -53,6 +53,7 @@ function start(file?: string) {
   const onSignedIn = vi.fn();
   const onFailed = vi.fn();
   const onRefused = vi.fn();
+  const mayEnd = vi.fn(async () => true);
   const system = { refuses: false };
   const storage = createAuthStorage(file);
   const turned = (text: string) => {
@@ -64,6 +65,7 @@ function start(file?: string) {
     storage,
     secrets: { seal: turned, open: turned },
     openBrowser: async (address) => void pages.push(new URL(address)),
+    makeWay: (personId) => identity.makeWay(personId),
     onSignedIn,
     onFailed,
     onRefused,
@@ -76,13 +78,13 @@ function start(file?: string) {
   };
   const { services, calls } = recordingServices();
   const account = createAccount({ origin: apiOrigin, callWith: () => async () => ({}) });
-  const identity = createIdentity({ state, account, client, storage, services });
+  const identity = createIdentity({ state, account, client, storage, services, mayEnd });
 
   /** What the browser does with the page that the app has opened: the link that the signed-in page opens. */
-  const browserLink = (page = pages.at(-1)) => {
+  const browserLink = (page = pages.at(-1), personId?: string) => {
     const query = desktopSignIn.parse(Object.fromEntries(page?.searchParams ?? []));
     challenge = query.code_challenge;
-    return signInCallback(code, query.state);
+    return signInCallback(code, query.state, query.names_person && personId);
   };
   const signIn = async () => {
     await identity.auth('begin');
@@ -102,6 +104,7 @@ function start(file?: string) {
     onSignedIn,
     onFailed,
     onRefused,
+    mayEnd,
     system,
     browserLink,
     signIn,
@@ -196,7 +199,7 @@ test.each<[string, (response: ServerResponse) => void, 'ended' | 'fails']>([
   const { auth, client, account, supportActor, calls, signIn } = start();
   await signIn();
   const session = account.session();
-  expect(supportActor()).toBe('u1');
+  expect(supportActor()).toBe(person.id);
   sessionAnswer = answer;
   if (outcome === 'fails') await expect(auth('status')).rejects.toThrow();
   else expect(await auth('status')).toBeNull();
@@ -215,7 +218,7 @@ test('a session check that was overtaken by a new sign-in touches nothing of it'
   };
   await auth('status');
   expect(client.getCookie()).toBe('new');
-  expect(account.session()?.userId).toBe('u1');
+  expect(account.session()?.userId).toBe(person.id);
 });
 
 test('a vanished cookie takes the person along, once', async () => {
@@ -243,7 +246,7 @@ test('passwords wait while a session has run out, and only for the person whose 
   };
   await signIn();
   expect(await signInAgain()).toBe(false);
-  sessionAnswer = json(200, { user: { ...person, id: 'u2' } });
+  sessionAnswer = json(200, { user: { ...person, id: randomUUID() } });
   expect(await signInAgain()).toBe(true);
 });
 
@@ -278,6 +281,79 @@ test('signs out in order, after the last run has ended', async () => {
   await expect.poll(() => received.at(-1)).toBe(`${SIGN_IN_PATHS.signOut} session=one%3D`);
   expect(client.getCookie()).toBe('');
   expect(state).toMatchObject({ registrationHandoff: undefined, signingOut: false });
+});
+
+test('another person comes in once whoever is here has left, and the same one ends nothing', async () => {
+  const { auth, client, account, state, calls, mayEnd, pages, browserLink, signIn } = start();
+  await signIn();
+  const june = { ...person, id: randomUUID() };
+  const run = runThatHolds(calls);
+  state.runs.set('run', run);
+  const come = async ({ id }: { id: string }) => {
+    await auth('begin');
+    return client.complete(browserLink(pages.at(-1), id));
+  };
+
+  await come(person);
+  await auth('status');
+  expect([mayEnd.mock.calls, calls.filter((name) => !/Support|Kept/.test(name))]).toEqual([[], []]);
+
+  mayEnd.mockResolvedValueOnce(false);
+  const exchanged = received.length;
+  await come(june);
+  expect([received.length, account.session()?.userId]).toEqual([exchanged, person.id]);
+
+  state.registrationHandoff = 'hers';
+  const coming = come(june);
+  await expect.poll(() => calls).toContain('cancel run');
+  expect(client.getCookie()).not.toBe('');
+  run.settle();
+  state.runs.clear();
+  sessionAnswer = json(200, { user: june });
+  await coming;
+  expect(await auth('status')).toEqual(june);
+  expect(account.session()?.userId).toBe(june.id);
+  expect(state.registrationHandoff).toBe('hers');
+  expect(calls).toContain('clearProviderSessions');
+});
+
+test('whoever comes in unannounced finds nothing at work for the person before', async () => {
+  const { auth, client, account, state, calls, browserLink, signIn } = start();
+  await signIn();
+  const run = runThatHolds(calls);
+  state.runs.set('run', run);
+  await auth('begin');
+  await client.complete(browserLink());
+  sessionAnswer = json(200, { user: { ...person, id: randomUUID() } });
+  const checked = auth('status');
+  await expect.poll(() => calls).toContain('cancel run');
+  expect(account.session()?.userId).toBe(person.id);
+  run.settle();
+  await checked;
+  expect(account.session()?.userId).not.toBe(person.id);
+});
+
+test('what goes on after a session has run out is there for its person, and for nobody else', async () => {
+  const { auth, client, account, storage, state, calls, mayEnd, pages, browserLink, signIn } =
+    start();
+  await signIn();
+  const session = account.session();
+  state.runs.set('run', runThatHolds(calls));
+  sessionAnswer = json(200, null);
+  await auth('status');
+  calls.length = 0;
+  sessionAnswer = json(200, { user: person });
+  await auth('begin');
+  await client.complete(browserLink(pages.at(-1), person.id));
+  await auth('status');
+  expect(calls.filter((name) => !/Support|Kept/.test(name))).toEqual([]);
+  expect(session?.headers().cookie).toBe(client.getCookie());
+
+  storage.clear();
+  mayEnd.mockResolvedValueOnce(false);
+  await auth('begin');
+  await client.complete(browserLink(pages.at(-1), randomUUID()));
+  expect([mayEnd.mock.calls.length, client.getCookie()]).toEqual([1, '']);
 });
 
 test('nobody gets signed in while a sign-out runs', async () => {

@@ -26,6 +26,8 @@ const LIMIT_AFTER_STOP = 2500;
 const LAST_WORDS_LIMIT = 2 * 60_000;
 
 const STOPPED = 'Stopped at your request. This task is preserved in Backlog.';
+const LEFT =
+  'Interrupted: its computer was signed out, or Trellane was closed there. This task is preserved in Backlog.';
 const NO_SOURCE_NEEDED =
   'Nothing had to change in the website’s code. This Action goes on with the website itself.';
 
@@ -137,7 +139,8 @@ export async function runAttempt(
   if (failure !== undefined && !finished.isKept()) {
     const withNote = (text: string) => [text, note].filter(Boolean).join(' ');
     const goesOn = !stopped && failure === UNCHANGED_SOURCE && needsNoSource(task.delivery);
-    const reason = stopped ? STOPPED : limitedUntil ? failure : `Recovery needed: ${failure}`;
+    const whyStopped = isUnwanted() ? STOPPED : LEFT;
+    const reason = stopped ? whyStopped : limitedUntil ? failure : `Recovery needed: ${failure}`;
     const last = goesOn
       ? view.end(NO_SOURCE_NEEDED, 'complete')
       : view.end([withNote(reason), attempt.backupNote].filter(Boolean).join('\n\n'), 'failed');

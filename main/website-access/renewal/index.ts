@@ -1,4 +1,4 @@
-import { CloudRequestError } from '../../base/errors/index.ts';
+import { isFinalRefusal } from '../../base/errors/index.ts';
 
 export const RENEWAL_GRACE_MS = 8 * 60_000;
 const INTERVAL = 60_000;
@@ -10,8 +10,7 @@ export function renewalOutcome(
   lastRenewedAt: number,
   now: number,
 ): { end: false } | { end: true; message: string } {
-  const status = error instanceof CloudRequestError ? error.status : 0;
-  const definitive = status >= 400 && status < 500 && status !== 408 && status !== 429;
+  const definitive = isFinalRefusal(error);
   if (!definitive && now - lastRenewedAt < RENEWAL_GRACE_MS) return { end: false };
   const text = error instanceof Error ? error.message.replace(/\s+/g, ' ').trim() : '';
   const reason = definitive
