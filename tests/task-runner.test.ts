@@ -547,7 +547,9 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     desk.stop();
     expect(await work).toEqual({ id, error: 'Task interrupted.' });
     expect(await read()).toMatchObject({ status: 'backlog', live: { state: 'part' } });
-    expect((await watch()).messages.at(-1)?.content).toContain('Interrupted: its computer was signed out');
+    expect((await watch()).messages.at(-1)?.content).toContain(
+      'Interrupted: its computer was signed out',
+    );
     await commandEnds();
     rmSync(siteFile('begun'));
   });

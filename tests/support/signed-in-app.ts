@@ -37,14 +37,18 @@ export async function startSignedInApp(origin: string, environment: Record<strin
 }
 
 /** The link with which the page that the app has opened would end, without a browser that takes its time. */
-export async function signInLink(origin: string, address: string): Promise<string> {
+export async function signInLink(
+  origin: string,
+  address: string,
+  email = EXAMPLE_ACCOUNT,
+): Promise<string> {
   const query = Object.fromEntries(new URL(address).searchParams);
   const answer = await fetch(origin + SIGN_IN_PATHS.transfer, {
     method: 'POST',
     headers: {
       'Content-Type': 'application/json',
       origin,
-      cookie: await signInCookie(origin, EXAMPLE_ACCOUNT),
+      cookie: await signInCookie(origin, email),
     },
     body: JSON.stringify(desktopSignIn.parse(query)),
   });

@@ -1,0 +1,54 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
+import { SCHEME } from '../shared/product.ts';
+import { placeAiTools } from './support/ai-tools.ts';
+import { connectAiTool, signInLink, startSignedIn } from './support/signed-in-app.ts';
+import { talkIn } from './support/talk.ts';
+
+// Two people use one computer, each with an account of their own.
+let started: Awaited<ReturnType<typeof startSignedIn>>;
+beforeAll(async () => {
+  started = await startSignedIn({ TRELLANE_AI_TOOLS: placeAiTools().folder });
+  await started.cloud.person('june@example.com');
+  await connectAiTool(started.app.page, 'Claude');
+});
+afterAll(() => started?.stop());
+
+const { say, savedReply } = talkIn(() => started);
+
+/** They follow a link of the browser that leads into the app. */
+async function signsIn(email: string) {
+  const { app, cloud } = started;
+  const before = app.opened().length;
+  await app.openLink(`${SCHEME}:/onboarding#intent=${randomUUID()}`);
+  while (app.opened().length === before) await pause(50);
+  await app.openLink(await signInLink(cloud.origin, app.opened().at(-1) ?? '', email));
+}
+
+test('the next person at a computer neither sees nor answers what was asked of the one before', async () => {
+  const { page } = started.app;
+  const order = '#permission touch secret';
+  await say(order);
+  const allow = page.getByRole('button', { name: 'Allow', exact: true });
+  await allow.waitFor();
+
+  await signsIn('june@example.com');
+  const question = page.getByText('Sign out and stop what runs here?');
+  await question.waitFor();
+  await page.getByText('Somebody is signing in here with another account.').waitFor();
+  await page.getByRole('button', { name: 'Stay signed in' }).click();
+  await question.waitFor({ state: 'detached' });
+  expect(await allow.isVisible()).toBe(true);
+
+  await signsIn('june@example.com');
+  await page.getByRole('button', { name: 'Sign out', exact: true }).click();
+  await page.getByRole('button', { name: 'Create workspace' }).waitFor();
+  expect(await allow.count()).toBe(0);
+  expect(await savedReply(order)).toMatchObject({ status: 'canceled' });
+
+  // With nothing at work nobody is asked.
+  await signsIn(EXAMPLE_ACCOUNT);
+  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).waitFor();
+});
