@@ -2,7 +2,8 @@ import { sql } from 'kysely';
 import { type Database, transaction } from '../database/index.ts';
 import { leaseStart } from '../website-server/index.ts';
 import { returnToPerson } from './live.ts';
-import { changeTask, lockedTask } from './tasks.ts';
+import { changeTask } from './steps.ts';
+import { lockedTask } from './tasks.ts';
 
 export const INTERRUPTED =
   'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
@@ -41,7 +42,7 @@ export async function releaseAbandoned(database: Database): Promise<void> {
     await transaction(database, async (open) => {
       const task = await lockedTask(open, id);
       if (task.status !== 'in_progress' || !task.waiting || task.error) return;
-      await changeTask(open, task, { error: INTERRUPTED }, { kind: 'stopped', note: INTERRUPTED });
+      await changeTask(open, task, 'abandon', { error: INTERRUPTED }, { note: INTERRUPTED });
     });
 }
 

@@ -1,7 +1,8 @@
 import { ACTION_FIELDS, type ActionFields } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { changeTask, type Task } from './tasks.ts';
+import { changeTask } from './steps.ts';
+import type { Task } from './tasks.ts';
 
 // What people decide about Actions, nobody decides in their place: no agent and no schedule.
 
@@ -19,25 +20,24 @@ export function changesTo(task: Task, given: Partial<ActionFields>) {
     (name) => given[name] !== undefined && given[name] !== task[name],
   );
   const isOrder = changed.some((name) => ORDER.includes(name));
-  const changes: Partial<Task> = Object.fromEntries(changed.map((name) => [name, given[name]]));
-  return { isOrder, changes: isOrder ? { ...changes, queued_at: null, error: null } : changes };
+  const changes: Partial<ActionFields> = Object.fromEntries(
+    changed.map((name) => [name, given[name]]),
+  );
+  return {
+    isOrder,
+    changes: { ...changes, ...(isOrder && { queued_at: null }) },
+    error: isOrder ? null : task.error,
+  };
 }
 
 /** An agent's edit. Where a worker or a schedule would carry it out, a person has to approve it first. */
 export async function editAsAgent(open: Database, task: Task, given: Partial<ActionFields>) {
-  const { isOrder, changes } = changesTo(task, given);
+  const { isOrder, changes, error } = changesTo(task, given);
+  const edited = { ...changes, revision: task.revision + 1 };
   const wouldRun = isOrder && (task.waiting || (await isScheduled(open, task)));
-  const held = wouldRun && task.status !== 'declined';
-  return changeTask(
-    open,
-    task,
-    {
-      ...changes,
-      revision: task.revision + 1,
-      ...(held && { status: 'needs_approval', waiting: false }),
-    },
-    { kind: 'update' },
-  );
+  return wouldRun && task.status !== 'declined'
+    ? changeTask(open, task, 'ask_anew', edited)
+    : changeTask(open, task, 'reword', { ...edited, error });
 }
 
 /** A paused one goes on by a word. */
@@ -58,12 +58,12 @@ export async function demandApproved(open: Database, task: Task) {
 }
 
 /** The words of the Action that an access is for, where a person has approved them; nothing for any other work. */
-export async function approvedWords(database: Database, runId: string): Promise<string> {
+export async function approvedWords(database: Database, accessId: string): Promise<string> {
   const task = await database
     .selectFrom('task_attempts')
     .innerJoin('tasks', 'tasks.id', 'task_id')
     .selectAll('tasks')
-    .where('run_id', '=', runId)
+    .where('run_id', '=', accessId)
     .executeTakeFirst();
   const isRead = task && (await isApproved(database, task));
   return isRead ? ORDER.map((name) => task[name]).join('\n') : '';

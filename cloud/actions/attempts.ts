@@ -1,6 +1,7 @@
 import { type ExpressionBuilder, sql } from 'kysely';
 import { z } from 'zod';
 import {
+  type AttemptBackup,
   type attemptRequests,
   MODEL_UNAVAILABLE,
   needsNoSource,
@@ -25,7 +26,8 @@ import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
-import { changeTask, hasOpenQuestion, lockedTask, type Task, taskOf, taskRecord } from './tasks.ts';
+import { changeTask } from './steps.ts';
+import { hasOpenQuestion, lockedTask, type Task, taskOf, taskRecord } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
 type Ending = z.infer<typeof attemptRequests.report.body>;
@@ -74,14 +76,8 @@ export async function claim(
       .returning('id')
       .executeTakeFirst();
     if (!attempt) return null;
-    const taken = {
-      status: 'in_progress',
-      waiting: false,
-      device_id: deviceId,
-      error: null,
-    } as const;
-    await open.updateTable('tasks').set(taken).where('id', '=', task.id).execute();
-    return claimedTask(open, secrets, { ...task, ...taken }, attempt.id);
+    const taken = await changeTask(open, task, 'claim', { device_id: deviceId });
+    return claimedTask(open, secrets, taken, attempt.id);
   });
 }
 
@@ -132,8 +128,7 @@ async function failWithoutTarget(database: Database, workspaceId: string) {
     await transaction(database, async (open) => {
       const task = await lockedTask(open, id);
       if (!task.waiting) return;
-      const stopped = { status: 'in_progress', waiting: false, error: NO_STAGING } as const;
-      await changeTask(open, task, stopped, { kind: 'stopped', note: NO_STAGING });
+      await changeTask(open, task, 'lose_staging', { error: NO_STAGING }, { note: NO_STAGING });
     });
 }
 
@@ -146,7 +141,7 @@ interface Holding {
 }
 
 /** The attempt that the caller holds. Every request of it is a sign of life. */
-export async function liveAttempt(
+export async function heldAttempt(
   database: Database,
   { taskId, userId, attempt, startId }: Holding,
 ): Promise<Attempt> {
@@ -167,6 +162,21 @@ export async function liveAttempt(
   return held;
 }
 
+/** Notes with which access the attempt works. From then on its Action is the worker's alone. */
+export const beginSession = (
+  database: Database,
+  attempt: Attempt,
+  { accessId, backup }: { accessId: string; backup?: AttemptBackup | undefined },
+) =>
+  transaction(database, async (open) => {
+    await changeTask(open, await lockedTask(open, attempt.task_id), 'open_session', {});
+    await open
+      .updateTable('task_attempts')
+      .set({ run_id: accessId, ...(backup && { backup: JSON.stringify(backup) }) })
+      .where('id', '=', attempt.id)
+      .execute();
+  });
+
 interface HandOver {
   taskId: string;
   userId: string;
@@ -184,7 +194,7 @@ export const acceptOnce = (
   accept: (attempt: Attempt) => Promise<void>,
 ) =>
   inTurn(database, `result of attempt ${held.attempt}`, async () => {
-    if (!(await isDelivered(database, held))) await accept(await liveAttempt(database, held));
+    if (!(await isDelivered(database, held))) await accept(await heldAttempt(database, held));
     if (stopped) await restAfter(database, held);
   });
 
@@ -216,7 +226,7 @@ const restAfter = (database: Database, { taskId }: HandOver) =>
       .limit(1)
       .executeTakeFirst();
     if (!task.waiting || !GOES_ON.includes(last?.kind ?? '')) return;
-    await changeTask(open, task, { status: 'backlog', waiting: false }, { kind: 'canceled' });
+    await changeTask(open, task, 'rest', {});
   });
 
 /** Ends an attempt with what its agent reports, and moves the Action on. */
@@ -237,20 +247,21 @@ export async function acceptReport(
     if (task.phase === 'generate') await propose(open, task, report, paths);
     if (disposition) {
       const note = report.question || summary;
-      const question = disposition === 'waiting_for_user' ? (asked ?? { text: note }) : null;
-      const live = await liveAfter(open, task, attempt);
+      const end = { outcome, live: await liveAfter(open, task, attempt) };
+      if (disposition === 'waiting_for_user') {
+        const question = asked ?? { text: note };
+        await changeTask(open, task, disposition, { ...end, question }, { note });
+      }
       // What an earlier look wants to know stands as before where this one could see nothing.
-      const isStillOpen = disposition === 'impossible' && hasOpenQuestion(task);
-      const unfinished = isStillOpen
-        ? ({ status: 'waiting_for_user', question: task.question, error: note } as const)
-        : { status: disposition, question };
-      await changeTask(open, task, { ...unfinished, outcome, live }, { kind: disposition, note });
+      else if (hasOpenQuestion(task))
+        await changeTask(open, task, 'see_nothing', { ...end, error: note }, { note });
+      else await changeTask(open, task, disposition, end, { note });
       await leaveToLatest(open, task);
       return;
     }
     switch (task.phase) {
       case 'generate':
-        await changeTask(open, task, { status: 'complete', outcome }, { kind: 'assessed' });
+        await changeTask(open, task, 'assessed', { outcome });
         return;
       case 'prepare':
         throw new Refusal(400, 'This attempt was to prepare a change of the website’s source.');
@@ -258,8 +269,9 @@ export async function acceptReport(
         await changeTask(
           open,
           task,
-          { phase: 'qa', waiting: true, outcome, live: await allLive(open, task, attempt) },
-          { kind: 'implemented', note: summary },
+          'implemented',
+          { outcome, live: await allLive(open, task, attempt) },
+          { note: summary },
         );
         await notePutBack(open, attempt.site_id, task.delivery);
         return;
@@ -281,20 +293,15 @@ async function judge(
     const names = failed.join(', ') || 'nothing was checked';
     const error = `Verification did not pass: ${names}.`;
     // Looking again doesn't mend what was found wrong.
-    const redone = failed.length > 0 && { phase: phaseThatMends(task) };
-    await changeTask(
-      open,
-      task,
-      { error, outcome, ...redone },
-      { kind: 'verification_failed', note: error },
-    );
+    const phase = failed.length ? phaseThatMends(task) : task.phase;
+    await changeTask(open, task, 'verification_failed', { error, outcome, phase }, { note: error });
     return;
   }
-  const status = task.delivery?.stage === 'staging' ? 'review_staging' : 'ready_for_review';
+  const to = task.delivery?.stage === 'staging' ? 'review_staging' : 'ready_for_review';
   const left = task.open_changes?.filter(isLeftOnStaging) ?? [];
-  const isLive = status === 'ready_for_review' && { open_changes: left };
-  const verified = { status, outcome, live: verifiedLive(task, siteId), ...isLive } as const;
-  await changeTask(open, task, verified, { kind: 'verified', note: outcome.summary });
+  const isLive = to === 'ready_for_review' && { open_changes: left };
+  const verified = { to, outcome, live: verifiedLive(task, siteId), ...isLive } as const;
+  await changeTask(open, task, 'verified', verified, { note: outcome.summary });
 }
 
 /** What was reviewed on staging goes to production as it is, so there only its delivery can be mended. */
@@ -303,12 +310,7 @@ function phaseThatMends({ delivery }: Task): Task['phase'] {
   return delivery?.artifact && !wasReviewed ? 'prepare' : 'execute';
 }
 
-/**
- * A stopped attempt keeps its Action in the backlog; a failed one says why, and waits for a person. Where there was
- * nothing to mend in a prepared change, it is brought to the website once more; and where all work begins on a computer,
- * some of it changes no file there. Whoever could take it up before may do so again where the AI was at its limit, and had
- * changed nothing yet. The rounds of a website's agent go to the next of its runners when this one lacks the AI for them.
- */
+/** Ends an attempt early. Its Action waits for a person then, unless it can go on by itself. */
 export const failAttempt = (
   database: Database,
   attempt: Attempt,
@@ -324,17 +326,13 @@ export const failAttempt = (
   transaction(database, async (open) => {
     await endInTurn(open, attempt);
     const task = await endAttempt(open, attempt);
+    // There is work that changes no file, and files that are right as they were prepared before.
     if (error === UNCHANGED_SOURCE && needsNoSource(task.delivery)) {
       const delivery = task.delivery && {
         ...task.delivery,
         ...(sourcePlace !== undefined && { sourcePlace }),
       };
-      await changeTask(
-        open,
-        task,
-        { phase: 'execute', waiting: true, delivery, question: null },
-        { kind: 'unchanged' },
-      );
+      await changeTask(open, task, 'unchanged', { delivery });
       return;
     }
     // What was allowed once may have been done, unless its computer knows that it was not.
@@ -342,31 +340,27 @@ export const failAttempt = (
     const question = task.question && { ...task.question, isAllowed: isLeft };
     if (limitedUntil && task.selection) {
       await noteLimits(open, attempt, { [task.selection.provider]: limitedUntil });
+      // Nothing has begun, so that whoever could take it up before may do so again.
       if (!(await hasChanged(open, attempt))) {
-        const anew = { status: 'queued', ...attempt.former, waiting: true, question } as const;
-        await changeTask(open, task, anew, { kind: 'stopped', note: error });
+        const { status, device_id = task.device_id } = attempt.former ?? {};
+        const to = status === 'in_progress' ? 'between_phases' : 'queued';
+        await changeTask(open, task, 'hand_back', { to, device_id, question }, { note: error });
         return;
       }
     }
+    // The rounds of a website's agent go to the next of its runners.
     if (error === MODEL_UNAVAILABLE && task.phase === 'generate' && task.source.kind === 'agent') {
-      const status = attempt.former?.status ?? 'queued';
-      const anew = { status, waiting: true, user_id: null, device_id: null };
-      await changeTask(open, task, anew, { kind: 'stopped', note: error });
+      const nobodys = { user_id: null, device_id: null, question: task.question };
+      await changeTask(open, task, 'hand_back', { to: 'queued', ...nobodys }, { note: error });
       return;
     }
     await breakOff(open, attempt, { error, canceled });
-    const live = await liveAfter(open, task, attempt);
-    await changeTask(
-      open,
-      task,
-      {
-        live,
-        question,
-        ...(canceled ? { status: 'backlog' } : { error: error || 'Task attempt failed.' }),
-        ...(hasOpenQuestion(task) && { status: 'waiting_for_user' }),
-      },
-      { kind: canceled ? 'canceled' : 'stopped', note: error },
-    );
+    const left = { question, live: await liveAfter(open, task, attempt) };
+    if (canceled) await changeTask(open, task, 'canceled', left, { note: error });
+    else {
+      const stopped = { ...left, error: error || 'Task attempt failed.' };
+      await changeTask(open, task, 'stopped', stopped, { note: error });
+    }
     await leaveToLatest(open, task);
   });
 
@@ -414,9 +408,6 @@ export async function endAttempt(
     .returning('id')
     .executeTakeFirst();
   if (!ended) throw new Refusal(403, 'This attempt has ended.');
-  // What was asked before has had its answer by now.
-  if (delivered && task.question)
-    await open.updateTable('tasks').set({ question: null }).where('id', '=', task.id).execute();
   await open
     .updateTable('messages')
     .set({ status: 'complete' })

@@ -2,9 +2,6 @@ import {
   ACTION_FIELDS,
   type ActionDecision,
   type ActionFields,
-  type ActionStatus,
-  canDecline,
-  EDITABLE_STATUSES,
   stagingRoute,
 } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
@@ -18,18 +15,11 @@ import { changesTo } from './approval.ts';
 import { leaveChanges } from './branches/index.ts';
 import { computersOf, hasModel } from './computers.ts';
 import { answerQuestion } from './conversation.ts';
-import { declined, PUT_ASIDE, takeBackDeclined, takeBackQuietly } from './declined.ts';
+import { declined, takeBackDeclined, takeBackQuietly } from './declined.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { publishWork } from './source.ts';
-import {
-  changeTask,
-  hasOpenQuestion,
-  lockedTask,
-  movedOn,
-  settingOf,
-  type Task,
-  taskOf,
-} from './tasks.ts';
+import { changeTask, leadsOn } from './steps.ts';
+import { hasOpenQuestion, lockedTask, movedOn, settingOf, type Task, taskOf } from './tasks.ts';
 import { withdrawIfLost } from './withdrawn.ts';
 
 interface Decision extends Partial<ActionFields> {
@@ -43,16 +33,6 @@ interface Decision extends Partial<ActionFields> {
   answer?: string | undefined;
   allows?: boolean | undefined;
 }
-
-/** Where a person may decide so. An attempt that has stopped may be tried again wherever it stands. */
-const ALLOWED: Record<Exclude<ActionDecision, 'decline'>, readonly ActionStatus[]> = {
-  approve: ['needs_approval', 'backlog'],
-  backlog: ['needs_approval', 'queued'],
-  update: [...EDITABLE_STATUSES, 'review_staging', 'ready_for_review'],
-  retry: ['backlog', 'waiting_for_user'],
-  publish: ['review_staging'],
-  complete: ['ready_for_review'],
-};
 
 /**
  * Nobody decides about an Action while its branches move for somebody else's decision. Actions of one website are published
@@ -101,31 +81,28 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
         if (!isUnderWay(task) || isAstray) {
           const begun = isAstray ? { ...assigned, delivery: null } : assigned;
           if (isAstray) await leaveChanges(open, task);
-          return queue(open, begun, userId, { kind: action, sourcePaths: paths });
+          return queue(open, begun, userId, { step: action, sourcePaths: paths });
         }
-        const { selection, question } = assigned;
+        const { phase, selection, question } = assigned;
         const delivery = goingOn(task.delivery, decision);
-        const asks = hasOpenQuestion(assigned) && { status: 'waiting_for_user' as const };
-        const again = { ...queuedFor(userId), ...worker, ...asks, selection, question, delivery };
-        return changeTask(open, task, again, { kind: action, ...(answer && { question }) });
+        const again = { ...queuedFor(userId), ...worker, phase, selection, question, delivery };
+        return changeTask(open, task, action, again, answer ? { question } : {});
       }
       case 'backlog':
-        return changeTask(open, task, { ...PUT_ASIDE, status: 'backlog' }, { kind: 'backlog' });
-      case 'decline':
-        return changeTask(open, task, declined(task, userId), {
-          kind: 'decline',
-          ...(hasOpenQuestion(task) && { question: task.question }),
-        });
+        return changeTask(open, task, action, {});
+      case 'decline': {
+        const { question } = task;
+        const unanswered = hasOpenQuestion(task) ? { question } : {};
+        return changeTask(open, task, action, declined(task, userId), unanswered);
+      }
       case 'update':
         return edit(open, task, decision);
       case 'publish': {
-        const { changes, note } = published ?? {};
-        const underWay = { ...waitingFor(userId), status: 'in_progress' } as const;
-        const event = { kind: 'publish', ...(note && { note }) };
-        return changeTask(open, task, { ...underWay, ...changes }, event);
+        const { changes = { phase: task.phase }, note } = published ?? {};
+        return changeTask(open, task, action, { ...waitingFor(userId), ...changes }, { note });
       }
       case 'complete':
-        return changeTask(open, task, { status: 'complete', live: null }, { kind: 'complete' });
+        return changeTask(open, task, action, {});
     }
   };
   const decided = await transaction(store.database, async (open) => {
@@ -144,13 +121,13 @@ function demandDecidable(task: Task, { action, revision, answer }: Decision) {
   if (task.phase === 'generate' && !['retry', 'decline'].includes(action)) throw movedOn();
   // Somebody else was quicker.
   if (answer && task.status !== 'waiting_for_user') throw movedOn();
-  const stopped = task.error !== null && (action === 'retry' || action === 'update');
-  // Its computer may be gone: the person has another one of theirs do it.
-  const isLeft = task.waiting && action === 'retry';
-  // Between two phases nobody works on it.
-  const isPaused = task.waiting && action === 'backlog' && task.status === 'in_progress';
-  const isAllowed = action === 'decline' ? canDecline(task) : ALLOWED[action].includes(task.status);
-  if (!stopped && !isLeft && !isPaused && !isAllowed) throw movedOn();
+  if (!leadsOn(task, action)) throw movedOn();
+}
+
+interface Ordering {
+  step: 'approve' | 'retry' | 'queued';
+  note?: string;
+  sourcePaths: ReadonlySet<string>;
 }
 
 /** Approves an Action, which then waits for the first computer of the person who wants it done. */
@@ -158,18 +135,19 @@ export const queue = async (
   open: Database,
   task: Task,
   userId: string,
-  { sourcePaths, ...event }: { kind: string; note?: string; sourcePaths: ReadonlySet<string> },
+  { step, sourcePaths, note }: Ordering,
 ) =>
   changeTask(
     open,
     task,
+    step,
     {
       ...queuedFor(userId),
       selection: task.selection,
       question: task.question,
       ...(await firstPhase(open, task, sourcePaths)),
     },
-    event,
+    { note },
   );
 
 /** What somebody has changed on the website gives way only where the person says so. */
@@ -215,24 +193,26 @@ async function usableAi(
   return isThere ? undefined : { selection: chosen };
 }
 
-const waitingFor = (userId: string) => ({ waiting: true, user_id: userId, device_id: null });
-const queuedFor = (userId: string) =>
-  ({ ...waitingFor(userId), status: 'queued', error: null, queued_at: new Date() }) as const;
+const waitingFor = (userId: string) => ({ user_id: userId, device_id: null });
+const queuedFor = (userId: string) => ({ ...waitingFor(userId), queued_at: new Date() });
 
 /** Another order needs a fresh approval; another priority does not. */
 async function edit(open: Database, task: Task, { chatId, ...given }: Decision) {
-  const { changes, isOrder } = changesTo(task, given);
+  const { changes, isOrder, error } = changesTo(task, given);
   const isChanged = Object.keys(changes).length > 0;
   const reopened =
     task.status === 'declined' && ACTION_FIELDS.every((name) => given[name] === undefined);
   if (!isChanged && !reopened && !chatId) return task;
-  if (isChanged) changes.revision = task.revision + 1;
-  if ((isOrder && task.status !== 'backlog') || reopened)
-    Object.assign(changes, { status: 'needs_approval', waiting: false });
-  // What it had changed was taken back.
-  if (task.status === 'declined' && !task.open_changes?.length) changes.delivery = null;
-  if (chatId) changes.discussion = await discussionIn(open, task, chatId);
-  return changeTask(open, task, changes, { kind: 'update' });
+  const isTakenBack = task.status === 'declined' && !task.open_changes?.length;
+  const edited = {
+    ...changes,
+    ...(isChanged && { revision: task.revision + 1 }),
+    ...(isTakenBack && { delivery: null }),
+    ...(chatId && { discussion: await discussionIn(open, task, chatId) }),
+  };
+  return (isOrder && task.status !== 'backlog') || reopened
+    ? changeTask(open, task, 'ask_anew', edited)
+    : changeTask(open, task, 'update', { ...edited, error });
 }
 
 /** Up to the proposal that is applied, so that the window knows it again. */

@@ -2,23 +2,20 @@ import { alone, inTurn } from '../base/one-at-a-time.ts';
 import { isMovedOn, type Store } from '../github/index.ts';
 import { isAnswer, Refusal } from '../http/refusal.ts';
 import { takeBack } from './branches/index.ts';
+import type { StepChanges } from './steps.ts';
 import { type Task, taskOf } from './tasks.ts';
 
-/** Why an earlier attempt has stopped is no news any more. */
-export const PUT_ASIDE = { waiting: false, error: null } as const;
-
 /** Whoever takes it up again has it done anew. The staging website shows what was tried there until somebody puts it back. */
-export function declined(task: Task, userId: string): Partial<Task> {
+export function declined(task: Task, userId: string): StepChanges<'decline'> {
   const { delivery, outcome, live } = task;
   const siteId = delivery?.stage === 'staging' && delivery.targetSiteId;
   // What was only committed may have come there with another Action's changes of the same files.
   const state = outcome ? 'all' : isCommitted(task) ? 'nothing' : undefined;
+  const isThere = siteId && state && !live;
   return {
-    ...PUT_ASIDE,
-    status: 'declined',
+    live: isThere ? { state, siteId, at: new Date().toISOString() } : live,
     queued_at: null,
     ...(isCommitted(task) && { declined_by: userId }),
-    ...(siteId && state && !live && { live: { state, siteId, at: new Date().toISOString() } }),
   };
 }
 

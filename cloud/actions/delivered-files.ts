@@ -4,7 +4,8 @@ import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
 import { artifactAt, pathsOf } from './artifact.ts';
 import type { Attempt } from './attempts.ts';
 import { isTriedFirst } from './source.ts';
-import { type Task, taskOf } from './tasks.ts';
+import { changeTask } from './steps.ts';
+import { lockedTask, type Task, taskOf } from './tasks.ts';
 
 type Delivery = Task['delivery'];
 type Step = Pick<Attempt, 'task_id' | 'site_id' | 'phase'>;
@@ -112,12 +113,13 @@ export async function notePutBack(open: Database, siteId: string, delivery: Deli
   if (!brought.size || delivery?.stage !== 'staging') return;
   for (const { id, delivery: declined } of await declinedThere(open, siteId).execute())
     if (pathsOf(declined).every((path) => brought.has(path)))
-      await open
-        .updateTable('tasks')
-        .set({
-          live: sql`case when live ->> 'siteId' <> ${siteId} then live end`,
-          delivery: sql`delivery - 'triedOn'`,
-        })
-        .where('id', '=', id)
-        .execute();
+      await forgetTried(open, await lockedTask(open, id), siteId);
+}
+
+async function forgetTried(open: Database, task: Task, siteId: string) {
+  const { live, delivery } = task;
+  await changeTask(open, task, 'put_back', {
+    live: live?.siteId === siteId ? null : live,
+    delivery: delivery && { ...delivery, triedOn: undefined },
+  });
 }

@@ -4,7 +4,8 @@ import type { Database } from '../database/index.ts';
 import { queue } from './decisions.ts';
 import type { Report } from './report.ts';
 import { reachesStaging } from './route.ts';
-import { changeTask, recordEvent, settingOf, type Task } from './tasks.ts';
+import { changeTask, madeIn } from './steps.ts';
+import { recordEvent, settingOf, type Task } from './tasks.ts';
 
 /**
  * Each finding becomes an Action of its own, which runs by itself where the website allows that. One that an open Action
@@ -45,8 +46,9 @@ export async function propose(
       await changeTask(
         open,
         task,
-        { status: 'declined', waiting: false, queued_at: null },
-        { kind: 'decline', note: `“${title}” takes its place.` },
+        'decline',
+        { live: task.live, queued_at: null },
+        { note: `“${title}” takes its place.` },
       );
     const seen = evidence.length
       ? `\n\nEvidence:\n${evidence.map((one) => `- ${one}`).join('\n')}`
@@ -60,16 +62,16 @@ export async function propose(
         site_id,
         ...fields,
         details: beginningOf(`${details}${seen}`, 12_000),
-        status: isPutOff ? 'backlog' : 'needs_approval',
+        ...madeIn(isPutOff ? 'backlog' : 'needs_approval'),
         origin: 'agent',
         source: JSON.stringify(source),
         selection: JSON.stringify(assessment.selection),
       })
       .returningAll()
       .executeTakeFirstOrThrow();
-    await recordEvent(open, task, { kind: 'generated' });
+    await recordEvent(open, task, 'generated');
     if (runsByItself && !isPutOff)
-      await queue(open, task, user_id, { kind: 'approve', note: 'Auto-run', sourcePaths });
+      await queue(open, task, user_id, { step: 'approve', note: 'Auto-run', sourcePaths });
   }
 }
 

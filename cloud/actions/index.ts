@@ -3,10 +3,11 @@ export { approvedWords, demandApproved, demandDecided, editAsAgent } from './app
 export {
   acceptOnce,
   acceptReport,
+  beginSession,
   claim,
   endLapsedAttempts,
   failAttempt,
-  liveAttempt,
+  heldAttempt,
 } from './attempts.ts';
 export { lacksFor } from './beforehand.ts';
 export { isHeldBy, isUnpublishedOn, type OpenChange } from './branches/index.ts';
@@ -43,9 +44,9 @@ export { latestRuns, obstacleTo, toldOf } from './runs.ts';
 export { runsLive, setExecution } from './settings.ts';
 export { acceptPrepared, reviewedSource } from './source.ts';
 export { demandHarmless, NOT_STAGING } from './staging-protections.ts';
+export { changeTask, madeIn } from './steps.ts';
 export {
   CONVERSATION_SOURCE,
-  changeTask,
   demandStillAllowed,
   listed,
   listRecord,

@@ -1,6 +1,7 @@
 import type { Database } from '../database/index.ts';
 import type { Attempt } from './attempts.ts';
-import { changeTask, hasOpenQuestion, type Task } from './tasks.ts';
+import { changeTask } from './steps.ts';
+import { lockedTask, type Task } from './tasks.ts';
 
 /**
  * Where a schedule's other looks at the website have asked something that nobody has answered, or were cut off before they
@@ -28,19 +29,11 @@ export async function takeAlong(
     .forUpdate()
     .execute();
   for (const before of asked) {
-    const [status, kind] = before.error
-      ? (['in_progress', 'stopped'] as const)
-      : (['complete', 'complete'] as const);
-    await changeTask(open, before, { status, question: null }, { kind });
-    await open
-      .updateTable('tasks')
-      .set({
-        status: hasOpenQuestion(before) ? 'waiting_for_user' : 'queued',
-        question: JSON.stringify(before.question),
-      })
-      .where('id', '=', taskId)
-      .where('question', 'is', null)
-      .execute();
+    const { error, question } = before;
+    if (error) await changeTask(open, before, 'give_question_stopped', { error });
+    else await changeTask(open, before, 'give_question', {});
+    const look = await lockedTask(open, taskId);
+    if (!look.question) await changeTask(open, look, 'take_question', { question });
   }
 }
 

@@ -4,7 +4,8 @@ import type { Database } from '../database/index.ts';
 import type { Services } from '../http/route.ts';
 import { leftBehind, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
-import { changeTask, isAtRest, type Task } from './tasks.ts';
+import { changeTask } from './steps.ts';
+import { isAtRest, type Task } from './tasks.ts';
 import { commitsOf, filesOnWebsite } from './website-files.ts';
 
 /**
@@ -36,16 +37,11 @@ export async function liveAfter(
 
 /** A conversation works on it no more, and has not brought it to its end. Its page says what is live. */
 export const returnToPerson = async (open: Database, task: Task) =>
-  changeTask(
-    open,
-    task,
-    {
-      status: 'waiting_for_user',
-      revision: task.revision + 1,
-      live: await liveAfterConversation(open, task),
-    },
-    { kind: 'waiting_for_user' },
-  );
+  changeTask(open, task, 'waiting_for_user', {
+    revision: task.revision + 1,
+    question: task.question,
+    live: await liveAfterConversation(open, task),
+  });
 
 /**
  * The same where a conversation has carried the Action out, by all that ran on the website itself since. What was tried on

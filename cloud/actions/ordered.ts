@@ -7,8 +7,8 @@ import { demandDecided } from './approval.ts';
 import { beginsOnCopy } from './claimable.ts';
 import { queue } from './decisions.ts';
 import { takeAlong } from './left-questions.ts';
+import { changeTask, madeIn } from './steps.ts';
 import {
-  changeTask,
   demandStillAllowed,
   hasOpenQuestion,
   lockedTask,
@@ -46,11 +46,10 @@ export async function assess(
 ): Promise<string> {
   const fields = {
     phase: 'generate',
-    waiting: true,
     user_id: order.userId ?? null,
     device_id: order.deviceId ?? null,
   };
-  const task = await create(open, order, fields, occasion);
+  const task = await create(open, order, 'queued', fields, occasion);
   return task.id;
 }
 
@@ -71,11 +70,11 @@ export async function carryOut(
     .where('question', 'is not', null)
     .executeTakeFirst();
   if (asking) throw unanswered();
-  const task = await create(open, order, {
+  const task = await create(open, order, 'recorded', {
     details: `Carry out the skill “${order.title}” on this website: all that its procedure asks for, with the website’s own settings for it.`,
     acceptance: 'Everything that the procedure asks for is done, and its own checks pass.',
   });
-  await queue(open, task, order.userId, { kind: 'queued', note: occasion, sourcePaths: new Set() });
+  await queue(open, task, order.userId, { step: 'queued', note: occasion, sourcePaths: new Set() });
   await give(open, task.id, order);
   return task.id;
 }
@@ -107,7 +106,7 @@ export async function repeat(
     .limit(1)
     .executeTakeFirst();
   if (endedLater) return false;
-  await queue(open, task, worker.userId, { kind: 'queued', note: occasion, sourcePaths });
+  await queue(open, task, worker.userId, { step: 'queued', note: occasion, sourcePaths });
   await give(open, taskId, worker);
   return true;
 }
@@ -154,13 +153,7 @@ export async function withdrawRuns(
   const note = 'The skill was disabled for this website.';
   for (const run of runs)
     if (hasOpenQuestion(run)) await setAside(open, run, { note });
-    else
-      await changeTask(
-        open,
-        run,
-        { status: 'declined', waiting: false },
-        { kind: 'decline', note },
-      );
+    else await changeTask(open, run, 'decline', { live: run.live }, { note });
 }
 
 /** Takes back what a schedule has queued by itself, or on these occasions, and no computer has begun. */
@@ -215,19 +208,16 @@ export async function moveScheduled(
  * approve it, unless it waits with a question.
  */
 export async function setAside(open: Database, task: Task, why: { note: string; error?: string }) {
-  const { note, ...told } = why;
-  const set = { waiting: false, ...told };
-  if (hasOpenQuestion(task)) {
-    const status = 'waiting_for_user';
-    await changeTask(open, task, { ...set, status }, { kind: status, note });
-  } else if (task.phase === 'generate')
-    await changeTask(open, task, { ...set, status: 'declined' }, { kind: 'decline', note });
-  else await changeTask(open, task, { ...set, status: 'backlog' }, { kind: 'backlog', note });
+  const { note, error = null } = why;
+  const isLook = task.phase === 'generate';
+  const step = hasOpenQuestion(task) ? 'keep_asking' : isLook ? 'drop' : 'set_aside';
+  await changeTask(open, task, step, { error }, { note });
 }
 
 async function create(
   open: Database,
   order: Order & Partial<Worker>,
+  place: 'recorded' | 'queued',
   fields: object,
   note?: Occasion,
 ) {
@@ -237,17 +227,17 @@ async function create(
       workspace_id: order.workspaceId,
       site_id: order.siteId,
       title: order.title.slice(0, 200),
-      status: 'queued',
       origin: 'agent',
       source: JSON.stringify(order.source),
       selection: order.selection ? JSON.stringify(order.selection) : null,
       queued_at: new Date(),
+      ...madeIn(place),
       ...fields,
     })
     .returningAll()
     .executeTakeFirstOrThrow();
   if (task.waiting) await demandStillAllowed(open, task);
-  await recordEvent(open, task, { kind: 'generated', ...(note && { note }) });
+  await recordEvent(open, task, 'generated', { note });
   return task;
 }
 

@@ -5,7 +5,8 @@ import { Refusal } from '../http/refusal.ts';
 import { textsOf } from './artifact.ts';
 import { type Attempt, endAttempt } from './attempts.ts';
 import { commitPrepared, type OpenChange, publish, reviewedHead } from './branches/index.ts';
-import { changeTask, type Task, taskOf } from './tasks.ts';
+import { changeTask, type StepChanges } from './steps.ts';
+import { type Task, taskOf } from './tasks.ts';
 
 const MOST_BYTES = 256_000;
 /** What an attempt prepares in a folder of its own; a bound working copy compares every file. */
@@ -68,12 +69,8 @@ export async function acceptPrepared(
       const { next, ...change } = one;
       return change.to === commit ? { ...change, on: [role] } : one;
     });
-    await changeTask(
-      open,
-      held,
-      { phase: 'execute', waiting: true, open_changes },
-      { kind: 'prepared', note: `Commit ${commit.slice(0, 10)}` },
-    );
+    const note = `Commit ${commit.slice(0, 10)}`;
+    await changeTask(open, held, 'prepared', { open_changes }, { note });
   });
 }
 
@@ -82,7 +79,7 @@ export async function publishWork(
   store: Store,
   task: Task,
   userId: string,
-): Promise<{ changes: Partial<Task>; note?: string }> {
+): Promise<{ changes: StepChanges<'publish'>; note?: string }> {
   const { delivery: tried } = task;
   const { targetSiteId: triedOn, artifact, ...route } = tried ?? { mode: 'staging' };
   const live = { ...route, stage: 'production', ...(triedOn && { triedOn }) } as const;

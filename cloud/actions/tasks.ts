@@ -1,5 +1,6 @@
 import { sql } from 'kysely';
 import type {
+  ActionEvent,
   ActionQuestion,
   ActionSource,
   ListedAction,
@@ -7,7 +8,7 @@ import type {
   WorkflowSetting,
   WorkflowTask,
 } from '../../shared/cloud/index.ts';
-import { type Changes, type Database, type Row, written } from '../database/index.ts';
+import type { Database, Row } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
 import { isStillAllowed } from '../rights/index.ts';
@@ -176,41 +177,24 @@ export async function demandStillAllowed(
   if (!(await isStillAllowed(open, workspace_id, work))) throw movedOn();
 }
 
-interface Happening {
-  kind: string;
+export interface Happening {
   note?: string | undefined;
   /** What people have answered, or declined to. */
   question?: ActionQuestion | null;
 }
 
-/** Changes the Action and tells its history what was before. */
-export async function changeTask(
-  open: Database,
-  task: Task,
-  changes: Changes<'tasks'>,
-  event: Happening,
-): Promise<Task> {
-  const changed = { ...task, ...changes };
-  if (changes.waiting) await demandStillAllowed(open, changed);
-  await open
-    .updateTable('tasks')
-    .set(written<'tasks'>(changes))
-    .where('id', '=', task.id)
-    .execute();
-  await recordEvent(open, changed, event, recorded(task));
-  return changed;
-}
-
+/** Tells the Action's history what has happened, and what it was before. */
 export async function recordEvent(
   open: Database,
   task: Task,
-  { kind, note, question }: Happening,
-  previous?: TaskEvent['details']['previous'],
+  kind: ActionEvent,
+  { note, question }: Happening = {},
+  before?: Task,
 ) {
   const details = {
     ...(note && { note }),
     ...(question && { question }),
-    ...(previous && { previous }),
+    ...(before && { previous: recorded(before) }),
     current: recorded(task),
   };
   await open

@@ -2,7 +2,8 @@ import { sql } from 'kysely';
 import { type Database, transaction } from '../database/index.ts';
 import { plansWithoutPerson, workWithoutAccess } from '../rights/index.ts';
 import { setAside, withdrawScheduled } from './ordered.ts';
-import { changeTask, type Task } from './tasks.ts';
+import { changeTask } from './steps.ts';
+import type { Task } from './tasks.ts';
 
 const LEFT = 'Whoever ordered this no longer works on the website.';
 const DISABLED = 'The website was disabled before this began.';
@@ -39,12 +40,7 @@ export async function withdrawOrders(open: Database, workspaceId: string) {
     const note = site_status === 'disabled' ? DISABLED : LEFT;
     if (task.phase === 'generate') await setAside(open, task, { note });
     else
-      await changeTask(
-        open,
-        task,
-        { status: 'needs_approval', waiting: false, user_id: null, device_id: null },
-        { kind: 'needs_approval', note },
-      );
+      await changeTask(open, task, 'needs_approval', { user_id: null, device_id: null }, { note });
   }
 
   const planned = await open

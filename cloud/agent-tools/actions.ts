@@ -21,6 +21,7 @@ import {
   isUnpublishedOn,
   liveAfterConversation,
   lockedTask,
+  madeIn,
   queue,
   recordEvent,
   sourcePathsOf,
@@ -116,8 +117,7 @@ export const ACTION_OPERATIONS = {
               workspace_id: access.workspaceId,
               site_id,
               ...fields,
-              // The conversation does the work itself: no worker waits for it.
-              status: defer ? 'backlog' : 'queued',
+              ...madeIn(defer ? 'backlog' : 'recorded'),
               origin: 'human',
               source: JSON.stringify(CONVERSATION_SOURCE),
               selection: JSON.stringify(selection),
@@ -125,7 +125,7 @@ export const ACTION_OPERATIONS = {
             })
             .returningAll()
             .executeTakeFirstOrThrow();
-          await recordEvent(open, task, { kind: 'generated' });
+          await recordEvent(open, task, 'generated');
           return { id: task.id, title: fields.title };
         }),
       );
@@ -164,32 +164,35 @@ export const ACTION_OPERATIONS = {
         const isQueued = status === 'queued' && task.status !== 'queued';
         const isHere = task.status === 'in_progress' && task.taken_up_in === place.chat.id;
         const isTakenUp = status === 'in_progress' && !isHere;
-        const isGivenUp = task.status === 'in_progress' && GIVEN_UP.includes(status);
         if (isQueued) {
           await demandApproved(open, task);
           await demandStagingReached(open, { ...task, user_id: place.user.id });
         }
-        const progress = await changeTask(
-          open,
-          task,
-          {
-            revision: task.revision + 1,
-            error: null,
-            ...(status !== 'queued' && { status, waiting: false }),
-            ...(isTakenUp && { taken_up_in: place.chat.id, taken_up_at: new Date() }),
-            ...(isGivenUp && { live: await liveAfterConversation(open, task) }),
-            ...(DONE.includes(status) && {
-              live: status === 'complete' ? null : verifiedLive(task, site_id),
-            }),
-          },
-          { kind: 'progress', note },
-        );
-        // Now a worker shall do it, as when a person queues it.
-        if (isQueued) await queue(open, progress, place.user.id, { kind: 'queued', sourcePaths });
+        const revision = task.revision + 1;
+        if (status === 'queued') {
+          const remarked = await changeTask(open, task, 'remark', { revision }, { note });
+          // Now a worker shall do it, as when a person queues it.
+          if (isQueued) await queue(open, remarked, place.user.id, { step: 'queued', sourcePaths });
+        } else if (isTakenUp) {
+          const taken = { revision, taken_up_in: place.chat.id, taken_up_at: new Date() };
+          await changeTask(open, task, 'take_up', taken, { note });
+        } else {
+          const to = status === 'in_progress' ? 'at_work' : status;
+          const live = await liveWith(open, task, status);
+          await changeTask(open, task, 'progress', { to, revision, live }, { note });
+        }
       });
     },
   }),
 };
+
+/** What is on the website once the conversation has said how far the Action is. */
+async function liveWith(open: Database, task: Task, status: ActionStatus): Promise<Task['live']> {
+  if (status === 'complete') return null;
+  if (DONE.includes(status)) return verifiedLive(task, task.site_id);
+  const isGivenUp = task.status === 'in_progress' && GIVEN_UP.includes(status);
+  return isGivenUp ? liveAfterConversation(open, task) : task.live;
+}
 
 /** The next delivery of the same files would undo what only the website has. */
 async function demandPublished({ services }: AgentProject, task: Task) {

@@ -32,6 +32,6 @@ async function putOffUnbegun(database: Database, chatId: string) {
     await transaction(database, async (open) => {
       const task = await lockedTask(open, id);
       if (task.status !== 'queued' || task.waiting) return;
-      await changeTask(open, task, { status: 'backlog' }, { kind: 'backlog' });
+      await changeTask(open, task, 'backlog', {});
     });
 }

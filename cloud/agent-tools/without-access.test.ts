@@ -195,8 +195,8 @@ describe.skipIf(!process.env.DATABASE_URL)('at the same moment', () => {
     'an order that is just being written ends when its website $name',
     async ({ lose, regain }) => {
       const { lost } = await cloud.database.transaction().execute(async (open) => {
-        const changes = { status: 'queued', waiting: true, user_id: ben.user.id } as const;
-        await changeTask(open, await lockedTask(open, task), changes, { kind: 'approve' });
+        const order = { phase: 'execute', question: null, user_id: ben.user.id } as const;
+        await changeTask(open, await lockedTask(open, task), 'approve', order);
         const lost = lose();
         await pause(300);
         return { lost };

@@ -4,6 +4,7 @@ import {
   acceptPrepared,
   acceptReport,
   activityOf,
+  beginSession,
   chatOf,
   claim,
   closedTasks,
@@ -15,12 +16,12 @@ import {
   demandHeldFilesKept,
   endLapsedAttempts,
   failAttempt,
+  heldAttempt,
   holdsUpOthers,
   isHeldBy,
   lacksFor,
   listed,
   listRecord,
-  liveAttempt,
   liveNow,
   noteComputer,
   readInputs,
@@ -203,7 +204,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     );
     const task = await claim(request, { ...owner, workable, claim: body });
     if (!task) return { task };
-    const attempt = await liveAttempt(database, {
+    const attempt = await heldAttempt(database, {
       taskId: String(task.id),
       userId: user.id,
       attempt: task.attempt,
@@ -241,18 +242,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       chatId: chat.id,
       requestId: attempt.id,
     });
-    const { backup } = request.body;
-    await database
-      .updateTable('task_attempts')
-      .set({ run_id: id, ...(backup && { backup: JSON.stringify(backup) }) })
-      .where('id', '=', attempt.id)
-      .execute();
-    // From now on it is the worker's alone.
-    await database
-      .updateTable('tasks')
-      .set({ taken_up_in: null })
-      .where('id', '=', task.id)
-      .execute();
+    await beginSession(database, attempt, { accessId: id, backup: request.body.backup });
     await rememberHeldFiles(request, attempt, task);
     await openRepository(request, { ...place, kind: 'context' });
     const documents = await database
@@ -272,14 +262,14 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   }),
 
   tell: inWorkspace('work', async ({ database, parts, user, body }) => {
-    await showActivity(database, await liveAttempt(database, held(parts, user, body)), body);
+    await showActivity(database, await heldAttempt(database, held(parts, user, body)), body);
     return {};
   }),
 
   heartbeat: inWorkspace('work', async (request) => {
     const { database, parts, user, body } = request;
     const attempt = held(parts, user, body);
-    const live = await liveAttempt(database, { ...attempt, startId: body.startId });
+    const live = await heldAttempt(database, { ...attempt, startId: body.startId });
     if (live.phase !== 'execute') await renewAccessOfTask(database, attempt);
     if (!body.asks) return {};
     // Its computer asks for no work meanwhile, and may be the only one.
@@ -289,11 +279,11 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
 
   readSource: inWorkspace('work', async (request) => {
     const { database, parts, user, body } = request;
-    return reviewedSource(request, await liveAttempt(database, held(parts, user, body)));
+    return reviewedSource(request, await heldAttempt(database, held(parts, user, body)));
   }),
 
   readInputs: inWorkspace('work', async ({ database, parts, user, body }) =>
-    readInputs(database, await liveAttempt(database, held(parts, user, body)), body),
+    readInputs(database, await heldAttempt(database, held(parts, user, body)), body),
   ),
 
   useReadTool: inWorkspace('work', async (request) => {
@@ -349,7 +339,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   }),
 
   fail: inWorkspace('work', async ({ database, parts, user, body }) => {
-    await failAttempt(database, await liveAttempt(database, held(parts, user, body)), body);
+    await failAttempt(database, await heldAttempt(database, held(parts, user, body)), body);
     return {};
   }),
 };
@@ -366,7 +356,7 @@ async function attemptOnWebsite(request: {
   body: { attempt: string };
 }) {
   const { database, access, parts, user, body } = request;
-  const attempt = await liveAttempt(database, held(parts, user, body));
+  const attempt = await heldAttempt(database, held(parts, user, body));
   await demandWork(database, access, attempt.site_id);
   return attempt;
 }

@@ -60,6 +60,6 @@ export async function seedActions(
       })
       .returningAll()
       .executeTakeFirstOrThrow();
-    await recordEvent(open, task, { kind: 'generated' });
+    await recordEvent(open, task, 'generated');
   }
 }

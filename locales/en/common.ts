@@ -882,6 +882,7 @@ export default {
   ownedCommunity36: 'Community',
   ownedAllTasks37: 'All tasks',
   ownedTaskEdited38: 'Task edited',
+  ownedProgress: 'Progress',
   ownedApproved39: 'Approved',
   ownedCorrectionsRequested40: 'Corrections requested',
   ownedTaskCreated41: 'Task created',

@@ -921,6 +921,7 @@ export default {
   ownedCommunity36: 'Спільнота',
   ownedAllTasks37: 'Усі завдання',
   ownedTaskEdited38: 'Завдання змінено',
+  ownedProgress: 'Хід роботи',
   ownedApproved39: 'Затверджено',
   ownedCorrectionsRequested40: 'Запитано виправлення',
   ownedTaskCreated41: 'Завдання створено',

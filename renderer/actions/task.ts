@@ -2,6 +2,7 @@ import {
   ACTION_FIELDS,
   ACTION_PRIORITIES,
   type ActionDecision,
+  type ActionEvent,
   type ActionFields,
   type ActionStatus,
   EDITABLE_STATUSES,
@@ -67,7 +68,7 @@ export function orderedActions(tasks: readonly ListedAction[], filter: Filter): 
     );
 }
 
-const EVENTS: Readonly<Record<string, string>> = {
+const EVENTS: Partial<Record<string, string>> = {
   update: 'Task edited',
   approve: 'Approved',
   decline: 'Declined',
@@ -81,7 +82,10 @@ const EVENTS: Readonly<Record<string, string>> = {
   canceled: 'Interrupted',
   retry: 'Retry',
   publish: 'Publish',
-};
+  progress: 'Progress',
+  unchanged: 'Nothing had to change in the website’s code.',
+  assessed: 'Checked',
+} satisfies Record<Exclude<ActionEvent, ActionStatus | 'stopped'>, string> & Record<string, string>;
 /** The others are statuses, or stand there as they are. */
 export const eventName = ({ kind }: Pick<TaskEvent, 'kind'>) =>
   EVENTS[kind] ? ownedCopy(EVENTS[kind]) : uiLabel(kind);

@@ -261,6 +261,23 @@ export const workflowSetting = z.object({
 });
 export type WorkflowSetting = z.infer<typeof workflowSetting>;
 
+/** What an Action's history tells. Apps show the kinds that they know by name, and others as they are. */
+export type ActionEvent =
+  | 'generated'
+  | 'queued'
+  | 'progress'
+  | 'prepared'
+  | 'unchanged'
+  | 'implemented'
+  | 'assessed'
+  | 'verified'
+  | 'verification_failed'
+  | 'canceled'
+  | 'stopped'
+  | 'needs_approval'
+  | (typeof UNFINISHED)[number]
+  | ActionDecision;
+
 const recordedFields = z.object({ ...editable, status }).partial();
 const taskEvent = z.object({
   id: z.string(),
