@@ -447,25 +447,71 @@ test('words that the cloud took late are not there to be sent again', async () =
   await untilForgotten(page, 'Only once');
 });
 
-/** Writes a message that goes out and reaches the cloud only when the answered function is called. */
-async function writeHeldUp(page: Page, words: string) {
+/**
+ * Keeps a message on its way: it reaches the cloud only when `arrive` is called. The bridge holds it, as a browser lets go
+ * of what it holds when the page is loaded again.
+ */
+async function holdMessage(page: Page, words: string) {
+  const { origin } = example.cloud;
+  let isHolding = true;
+  let send: (() => Promise<unknown>) | undefined;
+  await page.exposeFunction('holdRequest', ({ path, method, body }: HeldRequest) => {
+    if (!isHolding || method !== 'POST' || body?.content !== words) return;
+    send = () => page.request.post(origin + path, { headers: { origin }, data: body });
+    return new Promise<void>(() => {});
+  });
+  return {
+    isHeld: () => send !== undefined,
+    arrive: async () => send?.(),
+    /** What is sent from now on goes out at once. */
+    letGo() {
+      isHolding = false;
+    },
+  };
+}
+type HeldRequest = { path: string; method: string; body?: { content?: string } };
+
+/** The window ends without another word, and is opened again. */
+async function killed(page: Page) {
+  const context = page.context();
+  const ended = page.waitForEvent('crash');
+  void (await context.newCDPSession(page)).send('Page.crash').catch(() => {});
+  await ended;
+  const again = await context.newPage();
+  await again.goto(example.cloud.origin);
+  return again;
+}
+
+async function beginConversation(page: Page) {
   await page.getByRole('button', { name: 'New conversation', exact: true }).click();
   await write(page, 'Are you there?');
   await ai(page, 'say', 'Yes.');
   await ai(page, 'end');
   await conversation(page).getByRole('button', { name: 'Continue work' }).waitFor();
-  let arrive: () => Promise<unknown> = async () => {};
-  await page.route('**/messages', async (route) => {
-    const request = route.request();
-    if (request.method() !== 'POST') return route.continue();
-    const [url, headers] = [request.url(), await request.allHeaders()];
-    const data = request.postData() ?? '';
-    arrive = () => page.request.post(url, { headers, data });
-  });
+}
+
+async function writeHeldUp(page: Page, words: string) {
+  await beginConversation(page);
+  const held = await holdMessage(page, words);
   await write(page, words);
   await untilKept(page, words);
-  return () => arrive();
+  return held;
 }
+
+test('a message that arrives behind one that failed again does not come back', async () => {
+  const page = await opened('Pinewood Dental');
+  await beginConversation(page);
+  const second = await holdMessage(page, 'The second, behind a failed one');
+  refusal = { status: 503 };
+  await write(page, 'The first, refused twice');
+  await conversation(page).getByText('Trellane is busy. Try again shortly.').waitFor();
+  await write(page, 'The second, behind a failed one');
+  await expect.poll(second.isHeld).toBe(true);
+  refusal = undefined;
+  await second.arrive();
+  const again = await killed(page);
+  await expect.poll(() => field(again).inputValue()).toBe('The first, refused twice');
+});
 
 test.each([
   { arrives: 'before the window is back', isSeen: true },
@@ -477,7 +523,7 @@ test.each([
     const page = await opened('Pinewood Dental');
     const words = `This arrives ${arrives}`;
     const isEarly = arrives === 'before the window is back';
-    const arrive = await writeHeldUp(page, words);
+    const { arrive, letGo } = await writeHeldUp(page, words);
     if (isEarly) await arrive();
     // Also the second time.
     for (let time = 0; time < 2; time++) {
@@ -485,7 +531,7 @@ test.each([
       await expect.poll(() => field(page).inputValue()).toBe(isEarly ? '' : words);
     }
     if (!isEarly) await arrive();
-    await page.unroute('**/messages');
+    letGo();
     if (isSeen) {
       await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
       await conversation(page).getByText('the window closed before your AI got it').waitFor();
@@ -511,7 +557,7 @@ test.each([
     const page = await opened('Pinewood Dental');
     const first = `At nine, ${arrives}`;
     const changed = `At ten, ${arrives}`;
-    const arrive = await writeHeldUp(page, first);
+    const { arrive, letGo } = await writeHeldUp(page, first);
     await page.reload();
     await expect.poll(() => field(page).inputValue()).toBe(first);
     await field(page).fill(changed);
@@ -525,7 +571,7 @@ test.each([
       await page.reload();
       await expect.poll(() => field(page).inputValue()).toBe(changed);
     }
-    await page.unroute('**/messages');
+    letGo();
     await field(page).press('Enter');
     await ai(page, 'say', 'Noted.');
     if (!isFirstSaved) await arrive();
@@ -557,7 +603,7 @@ test.each([
   async ({ arrives, isSeen, isFirst }) => {
     const page = await opened('Pinewood Dental');
     const [first, second] = [`The first, ${arrives}`, `The second, ${arrives}`];
-    const arrive = await writeHeldUp(page, first);
+    const { arrive, letGo } = await writeHeldUp(page, first);
     await conversation(page).getByRole('button', { name: 'Stop response' }).click();
     await write(page, second);
     await untilKept(page, second);
@@ -571,7 +617,7 @@ test.each([
       await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
       await expect.poll(() => field(page).inputValue()).toBe(second);
     }
-    await page.unroute('**/messages');
+    letGo();
     await field(page).press('Enter');
     await ai(page, 'say', 'Noted.');
     if (!isFirst) await arrive();

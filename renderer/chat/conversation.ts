@@ -72,7 +72,7 @@ export class Conversation {
   /** Its message was on its way when the window went: the cloud may have it or get it yet, and no AI was asked. */
   private interruptedId: string | undefined;
   private readonly noticeId = crypto.randomUUID();
-  private onSaved = () => {};
+  private onHandedOver = () => {};
   private readonly stopKeepingWords: () => void;
   private unsubscribe = () => {};
   private readonly life = new AbortController();
@@ -103,7 +103,7 @@ export class Conversation {
         ]),
       onTheWay: () => [...this.heldUp(), ...this.unsaved.slice(0, this.countGiven)],
       sources: [this.thread, this.composer],
-      arrivals: { subscribe: (listener) => this.whenSaved(listener) },
+      handovers: { subscribe: (listener) => this.whenHandedOver(listener) },
       onUnkept: () => this.composer.fail(t('chat.picturesNotKept')),
     });
     let wasRunning = false;
@@ -181,10 +181,10 @@ export class Conversation {
     this.thread.cancel();
   }
 
-  private whenSaved(listener: () => void) {
-    this.onSaved = listener;
+  private whenHandedOver(listener: () => void) {
+    this.onHandedOver = listener;
     return () => {
-      this.onSaved = () => {};
+      this.onHandedOver = () => {};
     };
   }
 
@@ -249,6 +249,8 @@ export class Conversation {
     const chatId = this.chat.id;
     for (const message of this.unsaved) {
       this.given = message;
+      // From now on it may arrive without an answer.
+      this.onHandedOver();
       const failure: unknown = await this.saveMessage(chatId, message).then(
         () => undefined,
         (reason) => reason,
@@ -259,7 +261,7 @@ export class Conversation {
         this.composer.putBack([message]);
         this.composer.fail(errorText(failure));
       }
-      this.onSaved();
+      this.onHandedOver();
       // An older message that fails again must not hold up this one.
       if (failure && message === latest) throw failure;
     }

@@ -20,8 +20,8 @@ type UnsentWords = {
   onTheWay: () => readonly (Written & { id: string })[];
   /** Each tells when the words may have changed. */
   sources: readonly Source[];
-  /** Tells when the cloud has taken some of them. */
-  arrivals: Source;
+  /** Tells when the cloud is given some of them, and when it has taken them. */
+  handovers: Source;
   /** Pictures are there that will not outlast the window. */
   onUnkept: () => void;
 };
@@ -32,7 +32,7 @@ type Picture = string | ChatImage;
 
 /** Keeps words for the next time, also after the app has been quit. The answered function ends it. */
 export function keepUnsentWords(words: UnsentWords): () => void {
-  const { key, pictureName, read, onTheWay, sources, arrivals, onUnkept } = words;
+  const { key, pictureName, read, onTheWay, sources, handovers, onUnkept } = words;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let name = key();
   let pictures: ReadonlySet<string> = new Set(keptPictures(name));
@@ -67,7 +67,7 @@ export function keepUnsentWords(words: UnsentWords): () => void {
   };
   const endings = [
     ...sources.map(({ subscribe }) => subscribe(storeSoon)),
-    arrivals.subscribe(store),
+    handovers.subscribe(store),
   ];
   // Some of what was kept may have arrived before the app was ended.
   store();

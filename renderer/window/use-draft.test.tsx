@@ -73,6 +73,19 @@ test('words that were saved do not come back, those typed meanwhile do', async (
   expect(draft).toMatchObject({ fields: { name: 'As it is', revision: 3 }, isLeftOver: false });
 });
 
+test('what was typed after coming back to a form stays when its former view has saved', async () => {
+  await show('skill');
+  await type('Sent');
+  const { saved } = draft;
+  await leave();
+  await show('skill');
+  await type('Sent and more');
+  await leave();
+  act(() => saved());
+  await show('skill');
+  expect(draft.fields.name).toBe('Sent and more');
+});
+
 test('what others save while a form is open stands in it, beside what was typed or offered for replacement', async () => {
   await show('skill');
   await show('skill', 2, { name: 'Theirs' });

@@ -74,13 +74,13 @@ export function useDraft<Fields extends object & { onto?: never }>(
 
   const tell = useEffectEvent((isKept: boolean) => onKept?.(isKept));
   useEffect(() => {
-    const words = isSame(fields, start) ? '' : written(fields, start);
+    const words = wordsOf(fields, start);
     void Promise.resolve(keep(words)).then((isKept) => tell(isKept || !words));
   }, [keep, start, fields]);
 
-  /** The form may be gone, or be another thing's by now. */
+  /** The form may be gone, or be another thing's by now. Whoever has come back to it may have typed on. */
   function begin(next: (now: State<Fields>) => State<Fields>) {
-    void keep('');
+    if (read() === wordsOf(fields, start)) void keep('');
     setLatest((now) => (now.name === name ? next(now) : now));
   }
 
@@ -167,12 +167,14 @@ function caughtUp<Fields extends object>(state: State<Fields>, record: Fields): 
   return { ...state, record, start: record, fields: goesOnTop ? joined : fields };
 }
 
-/** With what the record said in the fields that were typed. */
-const written = <Fields extends object>(fields: Fields, start: Fields) =>
-  JSON.stringify({
-    ...fields,
-    onto: Object.fromEntries(typedIn(fields, start).map((key) => [key, start[key]])),
-  });
+/** What is kept of a form: all of it, with what the record said in the fields that were typed. */
+const wordsOf = <Fields extends object>(fields: Fields, start: Fields) =>
+  isSame(fields, start)
+    ? ''
+    : JSON.stringify({
+        ...fields,
+        onto: Object.fromEntries(typedIn(fields, start).map((key) => [key, start[key]])),
+      });
 
 function opened<Fields extends object>(
   name: string,

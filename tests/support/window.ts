@@ -94,7 +94,12 @@ function installBridge() {
   const json = { 'Content-Type': 'application/json' };
   const listeners = new Set<() => void>();
   const noticeListeners = new Set<(notices: object[]) => void>();
-  const served = () => window as { serveNotices?: (request: object) => Promise<object[]> };
+  const served = () =>
+    window as {
+      serveNotices?: (request: object) => Promise<object[]>;
+      /** Answers once the request may go on. */
+      holdRequest?: (request: object) => Promise<void>;
+    };
   const session = async () => {
     const response = await fetch('/api/me');
     if (!response.ok) throw new TypeError('fetch failed');
@@ -107,6 +112,7 @@ function installBridge() {
       return action === 'status' ? session() : undefined;
     },
     async api({ path, method, body }: { path: string; method: string; body?: unknown }) {
+      await served().holdRequest?.({ path, method, body });
       const response = await fetch(path, {
         method,
         ...(body !== undefined && { headers: json, body: JSON.stringify(body) }),
