@@ -114,11 +114,27 @@ test('an Action is found, changed, approved, watched and written to', async () =
   let sequence = 0;
   await tell('running', 'Looking at the plugin');
   await page.getByText('Looking at the plugin').waitFor();
-  await page.getByLabel('Message the task worker').fill('Mind the form');
+  const field = page.getByLabel('Message the task worker');
+  // The answer takes its time, and the person looks elsewhere meanwhile.
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route(`**/tasks/${task}/input`, async (route) => {
+    const response = await route.fetch();
+    await answered;
+    await route.fulfill({ response });
+  });
+  await field.fill('Mind the form');
   await page.keyboard.press('Enter');
   await page.getByText('Mind the form').waitFor();
-  const field = page.getByLabel('Message the task worker');
+  await button('Hostings').click();
+  await button('Actions').click();
+  await button(TITLE).click();
+  await page.getByText('Mind the form').waitFor();
   await expect.poll(() => field.inputValue()).toBe('');
+  answer();
+  await field.focus();
   await page.keyboard.type('And the footer');
   await worker.ask(attemptRequests.fail, {
     org,

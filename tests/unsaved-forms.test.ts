@@ -33,17 +33,19 @@ const mySkills = async (page: Page) => {
 };
 const ofWebsite = (page: Page) => press(page, 'Harbor Bakery');
 
-const inApp: Form[] = [
-  { name: 'skill', address: '/library', open: mySkills, field: 'Instructions' },
-  {
-    name: 'context document',
-    address: '/',
-    async open(page) {
-      await ofWebsite(page);
-      await press(page, 'New context document');
-    },
-    field: 'Content',
+const skill: Form = { name: 'skill', address: '/library', open: mySkills, field: 'Instructions' };
+const contextDocument: Form = {
+  name: 'context document',
+  address: '/',
+  async open(page) {
+    await ofWebsite(page);
+    await press(page, 'New context document');
   },
+  field: 'Content',
+};
+const inApp: Form[] = [
+  skill,
+  contextDocument,
   {
     name: 'workspace',
     address: '/',
@@ -113,7 +115,7 @@ const onWeb: Form[] = [
     open: (page) => press(page, 'Add hosting'),
     field: 'Hosting name',
   },
-  { name: 'skill', address: '/library', open: mySkills, field: 'Instructions' },
+  skill,
 ];
 
 async function comesBack(
@@ -152,6 +154,32 @@ test.each(onWeb)(
   'on the web, a new $name is there again after a click beside it and a reload',
   (form) => comesBack(web, form, (path) => `${example.cloud.origin}${path}`),
 );
+
+test.each([
+  { ...skill, save: 'Save skill version' },
+  { ...contextDocument, save: 'Save document' },
+])('a $name takes no words while it is being saved', async ({ address, open, field, save }) => {
+  const { page } = await example.open();
+  await page.goto(`${example.cloud.origin}/#${address}`);
+  await open?.(page);
+  const shown = page.getByLabel(field, { exact: true });
+  await shown.fill(WORDS);
+  const name = page.getByLabel('Name', { exact: true });
+  if (await name.isVisible()) await name.fill('Look after forms');
+  let goOn = () => {};
+  const held = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  await page.route('**/api/workspaces/**', async (route) => {
+    if (route.request().method() === 'POST') await held;
+    await route.continue();
+  });
+  await press(page, save);
+  await expect.poll(() => shown.isDisabled()).toBe(true);
+  goOn();
+  await shown.waitFor({ state: 'detached' });
+  await page.close();
+});
 
 test('two tabs of the console each keep their own words, also after one was closed', async () => {
   const message = (page: Page) => page.getByLabel('Message', { exact: true });

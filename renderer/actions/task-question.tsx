@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { WorkflowTask } from '../../shared/cloud/index.ts';
 import { PermissionToRead, permissionSentence } from '../chat/index.tsx';
-import { Alert, AlertDescription, Button, Label, Textarea } from '../kit/index.ts';
+import { Alert, AlertDescription, Button, Form, Label, Textarea } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useDraft } from '../window/index.ts';
 
@@ -23,11 +23,19 @@ export function TaskQuestion({ orgId, task, disabled, onAnswer }: TaskQuestionPr
   const t = useT();
   const { fields, edit, discard } = useDraft(`answer:${orgId}:${task.id}`, () => ({ answer: '' }));
   const [isSeen, setSeen] = useState(false);
+  const [isSending, setSending] = useState(false);
   const { status, question } = task;
   if (status !== 'waiting_for_user' || !question || question.answer !== undefined) return null;
   const { text, permission, isHidden } = question;
   const isRead = isSeen || !permission?.subject.length;
   const id = `answer-${task.id}`;
+
+  async function send() {
+    setSending(true);
+    if (await onAnswer({ answer: fields.answer })) discard();
+    setSending(false);
+  }
+
   return (
     <Alert role="note">
       <AlertDescription className="flex flex-col gap-3">
@@ -47,13 +55,7 @@ export function TaskQuestion({ orgId, task, disabled, onAnswer }: TaskQuestionPr
             </Button>
           </>
         ) : (
-          <form
-            className="flex flex-col gap-2"
-            onSubmit={(event) => {
-              event.preventDefault();
-              onAnswer({ answer: fields.answer }).then((isSent) => isSent && discard());
-            }}
-          >
+          <Form isBusy={isSending} onSubmit={send} className="flex flex-col gap-2">
             <Label htmlFor={id}>{t('actions.questionAnswer')}</Label>
             <Textarea
               id={id}
@@ -80,7 +82,7 @@ export function TaskQuestion({ orgId, task, disabled, onAnswer }: TaskQuestionPr
                 {t('actions.questionSend')}
               </Button>
             </div>
-          </form>
+          </Form>
         )}
       </AlertDescription>
     </Alert>

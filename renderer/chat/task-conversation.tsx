@@ -1,12 +1,21 @@
 import { ArrowUp } from 'lucide-react';
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
 import { ask, tellActionsChanged, tellChanged } from '../cloud/index.ts';
 import { Button, Failure, IconButton, Loading } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { useComposerSlot } from '../updates/index.ts';
-import { useDraft, useOperation } from '../window/index.ts';
+import { type Draft, useDraft, useOperation } from '../window/index.ts';
+import { behind } from './composer/composer.ts';
 import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
 import { EditsOnTheirWay } from './edits-on-their-way.tsx';
 import type { ChatPanelProps } from './index.tsx';
@@ -23,9 +32,17 @@ const LONGEST_MESSAGE = 12_000;
 /** Unsent words for an Action: they outlive the change between worker and discussion. */
 type Words = {
   text: string;
+  /** The message that the worker was given last: it may arrive when the view that has sent it is gone. */
+  sent?: { id: string; text: string; attempt: string; revision: number } | undefined;
   /** What the field of the discussion holds of them: the person may have gone on in the worker's. */
   discussed?: string | undefined;
 };
+
+/** What is left in the field of words that have arrived. */
+const afterArrival = ({ text, sent }: Words): Partial<Words> =>
+  sent
+    ? { text: text.trim() === sent.text ? '' : (behind(sent.text, text) ?? text), sent: undefined }
+    : {};
 
 /** The messages of an Action's conversation, for its thread. */
 export const taskMessages = (
@@ -72,6 +89,12 @@ export function TaskConversation(props: TaskConversationProps) {
   const history = useMemo(() => (feed ? taskMessages(orgId, feed) : []), [orgId, feed]);
   const isLive = feed !== undefined && (feed.working || !feed.canSend);
   const place = useFieldFocus(isLive);
+  const sentId = words.fields.sent?.id;
+  const hasArrived = sentId !== undefined && feed?.messages.some(({ id }) => id === sentId);
+  const noteArrival = useEffectEvent(() => words.edit(afterArrival));
+  useEffect(() => {
+    if (hasArrived) noteArrival();
+  }, [hasArrived]);
 
   if (!feed)
     return (
@@ -102,9 +125,8 @@ export function TaskConversation(props: TaskConversationProps) {
               reload={reload}
               reportChatId={props.reportChatId}
               disabled={error !== '' || Boolean(composerDisabled) || !feed.canSend}
-              draft={words.fields.text}
-              setDraft={(next) => words.edit({ text: next })}
-              onSent={() => words.edit({ text: '' })}
+              words={words.fields}
+              onWords={words.edit}
             />
           ) : (
             <KeptConversation
@@ -186,14 +208,13 @@ type LiveTaskConversationProps = {
   reload: () => Promise<void>;
   reportChatId: string | undefined;
   disabled: boolean;
-  draft: string;
-  setDraft: (text: string) => void;
-  onSent: () => void;
+  words: Words;
+  onWords: Draft<Words>['edit'];
 };
 
 /** What the worker does, and words for it. */
 function LiveTaskConversation(props: LiveTaskConversationProps) {
-  const { feed, history, orgId, reload, reportChatId, disabled, draft, setDraft, onSent } = props;
+  const { feed, history, orgId, reload, reportChatId, disabled, words, onWords } = props;
   const t = useT();
   const viewport = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
@@ -201,29 +222,20 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   useComposerSlot();
   const sending = useOperation();
   const stopping = useOperation();
-  const pending = useRef<{ id: string; text: string; attempt: string; revision: number }>(
-    undefined,
-  );
   const accepts = !disabled && feed.accepting && !sending.isBusy;
 
   async function send(answer?: string) {
-    const text = (answer ?? draft).trim();
+    const text = (answer ?? words.text).trim();
     if (!accepts || !text) return;
     const { attempt, revision } = feed;
     // The same words again are the same message.
-    const isSame = pending.current?.text === text && pending.current.attempt === attempt;
-    const body = (isSame && pending.current) || {
-      id: crypto.randomUUID(),
-      text,
-      attempt,
-      revision,
-    };
-    pending.current = body;
+    const isSame = words.sent?.text === text && words.sent.attempt === attempt;
+    const body = (isSame && words.sent) || { id: crypto.randomUUID(), text, attempt, revision };
+    onWords({ sent: body });
     stopping.setFailure('');
     await sending.operate(async () => {
       await ask(actionRequests.write, { org: orgId, task: feed.taskId, body });
-      pending.current = undefined;
-      if (answer === undefined) onSent();
+      onWords(afterArrival);
     });
     await reload();
     goToEnd();
@@ -311,8 +323,8 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
               placeholder={t('chat.ChatPanelAddInformationOrInstructions')}
               disabled={disabled}
               readOnly={sending.isBusy}
-              value={draft}
-              onChange={(event) => setDraft(event.target.value)}
+              value={words.text}
+              onChange={(event) => onWords({ text: event.target.value })}
               onKeyDown={(event) => {
                 if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing)
                   return;
@@ -327,7 +339,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
                 variant="default"
                 label={t('chat.ChatPanelSendToTaskWorker')}
                 data-ui-action="send-task-message"
-                disabled={!accepts || !draft.trim()}
+                disabled={!accepts || !words.text.trim()}
               >
                 <ArrowUp />
               </IconButton>

@@ -1,7 +1,6 @@
-import type { FormEvent } from 'react';
 import { preparedWorkspaceRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, Failure, TextField } from '../kit/index.ts';
+import { Button, Failure, Form, TextField } from '../kit/index.ts';
 import { untilPageIsGone, useDraft, useOperation } from '../window/index.ts';
 
 /** Where the support account begins a workspace for a client, in the language of our support. */
@@ -10,8 +9,7 @@ export function PrepareClientWorkspace() {
   const { name, ownerEmail } = draft.fields;
   const { isBusy, failure, operate } = useOperation();
 
-  function submit(event: FormEvent) {
-    event.preventDefault();
+  const prepare = () =>
     operate(async () => {
       const operationId = operationFor(name, ownerEmail);
       const { workspaceId } = await ask(preparedWorkspaceRequests.prepare, {
@@ -21,10 +19,9 @@ export function PrepareClientWorkspace() {
       window.location.assign(`/account?workspace=${encodeURIComponent(workspaceId)}`);
       await untilPageIsGone;
     });
-  }
 
   return (
-    <form lang="en" className="flex flex-col items-start gap-3" onSubmit={submit}>
+    <Form lang="en" isBusy={isBusy} onSubmit={prepare} className="flex flex-col items-start gap-3">
       <h2 className="font-semibold text-strong">Prepare a client workspace</h2>
       <TextField
         label="Workspace name"
@@ -41,11 +38,9 @@ export function PrepareClientWorkspace() {
         value={ownerEmail}
         onChange={({ target }) => draft.edit({ ownerEmail: target.value })}
       />
-      <Button type="submit" disabled={isBusy}>
-        Create draft workspace
-      </Button>
+      <Button type="submit">Create draft workspace</Button>
       <Failure text={failure} />
-    </form>
+    </Form>
   );
 }
 

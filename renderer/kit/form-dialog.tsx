@@ -1,7 +1,8 @@
-import type { FormEvent, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { BusyText, Button } from './button.tsx';
 import { DialogFooter, Modal } from './dialog.tsx';
 import { Failure } from './failure.tsx';
+import { Form } from './form.tsx';
 
 type FormDialogProps = {
   title: string;
@@ -23,27 +24,20 @@ type FormDialogProps = {
 export function FormDialog(props: FormDialogProps) {
   const { title, description, isBusy, failure, onSubmit, onCancel, onClose } = props;
 
-  function submit(event: FormEvent) {
-    event.preventDefault();
-    onSubmit();
-  }
-
   return (
     <Modal title={title} description={description} busy={isBusy} onClose={onClose}>
-      <form onSubmit={submit}>
-        <fieldset disabled={isBusy} className="flex flex-col gap-3">
-          {props.children}
-          <Failure text={failure} />
-          <DialogFooter>
-            <Button variant="outline" onClick={onCancel}>
-              {props.cancel}
-            </Button>
-            <Button type="submit">
-              <BusyText busy={isBusy} idle={props.submit} working={props.working} />
-            </Button>
-          </DialogFooter>
-        </fieldset>
-      </form>
+      <Form isBusy={isBusy} onSubmit={onSubmit}>
+        {props.children}
+        <Failure text={failure} />
+        <DialogFooter>
+          <Button variant="outline" onClick={onCancel}>
+            {props.cancel}
+          </Button>
+          <Button type="submit">
+            <BusyText busy={isBusy} idle={props.submit} working={props.working} />
+          </Button>
+        </DialogFooter>
+      </Form>
     </Modal>
   );
 }

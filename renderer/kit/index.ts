@@ -18,6 +18,7 @@ export { Empty } from './empty.tsx';
 export { Failure } from './failure.tsx';
 export * from './fields.tsx';
 export { firstShown, focusShown } from './focus.ts';
+export { Form } from './form.tsx';
 export { FormDialog } from './form-dialog.tsx';
 export { keepKeyboardPlace } from './kept-focus.ts';
 export { keyboardScroller } from './keyboard-scroller.ts';

@@ -1,5 +1,13 @@
 import type { CloudDocument } from '../../shared/cloud/index.ts';
-import { Button, DialogFooter, Failure, Modal, TextareaField, TextField } from '../kit/index.ts';
+import {
+  Button,
+  DialogFooter,
+  Failure,
+  Form,
+  Modal,
+  TextareaField,
+  TextField,
+} from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { LeftDraft, useDraft, useOperation } from '../window/index.ts';
 import { tellDocumentsChanged } from './access.ts';
@@ -65,13 +73,7 @@ export function DocumentEditor(props: DocumentEditorProps) {
       }}
       {...(onReturnFocus && { returnFocus: onReturnFocus })}
     >
-      <form
-        className="flex flex-col gap-3"
-        onSubmit={(event) => {
-          event.preventDefault();
-          save();
-        }}
-      >
+      <Form isBusy={isBusy} onSubmit={save}>
         {/* As long as saving may join both, nothing has to be replaced. */}
         <LeftDraft draft={{ ...draft, replaceNewer: failure ? draft.replaceNewer : undefined }} />
         <TextField
@@ -95,11 +97,11 @@ export function DocumentEditor(props: DocumentEditorProps) {
         />
         <Failure text={failure} />
         <DialogFooter>
-          <Button type="submit" disabled={isBusy || !path.trim() || !title.trim()}>
+          <Button type="submit" disabled={!path.trim() || !title.trim()}>
             {t(isBusy ? 'common.InspectorSaving' : 'common.InspectorSaveDocument')}
           </Button>
         </DialogFooter>
-      </form>
+      </Form>
     </Modal>
   );
 }

@@ -1,4 +1,4 @@
-import { type FormEvent, useRef } from 'react';
+import { useRef } from 'react';
 import {
   actionRequests,
   CADENCES,
@@ -11,6 +11,7 @@ import {
   Button,
   DialogFooter,
   Failure,
+  Form,
   Label,
   Modal,
   SelectField,
@@ -61,8 +62,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
   const choices = useChoices(kind, orgId, site);
   const selection = schedule?.selection ?? ai.selection;
 
-  function submit(event: FormEvent) {
-    event.preventDefault();
+  const save = () =>
     operate(async () => {
       if (!selection) throw new Error(t('actions.projectSchedules39'));
       const deviceId = schedule?.device_id || (await thisDevice(orgId));
@@ -85,7 +85,6 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
       draft.saved();
       onSaved(saved.schedule);
     });
-  }
 
   const isNew = !schedule;
   const title = isNew
@@ -99,19 +98,19 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
     : (choices.value ?? []);
   return (
     <Modal title={title} busy={isBusy} onClose={onClose}>
-      <form className="flex flex-col gap-3" onSubmit={submit}>
+      <Form isBusy={isBusy} onSubmit={save}>
         <LeftDraft draft={draft} />
         <SelectField
           label={t('actions.projectSchedules22')}
           value={site}
-          disabled={isBusy || !isNew || siteId !== undefined}
+          disabled={!isNew || siteId !== undefined}
           options={websites.map(({ id, name }) => ({ value: id, label: name }))}
           onValueChange={(next) => draft.edit({ site: next, target: '' })}
         />
         <SelectField
           label={t(kind === 'skill' ? 'actions.projectSchedules6' : 'actions.projectSchedules7')}
           value={target}
-          disabled={isBusy || !isNew || !site}
+          disabled={!isNew || !site}
           options={targets}
           onValueChange={(next) => draft.edit({ target: next })}
         />
@@ -126,7 +125,6 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
         <SelectField
           label={t('actions.projectSchedules23')}
           value={cadence}
-          disabled={isBusy}
           options={CADENCES.map((value) => ({ value, label: t(CADENCE_LABELS[value]) }))}
           onValueChange={(next) => draft.edit({ cadence: next as typeof cadence })}
         />
@@ -137,7 +135,6 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
             min={1}
             max={8760}
             required
-            disabled={isBusy}
             value={hours}
             onChange={(event) => draft.edit({ hours: event.target.value })}
           />
@@ -146,7 +143,6 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           label={`${t('actions.projectSchedules61')} (${ownZone()})`}
           type="datetime-local"
           required={cadence === 'once'}
-          disabled={isBusy}
           value={start}
           onChange={(event) => draft.edit({ start: event.target.value })}
         />
@@ -164,11 +160,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           {selection?.model ?? t('actions.projectSchedules30')}. {t('actions.projectSchedules65')}
         </p>
         <Label className="flex items-center gap-2">
-          <Switch
-            checked={enabled}
-            disabled={isBusy}
-            onCheckedChange={(next) => draft.edit({ enabled: next })}
-          />
+          <Switch checked={enabled} onCheckedChange={(next) => draft.edit({ enabled: next })} />
           {t('actions.projectSchedules31')}
         </Label>
         {kind === 'skill' && <RunsLive siteId={site} isOrder />}
@@ -176,7 +168,6 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
         <DialogFooter>
           <Button
             variant="outline"
-            disabled={isBusy}
             onClick={() => {
               draft.discard();
               onClose();
@@ -184,14 +175,11 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           >
             {t('actions.projectSchedules34')}
           </Button>
-          <Button
-            type="submit"
-            disabled={isBusy || !site || !target || choices.error !== undefined}
-          >
+          <Button type="submit" disabled={!site || !target || choices.error !== undefined}>
             {isBusy ? t('actions.projectSchedules32') : t('actions.projectSchedules33')}
           </Button>
         </DialogFooter>
-      </form>
+      </Form>
     </Modal>
   );
 }

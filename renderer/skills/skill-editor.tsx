@@ -11,6 +11,7 @@ import {
   DialogFooter,
   Failure,
   FileField,
+  Form,
   Modal,
   SelectField,
   TextareaField,
@@ -105,13 +106,7 @@ export function SkillEditor({ orgId, skill, drafted, onClose, onSaved }: SkillEd
       busy={isBusy}
       onClose={onClose}
     >
-      <form
-        className="flex flex-col gap-3"
-        onSubmit={(event) => {
-          event.preventDefault();
-          save();
-        }}
-      >
+      <Form isBusy={isBusy} onSubmit={save}>
         <LeftDraft draft={written} />
         <FileField
           label={label('actions.SkillLibraryUploadMarkdownOrJSONPackage')}
@@ -169,11 +164,11 @@ export function SkillEditor({ orgId, skill, drafted, onClose, onSaved }: SkillEd
         />
         <Failure text={failure} />
         <DialogFooter>
-          <Button type="submit" disabled={isBusy}>
+          <Button type="submit">
             {label(isBusy ? 'actions.SkillLibrarySaving' : 'actions.SkillLibrarySaveSkillVersion')}
           </Button>
         </DialogFooter>
-      </form>
+      </Form>
     </Modal>
   );
 }

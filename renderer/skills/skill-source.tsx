@@ -10,6 +10,7 @@ import { KeptHere, useAccountConnections } from '../github/index.tsx';
 import {
   Button,
   Failure,
+  Form,
   formatDateTime,
   Label,
   Section,
@@ -224,13 +225,7 @@ function ConnectForm(props: ConnectFormProps) {
     mode: 'publish',
   }));
   return (
-    <form
-      className="flex flex-col gap-3"
-      onSubmit={(event) => {
-        event.preventDefault();
-        onConnect(form, draft.discard);
-      }}
-    >
+    <Form isBusy={isBusy} onSubmit={() => onConnect(form, draft.discard)}>
       <KeptHere />
       <SelectField
         label={ownedCopy('Repository')}
@@ -280,12 +275,11 @@ function ConnectForm(props: ConnectFormProps) {
         )}
       </p>
       <div className="flex gap-2">
-        <Button type="submit" disabled={isBusy || !form.repository}>
+        <Button type="submit" disabled={!form.repository}>
           {ownedCopy('Connect source')}
         </Button>
         <Button
           variant="ghost"
-          disabled={isBusy}
           onClick={() => {
             draft.discard();
             onCancel();
@@ -294,6 +288,6 @@ function ConnectForm(props: ConnectFormProps) {
           {ownedCopy('Cancel')}
         </Button>
       </div>
-    </form>
+    </Form>
   );
 }

@@ -1,8 +1,8 @@
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { preparedWorkspaceRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, ConfirmDialog, Section, TextField } from '../kit/index.ts';
+import { Button, ConfirmDialog, Form, Section, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useRunningWork } from '../running-work/index.tsx';
 import { useDraft, useOperation } from '../window/index.ts';
@@ -73,9 +73,8 @@ export function PreparedWorkspaceSupport({
       return 'Invitation revoked.';
     });
 
-  const correct = (event: FormEvent) => {
-    event.preventDefault();
-    return change(async () => {
+  const correct = () =>
+    change(async () => {
       await ask(preparedWorkspaceRequests.correctOwner, {
         org: orgId,
         body: { ownerEmail: address },
@@ -87,7 +86,6 @@ export function PreparedWorkspaceSupport({
         ? 'Address corrected. The former invitation was withdrawn: invite the owner again.'
         : 'Address corrected.';
     });
-  };
 
   const changeCase = (reason: string | null) =>
     change(async () => {
@@ -129,7 +127,7 @@ export function PreparedWorkspaceSupport({
               </Button>
             )}
           </div>
-          <form className="flex items-end gap-2" onSubmit={correct}>
+          <Form isBusy={isBusy} onSubmit={correct} className="flex items-end gap-2">
             <TextField
               label="Client owner email"
               type="email"
@@ -141,11 +139,11 @@ export function PreparedWorkspaceSupport({
             <Button
               type="submit"
               variant="outline"
-              disabled={isBusy || address.trim().toLowerCase() === ownerEmail}
+              disabled={address.trim().toLowerCase() === ownerEmail}
             >
               Correct address
             </Button>
-          </form>
+          </Form>
         </>
       ) : (
         <>
@@ -158,6 +156,7 @@ export function PreparedWorkspaceSupport({
             <TextField
               label="What needs attention?"
               maxLength={300}
+              disabled={isBusy}
               value={reason}
               onChange={({ target }) => draft.edit({ reason: target.value })}
             />

@@ -43,7 +43,7 @@ export {
 } from './setup-visit.ts';
 export { tellSkillsChanged } from './skills-changed.ts';
 export { noticeTyping, pauseInTyping, untilNothingIsWritten } from './typing.ts';
-export { type DraftStore, useDraft } from './use-draft.ts';
+export { type Draft, type DraftStore, useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';
 export { useLoad, useTriedLoad } from './use-load.ts';
 export { useMovedText } from './use-moved-text.ts';
