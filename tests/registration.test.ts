@@ -6,6 +6,7 @@ import { registrationRequests, SIGN_IN_PATHS } from '../shared/cloud/index.ts';
 import { SCHEME } from '../shared/product.ts';
 import { type RunningApp, startApp } from './support/app.ts';
 import { placeBrowser } from './support/browser.ts';
+import { launchBrowser } from './support/launch-browser.ts';
 
 const browser = placeBrowser();
 let cloud: TestCloud;
@@ -24,6 +25,8 @@ afterAll(async () => {
   await cloud?.close();
 });
 
+const FIREFOX_ON_A_MAC =
+  'Mozilla/5.0 (Macintosh; Intel Mac OS X 10.15; rv:148.0) Gecko/20100101 Firefox/148.0';
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const answerTo = (page: Page, path: string) =>
   page.waitForResponse((response) => response.url().endsWith(path)).then((found) => found.json());
@@ -43,8 +46,6 @@ test('somebody makes an account on the web, follows the mail’s link, and the a
 
   await page.goto(/https?:\S+/.exec(mails.at(-1)?.text ?? '')?.[0] ?? '');
   await getStarted.click();
-  await page.getByText('Extension detected.').waitFor();
-  await press(page, 'Continue');
   const made = answerTo(page, registrationRequests.makeHandoff.path);
   await press(page, 'Already installed? Open Trellane');
   const { id } = await made;
@@ -78,6 +79,34 @@ test('somebody makes an account on the web, follows the mail’s link, and the a
   await expect
     .poll(counted)
     .toContainEqual({ surface: 'web', screen: 'account', action: 'submit_form' });
+});
+
+test('whoever begins in the app is back in it after signing up in a browser without our extension', async () => {
+  const { page: window } = app;
+  await window.getByRole('button', { name: 'Choose workspace' }).click();
+  await window.getByRole('menuitem', { name: 'Sign out' }).click();
+  const opened = app.opened().length;
+  await press(window, 'Continue in browser');
+  while (app.opened().length === opened) await pause(50);
+
+  const firefox = await launchBrowser();
+  const context = await firefox.newContext({ userAgent: FIREFOX_ON_A_MAC });
+  const page = await context.newPage();
+  await page.goto(app.opened().at(-1) ?? '');
+  await page.getByLabel('Your name').fill('Noor Haddad');
+  await page.getByLabel('Work email').fill('noor@new.example');
+  await page.getByLabel('Password', { exact: true }).fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Resend verification email' }).waitFor();
+  // The mail's link opens in another tab, and the person comes back to this one.
+  const mail = await context.newPage();
+  await mail.goto(/https?:\S+/.exec(cloud.mails.at(-1)?.text ?? '')?.[0] ?? '');
+  await press(page, 'I’ve verified my email');
+  const transfer = answerTo(page, SIGN_IN_PATHS.transfer);
+  await press(page, 'Get started');
+  await app.openLink((await transfer).link);
+  await window.getByText('Noor Haddad').first().waitFor();
+  await firefox.close();
 });
 
 test('a hosting is added on the web by keyboard alone, which keeps its place while something is done', async () => {

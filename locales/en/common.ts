@@ -104,7 +104,6 @@ export default {
     'Required to connect your existing website to Trellane.',
   RegistrationSetupAddExtension: 'Add extension',
   RegistrationSetupAlreadyInstalledCheckExtension: 'Already installed? Check extension',
-  RegistrationSetupContinue: 'Continue',
   RegistrationSetupDownloadForMac: 'Download for Mac',
   RegistrationSetupAlreadyInstalledOpenTrellane: 'Already installed? Open Trellane',
   RegistrationSetupOpenTrellaneAgain: 'Open Trellane again',
@@ -421,8 +420,6 @@ export default {
   RegistrationSetupExtensionDetected: 'Extension detected.',
   RegistrationSetupEnableTheBrightfenBrowserBridgeIn:
     'Enable the Brightfen Browser Bridge in this browser, then check again.',
-  RegistrationSetupEnableTheRequiredExtensionBeforeContinuing:
-    'Enable the required extension before continuing.',
   RegistrationSetupChooseOpenInYourBrowserTo:
     'Choose Open in your browser to continue in Trellane.',
   RegistrationSetupCouldNotOpenTrellane: 'Could not open Trellane.',
@@ -435,8 +432,6 @@ export default {
   RegistrationSetupTrellaneIsOpen: 'Trellane is open',
   RegistrationSetupCouldNotSendVerificationEmail: 'Could not send verification email.',
   RegistrationSetupCheckYourEmailForTheVerification2: 'Check your email for the verification link.',
-  RegistrationSetupExtensionUnavailableEnableItAndCheck:
-    'Extension unavailable. Enable it and check again.',
   RegistrationSetupYourWorkspaceIsOpenAtGet: 'Your workspace is open at Get started.',
   RegistrationSetupWaitingForTrellane: 'Waiting for Trellane…',
   ResourceSharingTheInvitationWasSavedButEmail:

@@ -109,7 +109,6 @@ export default {
     'Потрібне для підключення вашого наявного сайту до Trellane.',
   RegistrationSetupAddExtension: 'Додати розширення',
   RegistrationSetupAlreadyInstalledCheckExtension: 'Уже встановлено? Перевірити розширення',
-  RegistrationSetupContinue: 'Продовжити',
   RegistrationSetupDownloadForMac: 'Завантажити для Mac',
   RegistrationSetupAlreadyInstalledOpenTrellane: 'Уже встановлено? Відкрити Trellane',
   RegistrationSetupOpenTrellaneAgain: 'Відкрити Trellane ще раз',
@@ -430,8 +429,6 @@ export default {
   RegistrationSetupExtensionDetected: 'Розширення знайдено.',
   RegistrationSetupEnableTheBrightfenBrowserBridgeIn:
     'Увімкніть Brightfen Browser Bridge у цьому браузері, а потім перевірте ще раз.',
-  RegistrationSetupEnableTheRequiredExtensionBeforeContinuing:
-    'Щоб продовжити, увімкніть потрібне розширення.',
   RegistrationSetupChooseOpenInYourBrowserTo:
     'Натисніть «Відкрити» в браузері, щоб продовжити в Trellane.',
   RegistrationSetupCouldNotOpenTrellane: 'Не вдалося відкрити Trellane.',
@@ -446,8 +443,6 @@ export default {
   RegistrationSetupCouldNotSendVerificationEmail: 'Не вдалося надіслати лист для підтвердження.',
   RegistrationSetupCheckYourEmailForTheVerification2:
     'Знайдіть у пошті лист із посиланням для підтвердження.',
-  RegistrationSetupExtensionUnavailableEnableItAndCheck:
-    'Розширення недоступне. Увімкніть його та перевірте ще раз.',
   RegistrationSetupYourWorkspaceIsOpenAtGet: 'Робочий простір відкрито на сторінці початку роботи.',
   RegistrationSetupWaitingForTrellane: 'Очікуємо Trellane…',
   ResourceSharingTheInvitationWasSavedButEmail:

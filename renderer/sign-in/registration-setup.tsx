@@ -1,11 +1,9 @@
 import { type ReactNode, useState } from 'react';
 import { type AnswerOf, accountRequests, registrationRequests } from '../../shared/cloud/index.ts';
-import { registrationExtensionUrl } from '../../shared/extension-release.ts';
-import { detectRegistrationExtension } from '../browser-extension/index.ts';
 import { accountApi, ask } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { appDownload, thisComputer } from '../this-computer/index.ts';
+import { appDownload } from '../this-computer/index.ts';
 import { useLoad, useOperation } from '../window/index.ts';
 import { pageQuery } from './address.ts';
 import { AuthFrame } from './auth-frame.tsx';
@@ -23,10 +21,9 @@ type RegistrationSetupProps = {
 /** Leads from a new account to its workspace in the desktop app. */
 export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
   const t = useT();
-  const [step, setStep] = useState<'success' | 'extension' | 'download' | 'launch'>('success');
+  const [step, setStep] = useState<'success' | 'download' | 'launch'>('success');
   const [account, setAccount] = useState<AnswerOf<typeof registrationRequests.state>>();
   const [isLoading, setLoading] = useState(isOpen);
-  const [hasExtension, setExtension] = useState(false);
   const [notice, setNotice] = useState('');
   const { isBusy: isWorking, failure, setFailure, operate } = useOperation();
   const { handoff, openApp } = useHandoff(LONGEST_WAIT);
@@ -62,34 +59,8 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
       if (!answer.emailVerified) setNotice(t('common.RegistrationSetupNotVerifiedYet'));
     });
 
-  const checkExtension = () =>
-    operate(async () => {
-      setNotice(t('common.RegistrationSetupCheckingYourExtension'));
-      const found = await detectRegistrationExtension();
-      setExtension(found);
-      setNotice(
-        t(
-          found
-            ? 'common.RegistrationSetupExtensionDetected'
-            : 'common.RegistrationSetupEnableTheBrightfenBrowserBridgeIn',
-        ),
-      );
-    });
-
-  async function goOn() {
-    const found = await detectRegistrationExtension();
-    setExtension(found);
-    setNotice(found ? '' : t('common.RegistrationSetupExtensionUnavailableEnableItAndCheck'));
-    if (found) setStep('download');
-  }
-
   const launch = (workspaceId: string) =>
     operate(async () => {
-      if (thisComputer().hasExtension && !(await detectRegistrationExtension())) {
-        setExtension(false);
-        setStep('extension');
-        throw new Error(t('common.RegistrationSetupEnableTheRequiredExtensionBeforeContinuing'));
-      }
       setStep('launch');
       await openApp(workspaceId);
       setNotice(t('common.RegistrationSetupChooseOpenInYourBrowserTo'));
@@ -104,23 +75,20 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
       window.location.assign(link);
     }, t('common.RegistrationSetupSignInAgainToReconnectTrellane'));
 
-  const openAgain = () => (account ? launch(account.workspaceId) : transfer());
+  const isAppWaiting = pageQuery().client_id !== undefined;
+  const open = () => (account && !isAppWaiting ? launch(account.workspaceId) : transfer());
 
   function nextAction(): ReactNode {
     if (isOpen)
       return (
         <Button
           disabled={isBusy || !account?.emailVerified}
-          onClick={() => {
-            if (!thisComputer().hasExtension) return setStep('download');
-            setStep('extension');
-            checkExtension();
-          }}
+          onClick={() => (isAppWaiting ? transfer() : setStep('download'))}
         >
           {t('common.RegistrationSetupGetStarted')}
         </Button>
       );
-    if (pageQuery().client_id !== undefined)
+    if (isAppWaiting)
       return (
         <Button disabled={isBusy} onClick={transfer}>
           {t('common.RegistrationSetupOpenTrellane')}
@@ -164,32 +132,13 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
         </>
       ),
     },
-    extension: {
-      title: t('common.RegistrationSetupAddBrowserExtension'),
-      content: (
-        <>
-          <p>{t('common.RegistrationSetupRequiredToConnectYourExistingWebsite')}</p>
-          <Button asChild variant={hasExtension ? 'outline' : 'default'}>
-            <a href={registrationExtensionUrl} target="_blank" rel="noopener noreferrer">
-              {t('common.RegistrationSetupAddExtension')}
-            </a>
-          </Button>
-          <Button variant="outline" disabled={isBusy} onClick={checkExtension}>
-            {t('common.RegistrationSetupAlreadyInstalledCheckExtension')}
-          </Button>
-          <Button disabled={isBusy || !hasExtension} onClick={goOn}>
-            {t('common.RegistrationSetupContinue')}
-          </Button>
-        </>
-      ),
-    },
     download: {
       title: t('common.RegistrationSetupInstallTrellane'),
       content: (
         <>
           <p>{t('common.RegistrationSetupContinueSetupInTheDesktopApp')}</p>
           <DownloadApp />
-          <Button variant="outline" disabled={isBusy} onClick={openAgain}>
+          <Button variant="outline" disabled={isBusy} onClick={open}>
             {t('common.RegistrationSetupAlreadyInstalledOpenTrellane')}
           </Button>
         </>
@@ -206,7 +155,7 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
           <p role="status">{launchStatus()}</p>
           {!hasLanded && (
             <>
-              <Button disabled={isBusy} onClick={openAgain}>
+              <Button disabled={isBusy} onClick={open}>
                 {t('common.RegistrationSetupOpenTrellaneAgain')}
               </Button>
               <DownloadApp />
