@@ -1,76 +1,234 @@
-import { type ExpressionBuilder, sql } from 'kysely';
+import {
+  type AliasableExpression,
+  type Expression,
+  type ExpressionBuilder,
+  type SqlBool,
+  sql,
+} from 'kysely';
 import type { z } from 'zod';
-import type { attemptRequests } from '../../shared/cloud/index.ts';
+import type { attemptRequests, WaitReason } from '../../shared/cloud/index.ts';
+import type { AiSelection } from '../../shared/runs/index.ts';
 import { type Database, isSamePlace, type Tables } from '../database/index.ts';
+import { type Access, readAccess, steering, visibleSites } from '../rights/index.ts';
+import { closedWebsites } from '../team/handed-over.ts';
 import { leftBehind, restoring, touching } from '../website-server/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
+import type { Computer } from './computers.ts';
+import type { Task } from './tasks.ts';
+import type { Worker } from './workers.ts';
 
 /** A person's computer that asks for work. */
-export interface Asking {
+export interface Asking extends Places {
   workspaceId: string;
   userId: string;
+  claim: z.infer<typeof attemptRequests.claim.body>;
+  /** It is one of the runners of a website's agent, and judged before it is given the round. */
+  runner?: Runner;
+}
+
+interface Runner {
+  selection: AiSelection | null;
+  /** Whether its computer may do what the round says. */
+  isSteered: boolean;
+}
+
+interface Places {
   /** The websites on which the person may work. */
   workable: readonly string[];
-  claim: z.infer<typeof attemptRequests.claim.body>;
+  /** Those on which they could, once they have verified their access to the repository. */
+  closed: readonly string[];
 }
 
 type Waiting = ExpressionBuilder<Tables, 'tasks'>;
+type Rule = (task: Waiting, asking: Asking, open: Database) => AliasableExpression<SqlBool>;
 
-/** The work begins on a copy of the website, which not every computer can have. */
-export const beginsOnCopy = sql<boolean>`(tasks.phase = 'prepare' and coalesce(tasks.delivery->>'mode', '') like 'local-%')`;
+/** The other reasons are those of a computer that would take it, and asks for no work yet. */
+export type Exclusion = Exclude<WaitReason, 'replies' | 'moment' | 'only-there' | 'runners'>;
 
-/** Another one than the Action's own where the work is tried first. */
-export const changedWebsite = sql<string>`coalesce((tasks.delivery->>'targetSiteId')::uuid, tasks.site_id)`;
+/**
+ * What keeps a computer from an Action that waits for its person. Claims leave out whatever one of these holds of, and the
+ * Action's page names the first that does.
+ */
+const EXCLUSIONS: Record<Exclusion, Rule> = {
+  repository: (_, { closed }) => isAmong(sql.ref('tasks.site_id'), closed),
+
+  access: (task, { workable }) => task.not(isAmong(sql.ref('tasks.site_id'), workable)),
+
+  copy: (task, { claim }) => (claim.keepsCopies === false ? beginsOnCopy : task.lit(false)),
+
+  'copy-elsewhere': (task, asking) =>
+    task.and([
+      task('phase', '=', 'prepare'),
+      task.exists(
+        others(task, asking)
+          .innerJoin('workflow_setups', (join) =>
+            join
+              .onRef('other.user_id', '=', 'workflow_setups.user_id')
+              .onRef('other.device_id', '=', 'workflow_setups.device_id'),
+          )
+          .whereRef('workflow_setups.site_id', '=', 'tasks.site_id')
+          .where('state', '=', 'active')
+          .where(sql<string>`workflow_setups.target->>'mode'`, 'like', 'local-%'),
+      ),
+    ]),
+
+  /** Where none has it, an attempt says so. The rounds of a website's agent have runners of their own. */
+  'ai-elsewhere': (task, asking) =>
+    task.and([
+      task('device_id', 'is', null),
+      task('phase', '!=', 'generate'),
+      task.not(offersModel(modelsOf(asking), sql.ref('tasks.selection'))),
+      task.exists(
+        others(task, asking).where(
+          offersModel(sql.ref('other.models'), sql.ref('tasks.selection')),
+        ),
+      ),
+    ]),
+
+  'no-ai': (task, { runner, ...asking }) =>
+    runner?.selection
+      ? task.not(offersModel(modelsOf(asking), json(runner.selection)))
+      : task.lit(false),
+
+  /** Nobody who could steer its computer has approved them. */
+  words: (task, { runner }) => task.lit(runner?.isSteered === false),
+
+  /** This computer’s account for its AI has used up what it may. */
+  limit: ({ exists, selectFrom }, { workspaceId, userId, claim, runner }) =>
+    exists(
+      selectFrom('runner_devices')
+        .select('runner_devices.device_id')
+        .where('runner_devices.workspace_id', '=', workspaceId)
+        .where('runner_devices.user_id', '=', userId)
+        .where('runner_devices.device_id', '=', claim.deviceId)
+        .where(
+          sql<boolean>`(limits->>(${runner?.selection ? json(runner.selection) : sql.ref('tasks.selection')}->>'provider'))::timestamptz > now()`,
+        ),
+    ),
+
+  /** One runs on the website that its computer has left. */
+  command: (task, _, open) =>
+    changing(task, leftBehind(open).select('server_commands.id').where(touching(changedWebsite))),
+
+  restore: (task, _, open) => changing(task, restoring(open, changedWebsite)),
+
+  /** Another one changes the website. */
+  action: (task) =>
+    changing(
+      task,
+      task
+        .selectFrom('task_attempts')
+        .select('task_attempts.id')
+        .where(isSamePlace(sql.ref('task_attempts.site_id'), changedWebsite))
+        .where('ended_at', 'is', null)
+        .where('task_attempts.phase', '=', 'execute'),
+    ),
+};
 
 /**
  * The Actions that a computer may take up now, in the order in which it does: what people have approved before looks at
  * websites, and what has waited longest first.
  */
 export function claimable(open: Database, asking: Asking) {
-  const { workspaceId, userId, workable, claim } = asking;
+  const { workspaceId, userId, claim } = asking;
   const { deviceId, siteId, assessmentId, capabilities } = claim;
   let waiting = open
     .selectFrom('tasks')
-    .selectAll()
-    .where('workspace_id', '=', workspaceId)
-    .where('user_id', '=', userId)
+    .selectAll('tasks')
+    .where('tasks.workspace_id', '=', workspaceId)
+    .where('tasks.user_id', '=', userId)
     .where('waiting', '=', true)
-    .where('site_id', 'in', workable)
     .where(({ or, eb }) => or([eb('device_id', 'is', null), eb('device_id', '=', deviceId)]))
-    .where((task) => task.or([task('phase', '!=', 'execute'), isUndisturbed(open, task)]))
     .where((task) =>
-      task.not(task.and([task('phase', '=', 'prepare'), beginsElsewhere(task, asking)])),
+      task.and(Object.values(EXCLUSIONS).map((rule) => task.not(rule(task, asking, open)))),
     )
-    .where((task) => task.not(hasItsAiElsewhere(task, asking)))
-    .where((task) => task.not(isAtLimit(task, asking)));
-  if (siteId) waiting = waiting.where('site_id', '=', siteId);
-  if (assessmentId)
-    waiting = waiting.where('id', '=', assessmentId).where('phase', '=', 'generate');
-  waiting = waiting
     .orderBy(({ eb }) => eb('phase', '=', 'generate'))
     .orderBy('queued_at')
-    .orderBy('id');
-  if (claim.keepsCopies === false) waiting = waiting.where((task) => task.not(beginsOnCopy));
+    .orderBy('tasks.id');
+  if (siteId) waiting = waiting.where('site_id', '=', siteId);
+  if (assessmentId)
+    waiting = waiting.where('tasks.id', '=', assessmentId).where('phase', '=', 'generate');
   if (!capabilities.includes('agent-source'))
     waiting = waiting.where(({ eb, ref }) => eb(ref('source', '->>').key('kind'), '!=', 'agent'));
   return waiting;
 }
 
-/** Nobody else changes its website or brings it back, and nothing runs there that its computer has left. */
-const isUndisturbed = (open: Database, { and, not, exists, selectFrom }: Waiting) =>
-  and([
-    not(
-      exists(
-        selectFrom('task_attempts')
-          .select('task_attempts.id')
-          .where(isSamePlace(sql.ref('task_attempts.site_id'), changedWebsite))
-          .where('ended_at', 'is', null)
-          .where('task_attempts.phase', '=', 'execute'),
-      ),
-    ),
-    not(exists(leftBehind(open).select('server_commands.id').where(touching(changedWebsite)))),
-    not(exists(restoring(open, changedWebsite))),
-  ]);
+/** What keeps a worker's computer from one Action that waits. */
+export async function exclusionOf(
+  database: Database,
+  { id, workspace_id }: Pick<Task, 'id' | 'workspace_id'>,
+  { computer, selection, isRunner }: Worker,
+): Promise<Exclusion | undefined> {
+  if (!computer) return;
+  const asking = await askingBy(database, workspace_id, computer);
+  if (isRunner) asking.runner = { selection, isSteered: await isSteered(database, id, asking) };
+  const names = Object.keys(EXCLUSIONS) as Exclusion[];
+  const found = await database
+    .selectFrom('tasks')
+    .select((task) => names.map((name) => EXCLUSIONS[name](task, asking, database).as(name)))
+    .where('id', '=', id)
+    // One that was taken up at this moment doesn't wait for itself.
+    .where('waiting', '=', true)
+    .executeTakeFirst();
+  return names.find((name) => found?.[name]);
+}
+
+/** Whether a computer may do what an agent's round says. */
+async function isSteered(database: Database, taskId: string, { workspaceId, userId }: Asking) {
+  const { siteId, wordsOf } = await database
+    .selectFrom('tasks')
+    .select('site_id as siteId')
+    .select(sql<string | null>`source->'instance'->>'wordsOf'`.as('wordsOf'))
+    .where('id', '=', taskId)
+    .executeTakeFirstOrThrow();
+  const work = { workspaceId, siteId, workerId: userId };
+  return !wordsOf || (await steering(database, work, [wordsOf])).has(wordsOf);
+}
+
+/** As a computer would ask at this moment, by what it has told last. */
+export async function askingBy(
+  database: Database,
+  workspaceId: string,
+  { user_id: userId, device_id, name, models, keeps_copies }: Computer,
+): Promise<Asking> {
+  const access = await readAccess(database, workspaceId, userId);
+  return {
+    workspaceId,
+    userId,
+    ...(access ? await placesOf(database, access, userId) : { workable: [], closed: [] }),
+    claim: {
+      deviceId: device_id,
+      deviceName: name,
+      capabilities: ['agent-source'],
+      models,
+      keepsCopies: keeps_copies,
+    },
+  };
+}
+
+/** Where somebody works in a workspace. */
+export async function placesOf(
+  database: Database,
+  access: Access,
+  userId: string,
+): Promise<Places> {
+  const closed = await closedWebsites(database, access.workspaceId, userId);
+  const reached = await visibleSites(database, access, 'operate');
+  return { workable: reached.filter((id) => !closed.has(id)), closed: [...closed] };
+}
+
+const isAmong = (site: Expression<string>, ids: readonly string[]) =>
+  sql<boolean>`${site} = any(${ids}::uuid[])`;
+
+/** Looks at a website disturb nobody there. */
+const changing = (task: Waiting, others: Expression<unknown>) =>
+  task.and([task('phase', '=', 'execute'), task.exists(others)]);
+
+/** The work begins on a copy of the website, which not every computer can have. */
+export const beginsOnCopy = sql<boolean>`(tasks.phase = 'prepare' and coalesce(tasks.delivery->>'mode', '') like 'local-%')`;
+
+/** Another one than the Action's own where the work is tried first. */
+export const changedWebsite = sql<string>`coalesce((tasks.delivery->>'targetSiteId')::uuid, tasks.site_id)`;
 
 /** The person's other computers that have been there lately. */
 const others = ({ selectFrom }: Waiting, { workspaceId, userId, claim }: Asking) =>
@@ -81,43 +239,9 @@ const others = ({ selectFrom }: Waiting, { workspaceId, userId, claim }: Asking)
     .where('other.device_id', '!=', claim.deviceId)
     .where('other.seen_at', '>', new Date(Date.now() - LONGEST_ABSENCE));
 
-/** It begins on a website that only the person's other computer has. */
-const beginsElsewhere = (task: Waiting, asking: Asking) =>
-  task.exists(
-    others(task, asking)
-      .innerJoin('workflow_setups', (join) =>
-        join
-          .onRef('other.user_id', '=', 'workflow_setups.user_id')
-          .onRef('other.device_id', '=', 'workflow_setups.device_id'),
-      )
-      .whereRef('workflow_setups.site_id', '=', 'tasks.site_id')
-      .where('state', '=', 'active')
-      .where(sql<string>`workflow_setups.target->>'mode'`, 'like', 'local-%'),
-  );
-
-/**
- * This computer lacks its AI, and another one of the person has it. Where none has, an attempt says so. The rounds of a
- * website's agent have runners of their own.
- */
-const hasItsAiElsewhere = (task: Waiting, asking: Asking) =>
-  task.and([
-    task('device_id', 'is', null),
-    task('phase', '!=', 'generate'),
-    task.not(offersModel(sql`${JSON.stringify(asking.claim.models ?? {})}::jsonb`)),
-    task.exists(others(task, asking).where(offersModel(sql.ref('other.models')))),
-  ]);
-
-/** This computer’s account for its AI has used up what it may. */
-const isAtLimit = ({ exists, selectFrom }: Waiting, { workspaceId, userId, claim }: Asking) =>
-  exists(
-    selectFrom('runner_devices')
-      .select('runner_devices.device_id')
-      .where('runner_devices.workspace_id', '=', workspaceId)
-      .where('runner_devices.user_id', '=', userId)
-      .where('runner_devices.device_id', '=', claim.deviceId)
-      .where(sql<boolean>`(limits->>(tasks.selection->>'provider'))::timestamptz > now()`),
-  );
+const json = (value: object) => sql`${JSON.stringify(value)}::jsonb`;
+const modelsOf = ({ claim }: Asking) => json(claim.models ?? {});
 
 /** As far as the computer has told. */
-const offersModel = (models: ReturnType<typeof sql>) =>
-  sql<boolean>`coalesce((${models} -> (tasks.selection->>'provider')) @> to_jsonb(tasks.selection->>'model'), true)`;
+const offersModel = (models: Expression<unknown>, selection: Expression<unknown>) =>
+  sql<boolean>`coalesce((${models} -> (${selection}->>'provider')) @> to_jsonb(${selection}->>'model'), true)`;

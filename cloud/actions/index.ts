@@ -11,12 +11,12 @@ export {
 } from './attempts.ts';
 export { lacksFor } from './beforehand.ts';
 export { isHeldBy, isUnpublishedOn, type OpenChange } from './branches/index.ts';
+export { exclusionOf, placesOf } from './claimable.ts';
 export {
   type Computer,
   computersOf,
   hasModel,
   isOnline,
-  limitOf,
   noteComputer,
 } from './computers.ts';
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
@@ -60,3 +60,4 @@ export {
 } from './tasks.ts';
 export { holdsUpOthers, waitsFor } from './waits.ts';
 export { withdrawOrders } from './withdrawn.ts';
+export { runnersOf, type Worker } from './workers.ts';

@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { actionRequests, attemptRequests, workspaceRequests } from '../../shared/cloud/index.ts';
+import type { Database } from '../database/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { taskOf } from './tasks.ts';
+import { waitsFor } from './waits.ts';
 
 let cloud: TestCloud;
 let robin: Person;
@@ -98,4 +101,87 @@ test('an Action waits for what its computer does before it in all workspaces, an
       await robin.ask(attemptRequests.fail, { org: place.org, task: task.id, body });
     }
   expect(order.map((title) => ahead.get(title))).toEqual([0, 1, 2, 3, 4]);
+});
+
+interface Place {
+  database: Database;
+  org: string;
+  site: string;
+  person: string;
+  laptop: string;
+}
+
+/** What keeps the computer that is on from an Action, and what its page says then. */
+const KEPT_FROM: Record<string, [bring: (place: Place) => Promise<unknown>, reason: object]> = {
+  'a local copy that another computer has': [
+    async ({ database, site, person, laptop }) => {
+      const target = JSON.stringify({ mode: 'local-production', stagingSiteId: null });
+      const setup = { id: randomUUID(), site_id: site, user_id: person, device_id: laptop };
+      await database
+        .insertInto('workflow_setups')
+        .values({ ...setup, state: 'active', target })
+        .execute();
+      await database.updateTable('tasks').set({ phase: 'prepare' }).execute();
+    },
+    { computer: 'Laptop', newerReason: 'only-there' },
+  ],
+  'an AI that another computer has': [
+    ({ database }) =>
+      database
+        .updateTable('tasks')
+        .set({ selection: JSON.stringify({ provider: 'codex', model: 'other' }) })
+        .execute(),
+    { computer: 'Laptop', newerReason: 'only-there' },
+  ],
+  'a repository that its person does not reach any more': [
+    async ({ database, org, site }) => {
+      const repository = { site_id: site, owner: 'bakery', name: 'website', branch: 'main' };
+      await database.insertInto('website_repositories').values(repository).execute();
+      const prepared = {
+        workspace_id: org,
+        operation_id: randomUUID(),
+        owner_email: 'june@example.com',
+      };
+      await database
+        .insertInto('prepared_workspaces')
+        .values({ ...prepared, claimed_at: new Date() })
+        .execute();
+    },
+    { newerReason: 'repository' },
+  ],
+};
+
+test.each(Object.keys(KEPT_FROM))('an Action’s page names %s', async (name) => {
+  const [bring, reason] = KEPT_FROM[name] ?? [];
+  const { database } = cloud;
+  await database.deleteFrom('tasks').execute();
+  await database.deleteFrom('runner_devices').execute();
+  const place = await workspace(name);
+  const laptop = randomUUID();
+  const claim = async (deviceId: string, deviceName: string, models: string[]) => {
+    const told = { deviceId, deviceName, capabilities: [], models: { codex: models } };
+    return (await robin.ask(attemptRequests.claim, { org: place.org, body: told })).task;
+  };
+  await claim(laptop, 'Laptop', ['m', 'other']);
+  const { task } = await place.approve(name);
+  await database
+    .updateTable('runner_devices')
+    .set({ seen_at: new Date(Date.now() - 10 * 60_000) })
+    .execute();
+  await bring?.({ database, ...place, person: robin.user.id, laptop });
+  expect(await claim(randomUUID(), 'Desk', ['m'])).toBeNull();
+  const { waitsFor } = await robin.ask(actionRequests.read, { org: place.org, task });
+  expect(waitsFor).toMatchObject(reason ?? {});
+});
+
+test('an Action that is taken up while its page is read does not wait for itself', async () => {
+  await cloud.database.deleteFrom('runner_devices').execute();
+  const { org, approve } = await workspace('itself');
+  const device = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
+  const claim = () => robin.ask(attemptRequests.claim, { org, body: device });
+  await claim();
+  const { task: id } = await approve('Itself');
+  const read = await taskOf(cloud.database, id);
+  expect((await claim()).task).toMatchObject({ id });
+  expect(await waitsFor(cloud.database, read, robin.user.id)).toMatchObject({ reason: 'moment' });
 });

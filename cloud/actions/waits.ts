@@ -1,69 +1,93 @@
 import { sql } from 'kysely';
-import { localRoute } from '../../shared/cloud/index.ts';
+import { isFirstWaitReason, type WaitReason } from '../../shared/cloud/index.ts';
 import { type Database, isSamePlace } from '../database/index.ts';
 import { type Access, atLeast, readAccess } from '../rights/index.ts';
-import { closedWebsites } from '../team/handed-over.ts';
-import { leftBehind, presentAccesses, restoring, touching } from '../website-server/index.ts';
+import { leftBehind, presentAccesses, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
-import { changedWebsite, claimable } from './claimable.ts';
-import { type Computer, computersOf, hasModel, isOnline, limitOf } from './computers.ts';
+import { askingBy, changedWebsite, claimable, type Exclusion, exclusionOf } from './claimable.ts';
+import { type Computer, isOnline, limitOf } from './computers.ts';
 import type { Task } from './tasks.ts';
+import { type Worker, workersFor } from './workers.ts';
 
 /** Whose computer takes an Action up next, and what keeps it from that. */
 export async function waitsFor(database: Database, task: Task, viewerId: string) {
-  const { workspace_id, user_id, device_id, selection, waiting } = task;
-  if (!waiting || !user_id) return;
-  const person = await database
+  if (!task.waiting) return;
+  const workers: (Worker & { isOn: boolean; exclusion: Exclusion | undefined })[] = [];
+  for (const worker of await workersFor(database, task))
+    workers.push({
+      ...worker,
+      isOn: worker.computer !== undefined && isOnline(worker.computer, new Date()),
+      exclusion: await exclusionOf(database, task, worker),
+    });
+  const able = workers.filter(({ exclusion }) => !exclusion);
+  const next = able.find(({ isOn }) => isOn) ?? able[0] ?? workers[0];
+  if (!next) return;
+  const { userId, computer, exclusion, isOn } = next;
+  const { name: person } = await database
     .selectFrom('users')
     .select('name')
-    .where('id', '=', user_id)
+    .where('id', '=', userId)
     .executeTakeFirstOrThrow();
-  const theirs = (await computersOf(database, workspace_id))
-    .filter((one) => one.user_id === user_id && (!device_id || one.device_id === device_id))
-    .sort((one, other) => +other.seen_at - +one.seen_at);
-  const beginsOnCopy = task.phase === 'prepare' && localRoute(task.delivery?.mode);
-  if (beginsOnCopy && theirs.length && !theirs.some(({ keeps_copies }) => keeps_copies))
-    return { person: person.name, isOwn: user_id === viewerId, reason: 'copy' as const };
-  // Where none has it, one of them takes the Action up and says so. The one that began with it is there last.
-  const able = theirs.filter(
-    (one) => (!selection || hasModel(one, selection)) && (!beginsOnCopy || one.keeps_copies),
-  );
-  const computer =
-    able.find((one) => !selection || !limitOf(one, selection)) ?? able[0] ?? theirs[0];
-  const until = computer && selection && limitOf(computer, selection);
-  const isOn = computer !== undefined && isOnline(computer, new Date());
+  const why = exclusion
+    ? await excluded(database, task, { ...next, exclusion }, viewerId)
+    : computer && (await onComputer(database, task, { ...computer, isOn }, viewerId));
   return {
-    person: person.name,
-    isOwn: user_id === viewerId,
+    person,
+    isOwn: userId === viewerId,
     ...(computer && { computer: computer.name }),
-    ...((until && { reason: 'limit' as const, until }) ??
-      (await onWebsite(database, task, viewerId)) ??
-      (computer && (await onComputer(database, task, { ...computer, isOn }, viewerId)))),
+    ...(why ?? whileAway(task, workers)),
   };
 }
 
-/** What has to end on the website before anything else changes it. */
-async function onWebsite(database: Database, task: Task, viewerId: string) {
-  const { phase, site_id, delivery, workspace_id } = task;
-  if (phase !== 'execute') return;
-  const site = delivery?.targetSiteId ?? site_id;
+/** Nothing where another computer of the person could do it at once, if they say so. */
+function whileAway({ user_id }: Task, workers: readonly { isOn: boolean }[]) {
+  if (!user_id) return told('runners');
+  return workers.some(({ isOn }) => isOn) ? told('only-there') : undefined;
+}
+
+/** The first apps refuse the whole page for a word that they don't know in the place of theirs. */
+const told = (reason: WaitReason) =>
+  isFirstWaitReason(reason) ? { reason } : { newerReason: reason };
+
+/** Why a computer leaves the Action alone, with what people can do about it. */
+async function excluded(
+  database: Database,
+  task: Task,
+  { computer, selection, exclusion }: Worker & { exclusion: Exclusion },
+  viewerId: string,
+) {
+  const site = task.delivery?.targetSiteId ?? task.site_id;
+  switch (exclusion) {
+    case 'limit': {
+      const until = computer && selection && limitOf(computer, selection);
+      return { ...told(exclusion), ...(until && { until }) };
+    }
+    case 'command': {
+      const commands = await stoppable(database, task.workspace_id, site, viewerId);
+      return { ...told(exclusion), ...(commands.length && { commands }) };
+    }
+    case 'action': {
+      const attempt = await openAttempts(database, task)
+        .where(isSamePlace(sql.ref('task_attempts.site_id'), site))
+        .where('task_attempts.phase', '=', 'execute')
+        .executeTakeFirst();
+      return attempt ? forActions(database, [attempt], viewerId) : told(exclusion);
+    }
+    default:
+      return told(exclusion);
+  }
+}
+
+/** The commands that hold up a website, for whoever may end them. */
+async function stoppable(database: Database, workspaceId: string, site: string, viewerId: string) {
+  const access = await readAccess(database, workspaceId, viewerId);
+  if (!access?.manages) return [];
   const left = await leftBehind(database)
-    .select(['server_commands.id', 'server_commands.workspace_id'])
+    .select('server_commands.id')
+    .where('server_commands.workspace_id', '=', workspaceId)
     .where(touching(site))
     .execute();
-  if (left.length) {
-    const access = await readAccess(database, workspace_id, viewerId);
-    const own = left.filter((command) => command.workspace_id === workspace_id);
-    const commands = access?.manages ? own.map(({ id }) => id) : [];
-    return { reason: 'command' as const, ...(commands.length && { commands }) };
-  }
-  const restore = await restoring(database, site).executeTakeFirst();
-  if (restore) return { reason: 'restore' as const };
-  const attempt = await openAttempts(database)
-    .where(isSamePlace(sql.ref('task_attempts.site_id'), site))
-    .where('task_attempts.phase', '=', 'execute')
-    .executeTakeFirst();
-  return attempt && forActions(database, [attempt], viewerId);
+  return left.map(({ id }) => id);
 }
 
 /** Whether other work waits for the attempt's computer, or for the website that it changes. */
@@ -94,7 +118,7 @@ async function onComputer(
   viewerId: string,
 ) {
   const { user_id, device_id } = computer;
-  const attempt = await openAttempts(database)
+  const attempt = await openAttempts(database, task)
     .where('task_attempts.user_id', '=', user_id)
     .where('task_attempts.device_id', '=', device_id)
     .executeTakeFirst();
@@ -124,10 +148,10 @@ async function onComputer(
     )
     .limit(1)
     .executeTakeFirst();
-  if (reply) return { reason: 'replies' as const };
+  if (reply) return told('replies');
   const [next, ...others] = queue;
   if (next) return forActions(database, [next, ...others], viewerId);
-  return isOn ? { reason: 'moment' as const } : undefined;
+  return isOn ? told('moment') : undefined;
 }
 
 /** What the computer takes up earlier: one Action of each workspace in turn, first where it has not asked for longest. */
@@ -156,43 +180,23 @@ async function queueBefore(database: Database, { id }: Task, computer: Computer)
 
 /** What waits for the computer in one workspace. It takes up one of them each time it asks there. */
 async function queueIn(database: Database, workspace_id: string, computer: Computer) {
-  const { user_id, device_id, name, models, keeps_copies: keepsCopies } = computer;
-  const closed = await closedWebsites(database, workspace_id, user_id);
-  const websites = await database
-    .selectFrom('websites')
-    .select(['id', 'hosting_id'])
-    .where('workspace_id', '=', workspace_id)
-    .execute();
-  const workable = websites.flatMap(({ id }) => (closed.has(id) ? [] : id));
-  if (!workable.length) return [];
-  const queue = await claimable(database, {
-    workspaceId: workspace_id,
-    userId: user_id,
-    workable,
-    claim: {
-      deviceId: device_id,
-      deviceName: name,
-      capabilities: ['agent-source'],
-      models,
-      keepsCopies,
-    },
-  })
+  const queue = await claimable(database, await askingBy(database, workspace_id, computer))
+    .innerJoin('websites', 'websites.id', 'site_id')
     .clearSelect()
-    .select(['id', 'title', 'site_id'])
+    .select(['tasks.id as task', 'title', 'websites.id', 'hosting_id'])
     .execute();
-  return queue.flatMap(({ id: task, title, site_id }, round) => {
-    const site = websites.find((website) => website.id === site_id);
-    return site ? [{ ...site, task, round, title, workspace_id }] : [];
-  });
+  return queue.map((one, round) => ({ ...one, round, workspace_id }));
 }
 
-const openAttempts = (database: Database) =>
+/** An Action that has just been taken up doesn't wait for itself. */
+const openAttempts = (database: Database, { id }: Task) =>
   database
     .selectFrom('task_attempts')
     .innerJoin('tasks', 'tasks.id', 'task_id')
     .innerJoin('websites', 'websites.id', 'tasks.site_id')
     .select(['tasks.title', 'tasks.workspace_id', 'websites.id', 'hosting_id'])
     .where('ended_at', 'is', null)
+    .where('tasks.id', '!=', id)
     .limit(1);
 
 interface Ahead {
@@ -220,7 +224,7 @@ async function forActions(
   const isSeen = access && atLeast(access.toSite(site), 'view');
   const isCounted = ahead.length > 1 && [...accesses.values()].every(Boolean);
   return {
-    reason: 'action' as const,
+    ...told('action'),
     ...(isSeen && { action: title }),
     ...(isCounted && { count: ahead.length }),
   };

@@ -162,10 +162,12 @@ test('an agent follows what its runners’ people could have written, or have ap
   // What was ordered with his words stays with him, whatever the settings say by then.
   expect(await save('ed', 'Read the neighbours', 'ed')).toMatchObject(ok);
   const body = { revision: 1, requestId: randomUUID(), selection };
-  await people.ed.ask(websiteAgentRequests.run, { ...place, body });
+  const { id: task } = await people.ed.ask(websiteAgentRequests.run, { ...place, body });
   expect(await save('robin', 'Look at the shop first', 'robin')).toMatchObject(ok);
   await startDueWork(cloud);
   expect(await claim('robin')).toBeNull();
+  const { waitsFor } = await people.robin.ask(actionRequests.read, { org, task });
+  expect(waitsFor).toMatchObject({ newerReason: 'words' });
 });
 
 test('only who may open the hosting leads a website to another place there', async () => {

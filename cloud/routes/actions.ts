@@ -24,6 +24,7 @@ import {
   listRecord,
   liveNow,
   noteComputer,
+  placesOf,
   readInputs,
   readToolDefinitions,
   recentTasks,
@@ -53,7 +54,7 @@ import {
 } from '../rights/index.ts';
 import { approveInSchedules, startDueWork } from '../schedules/index.ts';
 import { syncOwnSources } from '../skills/index.ts';
-import { closedWebsites, demandRepositoryAccess } from '../team/handed-over.ts';
+import { demandRepositoryAccess } from '../team/handed-over.ts';
 import { grantWebsiteAccess } from '../website-access/index.ts';
 import { ACCESS_ENDED, renewAccessOfTask, renewedAccess } from '../website-server/index.ts';
 import { REPEATING_OPERATIONS } from './repeating-operations.ts';
@@ -198,11 +199,8 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const owner = { workspaceId: access.workspaceId, userId: user.id };
     await noteComputer(database, owner, body);
     await startDueWork(request);
-    const closed = await closedWebsites(database, access.workspaceId, user.id);
-    const workable = (await visibleSites(database, access, 'operate')).filter(
-      (id) => !closed.has(id),
-    );
-    const task = await claim(request, { ...owner, workable, claim: body });
+    const places = await placesOf(database, access, user.id);
+    const task = await claim(request, { ...owner, ...places, claim: body });
     if (!task) return { task };
     const attempt = await heldAttempt(database, {
       taskId: String(task.id),

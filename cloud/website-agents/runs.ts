@@ -1,19 +1,17 @@
 import { isDeepStrictEqual } from 'node:util';
-import { sql } from 'kysely';
-import type { RunnerPolicy } from '../../shared/cloud/index.ts';
 import {
   assess,
   type Computer,
   computersOf,
-  hasModel,
+  exclusionOf,
   isOnline,
-  limitOf,
   type Occasion,
+  runnersOf,
+  type Task,
+  type Worker,
 } from '../actions/index.ts';
-import type { Database } from '../database/index.ts';
+import { type Database, written } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
-import { atLeast, readAccess, steering } from '../rights/index.ts';
-import { closedWebsites } from '../team/handed-over.ts';
 import { agentById, agentSource } from './definitions.ts';
 
 /** Has a website's agent make its rounds. Who does the work is decided once a computer is there for it. */
@@ -67,10 +65,8 @@ export async function assignAgentRuns(database: Database, now: Date) {
     .innerJoin('schedules', 'schedules.id', 'schedule_id')
     .innerJoin('site_agents', 'site_agents.id', 'site_agent_id')
     .innerJoin('websites', 'websites.id', 'tasks.site_id')
-    .select(['tasks.id', 'tasks.workspace_id'])
+    .select(['tasks.id', 'tasks.workspace_id', 'runner_policy'])
     .select(['tasks.user_id', 'tasks.device_id', 'tasks.selection'])
-    .select(['websites.id as site_id', 'hosting_id', 'runner_policy'])
-    .select(sql<string | null>`source->'instance'->>'wordsOf'`.as('words_of'))
     .where('waiting', '=', true)
     // Nobody begins there until it is restored.
     .where('websites.status', '!=', 'disabled')
@@ -81,18 +77,16 @@ export async function assignAgentRuns(database: Database, now: Date) {
     const known = computers.get(workspace_id) ?? (await computersOf(database, workspace_id));
     computers.set(workspace_id, known);
     const online = known.filter((computer) => isOnline(computer, now));
-    const runner = runner_policy && (await firstRunner(database, task, runner_policy, online));
-    const isAssigned = runner
-      ? isDeepStrictEqual(runner, { userId: user_id, deviceId: device_id, selection })
-      : !user_id;
-    if (isAssigned) continue;
+    const runner = await firstRunner(database, task, runnersOf(runner_policy, online));
+    const assigned = {
+      user_id: runner?.userId ?? null,
+      device_id: runner?.computer?.device_id ?? null,
+      selection: runner?.selection ?? null,
+    };
+    if (isDeepStrictEqual(assigned, { user_id, device_id, selection })) continue;
     await database
       .updateTable('tasks')
-      .set({
-        user_id: runner?.userId ?? null,
-        device_id: runner?.deviceId ?? null,
-        selection: runner ? JSON.stringify(runner.selection) : null,
-      })
+      .set(written<'tasks'>(assigned))
       .where('id', '=', task.id)
       .where('waiting', '=', true)
       .execute();
@@ -101,30 +95,9 @@ export async function assignAgentRuns(database: Database, now: Date) {
 
 async function firstRunner(
   database: Database,
-  {
-    workspace_id,
-    site_id,
-    hosting_id,
-    words_of,
-  }: { workspace_id: string; site_id: string; hosting_id: string; words_of: string | null },
-  { runners, excludedUserIds }: RunnerPolicy,
-  online: readonly Computer[],
+  task: Pick<Task, 'id' | 'workspace_id'>,
+  runners: readonly Worker[],
 ) {
-  for (const runner of runners) {
-    const { userId, deviceId, selection } = runner;
-    const isReady = online.some(
-      (computer) =>
-        computer.user_id === userId &&
-        computer.device_id === deviceId &&
-        hasModel(computer, selection) &&
-        !limitOf(computer, selection),
-    );
-    if (!isReady || excludedUserIds.includes(userId)) continue;
-    const access = await readAccess(database, workspace_id, userId);
-    const closed = await closedWebsites(database, workspace_id, userId);
-    if (closed.has(site_id)) continue;
-    const work = { workspaceId: workspace_id, siteId: site_id, workerId: userId };
-    if (words_of && !(await steering(database, work, [words_of])).size) continue;
-    if (access && atLeast(access.toSite({ id: site_id, hosting_id }), 'operate')) return runner;
-  }
+  for (const runner of runners)
+    if (runner.computer && !(await exclusionOf(database, task, runner))) return runner;
 }

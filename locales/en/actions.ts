@@ -573,6 +573,24 @@ export default {
     'Changes begin with a copy on a Mac that you have not set up, on these websites: {websites}. Somebody who has it can approve them.',
   beforehandNoRoom:
     'This computer’s disk has no room for a backup. Until it has, Actions that run here change these websites without one: {websites}.',
+  waitsCopyElsewhereOwn:
+    'The website’s local copy is on another computer of yours. This begins once Trellane is open there.',
+  waitsCopyElsewhereOther:
+    'The website’s local copy is on another computer of {person}. This begins once Trellane is open there.',
+  waitsAiElsewhereOwn:
+    'The AI that was chosen for this is on another computer of yours. This begins once Trellane is open there.',
+  waitsAiElsewhereOther:
+    'The AI that was chosen for this is on another computer of {person}. This begins once Trellane is open there.',
+  waitsRepositoryOwn:
+    'Waits until you have verified your access to the website’s repository under “Get started”.',
+  waitsRepositoryOther:
+    'Waits until {person} has verified their access to the website’s repository.',
+  waitsAccessOwn: 'Waits until you may work on this website again.',
+  waitsAccessOther: 'Waits until {person} may work on this website again.',
+  waitsOnlyThere: 'The others that are on can’t do it now.',
+  waitsWords:
+    'Somebody who may open the website’s hosting has to read and save this agent’s instructions first.',
+  waitsRunners: 'Waits until Trellane is open on a computer that was chosen for this agent.',
   waitsCommand:
     'Waits for a command that still runs on the website. Its computer has left it, and it comes to its end.',
   stopLeftCommand: 'Stop the command',

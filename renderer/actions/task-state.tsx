@@ -3,6 +3,7 @@ import {
   type actionRequests,
   NO_LOCAL_ROUTE,
   NO_WORKING_COPY,
+  type WaitReason,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
 import { Button, Failure, formatDateTime } from '../kit/index.ts';
@@ -53,7 +54,7 @@ export function TaskState(props: TaskStateProps) {
   const isElsewhere =
     waitsFor?.isOwn &&
     waitsFor.computer &&
-    !waitsFor.reason &&
+    !reasonOf(waitsFor) &&
     !isWindowBusy &&
     window.trellane &&
     thisComputer().runsAi;
@@ -78,9 +79,15 @@ export function TaskState(props: TaskStateProps) {
   );
 }
 
-function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boolean) {
+const reasonOf = ({ reason, newerReason }: WaitsFor): WaitReason | undefined =>
+  reason ?? newerReason;
+
+function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boolean): string {
   const { isOwn, computer = '', person, action } = waitsFor;
-  switch (waitsFor.reason) {
+  const reason = reasonOf(waitsFor);
+  switch (reason) {
+    case undefined:
+      return waitingForComputer(task, waitsFor);
     case 'limit': {
       const time = formatDateTime(waitsFor.until ?? '');
       return isOwn
@@ -89,6 +96,30 @@ function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boole
     }
     case 'copy':
       return t(isOwn ? 'actions.waitsCopyOwn' : 'actions.waitsCopyOther', { person });
+    case 'copy-elsewhere':
+      return t(isOwn ? 'actions.waitsCopyElsewhereOwn' : 'actions.waitsCopyElsewhereOther', {
+        person,
+      });
+    case 'ai-elsewhere':
+      return t(isOwn ? 'actions.waitsAiElsewhereOwn' : 'actions.waitsAiElsewhereOther', {
+        person,
+      });
+    case 'no-ai':
+      return t('actions.scheduleNoAi', { computer });
+    case 'words':
+      return t('actions.waitsWords');
+    case 'repository':
+      return isOwn
+        ? t('actions.waitsRepositoryOwn')
+        : takenOver(task, t('actions.waitsRepositoryOther', { person }));
+    case 'access':
+      return isOwn
+        ? t('actions.waitsAccessOwn')
+        : takenOver(task, t('actions.waitsAccessOther', { person }));
+    case 'only-there':
+      return `${waitingForComputer(task, waitsFor)} ${t('actions.waitsOnlyThere')}`;
+    case 'runners':
+      return t('actions.waitsRunners');
     case 'command':
       return t('actions.waitsCommand');
     case 'restore':
@@ -110,19 +141,22 @@ function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boole
       return isOwn
         ? t('actions.waitsMomentOwn', { computer })
         : t('actions.waitsMomentOther', { computer, person });
-    default:
-      return waitingForComputer(task, waitsFor);
   }
 }
 
 /** Whoever reads this may have a computer that is on, unlike the one that is waited for. */
-function waitingForComputer({ status }: WorkflowTask, { person, isOwn, computer }: WaitsFor) {
+function waitingForComputer(task: WorkflowTask, { person, isOwn, computer }: WaitsFor) {
   if (isOwn) return computer ? t('actions.waitsOwn', { computer }) : t('actions.waitsOwnUnknown');
-  const waits = computer
-    ? t('actions.waitsOther', { person, computer })
-    : t('actions.waitsOtherUnknown', { person });
-  return status === 'queued' ? `${waits} ${t('actions.waitsTakeOver')}` : waits;
+  return takenOver(
+    task,
+    computer
+      ? t('actions.waitsOther', { person, computer })
+      : t('actions.waitsOtherUnknown', { person }),
+  );
 }
+
+const takenOver = ({ status }: WorkflowTask, waits: string) =>
+  status === 'queued' ? `${waits} ${t('actions.waitsTakeOver')}` : waits;
 
 /** Nothing where only its conversation has something to say. */
 export function stateOf({ status, origin }: Pick<WorkflowTask, 'status' | 'origin'>) {

@@ -53,6 +53,43 @@ export const canDecline = ({
 /** How an agent says that the person has to go on, or that it can't be done. */
 export const UNFINISHED = ['waiting_for_user', 'impossible'] as const;
 
+/**
+ * Why an Action waits: it begins on a copy that its computer can't have, the AI there is at its limit, a command still runs
+ * on the website, its restore from a backup, another Action, replies on that computer, or only a moment. The first apps
+ * refuse an answer with any other word here.
+ */
+const FIRST_WAIT_REASONS = [
+  'copy',
+  'limit',
+  'command',
+  'restore',
+  'action',
+  'replies',
+  'moment',
+] as const;
+/** Any other reason takes its place here. */
+const NEWER_WAIT_REASONS = [
+  /** Its person has not verified their access to the website’s repository, or may not work there. */
+  'repository',
+  'access',
+  /** Another computer of the person has the local copy, or the AI. */
+  'copy-elsewhere',
+  'ai-elsewhere',
+  /** The computer lacks the AI that was chosen for it. */
+  'no-ai',
+  /** An agent’s instructions are of somebody whose words other people’s computers don’t follow. */
+  'words',
+  /** Of the computers that could take it, none is on; others are. */
+  'only-there',
+  /** No runner of the website’s agent is there. */
+  'runners',
+] as const;
+type FirstWaitReason = (typeof FIRST_WAIT_REASONS)[number];
+export type WaitReason = FirstWaitReason | (typeof NEWER_WAIT_REASONS)[number];
+
+export const isFirstWaitReason = (reason: WaitReason): reason is FirstWaitReason =>
+  FIRST_WAIT_REASONS.some((first) => first === reason);
+
 /** In the order in which people choose. */
 export const ACTION_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
 
@@ -398,13 +435,10 @@ export const actionRequests = {
           person: z.string(),
           isOwn: z.boolean(),
           computer: z.string().optional(),
-          /**
-           * Why it has not done so: it lacks the copy with which the work begins, its AI is at its limit, a command still runs on the website, its restore from a backup,
-           * another Action, replies on that computer, or only a moment. Without one it is off.
-           */
-          reason: z
-            .enum(['copy', 'limit', 'command', 'restore', 'action', 'replies', 'moment'])
-            .optional(),
+          /** Why it has not done so. Without one it is off. */
+          reason: z.enum(FIRST_WAIT_REASONS).optional(),
+          /** The same for apps that know it; the others say only whose computer is waited for. */
+          newerReason: z.enum(NEWER_WAIT_REASONS).optional().catch(undefined),
           /** What runs there, for whoever may stop it. */
           commands: z.array(id).optional(),
           /** The end of that limit. */
