@@ -92,7 +92,7 @@ async function reply() {
 
 test('a Study covers the ten documents, first all of them and then one after another', async () => {
   expect((await progress()).coverage).toBeNull();
-  const { targets, basic, full } = await reply();
+  const { targets, basic } = await reply();
   expect(targets).toHaveLength(10);
   expect(targets.map(({ path }) => path)).toContain('docs/03-theme-architecture.md');
   expect((await basic()).status).toBe(200);
@@ -100,7 +100,7 @@ test('a Study covers the ten documents, first all of them and then one after ano
     site: { study_method: 'native-study-basic', study_revision: expect.any(String) },
     coverage: { phase: 'full' },
   });
-  await full();
+  await (await reply()).full();
   const { coverage } = await progress();
   expect([coverage?.phase, coverage?.documents.every(({ level }) => level === 100)]).toEqual([
     'complete',
@@ -129,8 +129,7 @@ test('what the context does not hold is refused by its name, and the coverage st
   expect((await progress()).coverage?.documents.every(({ level }) => level === 0)).toBe(true);
 });
 
-test('in Get started the reply that recorded Basic leaves Full to the next one', async () => {
-  await ana.ask(studyRequests.enroll, place);
+test('the reply that recorded the first Basic leaves the checks and Full to the next one', async () => {
   const first = await reply();
   await first.basic();
   expect((await first.read()).next).toContain('End your reply here');
@@ -143,8 +142,8 @@ test('in Get started the reply that recorded Basic leaves Full to the next one',
 });
 
 test('a later update goes through all documents again, also those that people have moved', async () => {
-  const { basic, full, read, write, record } = await reply();
-  await basic();
+  await (await reply()).basic();
+  const { full, read, write, record } = await reply();
   await full();
   const known = (await documents()).find(({ path }) => path === 'design.md');
   const moved = 'brand/our-design.md';

@@ -21,7 +21,7 @@ type Study = Row<'studies'>;
 type Located = ReturnType<typeof located>;
 type Recording = z.infer<typeof studyRequests.record.body>;
 
-/** A Study from now on waits between Basic and Full, unless it has gone further already. */
+/** A Study from now on waits between Basic and Full, unless it has gone further already. A first one does so anyway. */
 export async function enrollStudy(store: RepositoryStore, place: StudyPlace): Promise<void> {
   await withStudy(store, place, async (open, study) => {
     if (study.phase === 'basic') await save(open, study, { onboarding: true });
@@ -50,6 +50,9 @@ export async function prepareStudy(
         throw new Refusal(409, 'Finish this website’s Study before you update its documentation.');
       study = { ...(study.phase === 'complete' ? begunAnew(study) : study), update_run_id: runId };
     }
+    // Whoever has begun it: nobody has proved yet that work on the live website is possible.
+    if (study.phase === 'basic' && !(await wasStudiedOtherwise(open, place.siteId)))
+      study = { ...study, onboarding: true };
     const receipt = randomUUID();
     await save(open, study, { ...study, receipt, run_id: runId });
     return { receipt, ...answer(study, documents, runId) };
