@@ -68,10 +68,12 @@ export async function createProgram(place: Place, opening: Opening) {
       updates.start();
       const resending = setInterval(personalServices.reconcileSupport, 30_000).unref();
       const returning = setInterval(services.workflowSetups.bringBackLeft, 20_000).unref();
+      const beginning = setInterval(services.waitingWorks.look, 3_000).unref();
       // A quit that was only asked for may still be held back.
       app.once('will-quit', () => {
         clearInterval(resending);
         clearInterval(returning);
+        clearInterval(beginning);
         updates.stop();
       });
     },

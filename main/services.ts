@@ -32,7 +32,7 @@ import { push, signal } from './app/bridge/index.ts';
 import { createCloseQuestion, createStopQuestion, repliesAtWork } from './app/closing/index.ts';
 import { loadAutoUpdater, UpdateController } from './app/updates/index.ts';
 import { createSystemAgent } from './base/network/index.ts';
-import { createChatRuns } from './chat/index.ts';
+import { type CloneReplies, createChatRuns } from './chat/index.ts';
 import { ask, createCloudCall, tell } from './cloud/call/index.ts';
 import { createCloudGate } from './cloud/gate/index.ts';
 import { ServiceMcp } from './connectors/index.ts';
@@ -55,6 +55,7 @@ import { createContextUpgrade } from './setup/context-upgrade/index.ts';
 import { createWorkflowSetups } from './setup/delivery/index.ts';
 import { createAiProcesses } from './setup/launched-work/index.ts';
 import { createWebsiteStudies } from './setup/study/index.ts';
+import { createWaitingWorks, newsOfWork } from './setup/waiting-work/index.ts';
 import { createTerminals } from './terminals/index.ts';
 import { createWebsiteAccesses } from './website-access/access/index.ts';
 import { createReplyAttachments } from './website-access/attachments/index.ts';
@@ -204,10 +205,41 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
       await chatRuns.run(run, tellWindow);
     },
   });
+  const websiteClones: CloneReplies = {
+    forChat: async (...chat) => (await copies.clones.get()).forChat(...chat),
+    tools: async (...reply) => (await copies.clones.get()).tools(...reply),
+    async handle(request) {
+      platform.siteCopyNative.assertAvailable();
+      return (await copies.clones.get()).handle(request);
+    },
+    verifyPreparation: copies.verifyOwnerPreparation,
+  };
+  const waitingWorks = createWaitingWorks({
+    session: account.session,
+    personalFolder,
+    setups: workflowSetups,
+    clones: websiteClones,
+    studies: websiteStudies,
+    isRunning: (runId) => state.runs.has(runId),
+    isAnswering,
+    async isWorkedOn({ orgId, siteId }) {
+      const replies = [...state.activeChatRuns.values()].filter((live) => live.orgId === orgId);
+      const works = await Promise.all(
+        replies.map(({ chatId }) => aiProcesses.forChat(orgId, chatId).catch(() => undefined)),
+      );
+      return works.some((work) => work?.siteId === siteId);
+    },
+    words: (news) => newsOfWork(locale(), news),
+    async startRun(run) {
+      if (!state.window) throw new Error('Open Trellane to go on.');
+      await chatRuns.run(run, tellWindow);
+    },
+  });
   /** Completes when the reply, or whatever else has this id, has ended. */
   async function stopReply(runId: string): Promise<void> {
     const run = state.runs.get(runId);
     const reply = [...state.activeChatRuns.values()].find((live) => live.runId === runId);
+    if (reply) void waitingWorks.withdraw(reply).catch(() => {});
     run?.cancel(true);
     // Where this can't be recorded, the work merely counts as interrupted.
     if (reply) aiProcesses.stopRequested(reply.orgId, reply.chatId, runId).catch(() => {});
@@ -234,19 +266,11 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     uploads: contextUploads,
     waitingEdits,
     processes: aiProcesses,
-    studies: websiteStudies,
+    waitingWorks,
     hostingBrowser,
     readService: (request) => serviceConnectors.handle(request),
     setups: workflowSetups,
-    clones: {
-      forChat: async (...chat) => (await copies.clones.get()).forChat(...chat),
-      tools: async (...reply) => (await copies.clones.get()).tools(...reply),
-      async handle(request) {
-        platform.siteCopyNative.assertAvailable();
-        return (await copies.clones.get()).handle(request);
-      },
-      verifyPreparation: copies.verifyOwnerPreparation,
-    },
+    clones: websiteClones,
     assess: ({ orgId, ...assessment }) =>
       runNextTask({
         ...assessment,
@@ -361,7 +385,9 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     clearProviderSessions: () => aiTools.clearProviderSessions(),
     signedOut(person) {
       updates.signedOut();
-      if (person) supportDrafts.forget(person);
+      if (!person) return;
+      supportDrafts.forget(person);
+      void waitingWorks.withdrawAll(person).catch(() => {});
     },
     reconcileSupport() {
       if (identity.supportActor() && supportOutbox.usable())
@@ -490,6 +516,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     stopTask,
     workflowSetups,
     websiteStudies,
+    waitingWorks,
     copies,
     personalServices,
     identity,

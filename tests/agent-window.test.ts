@@ -73,55 +73,24 @@ test('a created user’s password waits through a reload, and not for the next p
 
 type Shown = { showNotices: (notices: object[]) => void };
 
-test('an agent’s wish counts for its own person, and starts one study for each reply', async () => {
-  const { database } = example.cloud;
-  const { id: another } = await database
-    .insertInto('workspaces')
-    .values({ name: 'Another team' })
-    .returning('id')
-    .executeTakeFirstOrThrow();
-  const member = { workspace_id: another, user_id: userId, role: 'editor' } as const;
-  await database.insertInto('members').values(member).execute();
+test('an agent’s wish counts for its own person, and leads nobody away who is writing', async () => {
   const page = await opened();
-  await field(page).fill('Study this website');
+  await field(page).fill('Where is the team?');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Stop response' }).waitFor();
   const message = () =>
     example.cloud.database
       .selectFrom('messages')
-      .select(['id', 'chat_id'])
-      .where('content', '=', 'Study this website')
+      .select('chat_id')
+      .where('content', '=', 'Where is the team?')
       .executeTakeFirst();
   await expect.poll(message).toBeDefined();
-  const { id: incidentId, chat_id: chatId } = (await message()) ?? {};
+  const { chat_id: chatId } = (await message()) ?? {};
   const ask = (detail: object) =>
     page.evaluate(
       (action) => window.dispatchEvent(new CustomEvent('trellane:app-action', { detail: action })),
       { orgId: org, actorId: userId, sourceOrgId: org, sourceChatId: chatId, ...detail },
     );
-  await page.evaluate(() => {
-    const started: object[] = [];
-    const start = async (target: object) => {
-      started.push(target);
-      return { running: true };
-    };
-    Object.assign(window, { started, trellaneStudy: { start } });
-  });
-  const study = {
-    kind: 'study-start',
-    siteId,
-    resume: false,
-    preferred: { provider: 'codex', model: 'm' },
-    sourceRunId: randomUUID(),
-    source: { actorId: userId, orgId: org, chatId, incidentId },
-  };
-  await ask(study);
-  await page.getByText('Website Study started.', { exact: false }).waitFor();
-  await ask(study);
-  await page.waitForTimeout(300);
-  expect(await page.evaluate(() => (window as never as { started: object[] }).started)).toEqual([
-    { orgId: org, siteId, selection: study.preferred, resume: false },
-  ]);
 
   // While the reply runs nothing moves; what another person's agent wants never counts.
   await ask({ kind: 'navigate', page: 'team' });
@@ -155,13 +124,4 @@ test('an agent’s wish counts for its own person, and starts one study for each
   });
   await page.getByRole('tab', { name: 'Explore websites', selected: true }).waitFor();
   await page.getByRole('button', { name: 'Stop response' }).waitFor();
-
-  // A study begins in its own workspace, whichever is on screen.
-  await page.getByRole('button', { name: 'Choose workspace' }).click();
-  await page.getByRole('menuitem', { name: 'Another team' }).click();
-  await page.getByText('You are in the workspace “Another team” now.').waitFor();
-  await ask({ ...study, sourceRunId: randomUUID() });
-  await expect
-    .poll(() => page.evaluate(() => (window as never as { started: object[] }).started.length))
-    .toBe(2);
 });

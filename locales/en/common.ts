@@ -654,14 +654,6 @@ export default {
     'The destination could not be refreshed. Your current conversation is preserved.',
   WorkbenchNativeWebsiteStudyIsUnavailable: 'Native website Study is unavailable.',
   WorkbenchTheOriginatingRequestChanged: 'The originating request changed.',
-  WorkbenchWebsiteStudyStartedOpenItsConversation:
-    'Website Study started. Open its conversation from Website settings.',
-  WorkbenchTheStudyConversationIsSavedOpen:
-    'The Study conversation is saved. Open it from Website settings to continue.',
-  WorkbenchTheStudyStartCouldNotBe:
-    'The Study start could not be confirmed. Check its conversation from Website settings.',
-  WorkbenchTheStudyRequestCouldNotStart:
-    'The Study request could not start with current access or model. Check Website settings; no retry was made.',
   WorkbenchGetStarted: 'Get started',
   WorkbenchWebsiteSettings: 'Website settings',
   WorkbenchWebsiteActions: 'Website actions',

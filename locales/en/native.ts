@@ -7,4 +7,9 @@ export default {
   copyShowsPages:
     'This copy shows what visitors see. The website’s sign-in and administration are not part of it.',
   copyBack: 'Back to the website',
+  workflowInForce: '{website}: the workflow is in force.',
+  copyProven: '{website}: the copy on this computer is complete and proven.',
+  studyComplete: '{website}: the Study is complete.',
+  workNotBegun: '{website}: this could not begin. {reason}',
+  nextStep: 'Go on with the next step, if there is one.',
 } as const;

@@ -671,14 +671,6 @@ export default {
     'Не вдалося оновити потрібну сторінку. Поточну розмову збережено.',
   WorkbenchNativeWebsiteStudyIsUnavailable: 'Вивчення сайту в застосунку недоступне.',
   WorkbenchTheOriginatingRequestChanged: 'Початковий запит змінився.',
-  WorkbenchWebsiteStudyStartedOpenItsConversation:
-    'Вивчення сайту розпочато. Відкрийте його розмову в налаштуваннях сайту.',
-  WorkbenchTheStudyConversationIsSavedOpen:
-    'Розмову про вивчення сайту збережено. Відкрийте її в налаштуваннях сайту, щоб продовжити.',
-  WorkbenchTheStudyStartCouldNotBe:
-    'Не вдалося підтвердити початок вивчення. Перевірте його розмову в налаштуваннях сайту.',
-  WorkbenchTheStudyRequestCouldNotStart:
-    'Не вдалося почати вивчення з поточним доступом або моделлю. Перевірте налаштування сайту; повторної спроби не було.',
   WorkbenchGetStarted: 'Почати',
   WorkbenchWebsiteSettings: 'Налаштування сайту',
   WorkbenchWebsiteActions: 'Дії сайту',

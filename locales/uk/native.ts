@@ -10,4 +10,9 @@ export default {
   copyShowsPages:
     'Ця копія показує те, що бачать відвідувачі. Вхід на сайт і керування ним до неї не входять.',
   copyBack: 'Назад до сайту',
+  workflowInForce: '{website}: процес публікації вже діє.',
+  copyProven: '{website}: копія на цьому комп’ютері повна й перевірена.',
+  studyComplete: '{website}: вивчення сайту завершено.',
+  workNotBegun: '{website}: це не вдалося почати. {reason}',
+  nextStep: 'Переходь до наступного кроку, якщо він є.',
 } satisfies Translation<typeof en>;

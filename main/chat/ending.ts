@@ -109,8 +109,6 @@ export function createEnding({
             }))
           : [],
     });
-    if (!ended.stopped && !failed() && !reservation.person.signal.aborted)
-      run.next?.().catch((error) => console.error('The next reply did not begin.', error));
   };
 
   /** Brings the reply to its end and into the cloud. Answers nothing when the AI goes on. */

@@ -5,6 +5,7 @@ import { createPermissions } from './permissions.ts';
 import { type ChatRunOptions, runChat } from './run.ts';
 
 export { createPermissions } from './permissions.ts';
+export type { CloneReplies } from './run.ts';
 
 type Push = (event: RunEvent) => void;
 

@@ -34,9 +34,17 @@ async function toolsOfKind(run: Run, prepared: PreparedReply, tools: AgentToolOp
   }
   if (!prepared.kind.setsUpWorkflow) return own;
   const { attachments } = prepared;
+  const { orgId, runId, selection } = run.input;
   const setup = run.options.setups.tools({
     ...tools,
     person: run.reservation.person,
+    async goOnOnceFree(activation) {
+      const { siteId } = tools;
+      const operationId = prepared.kind.process?.operationId;
+      if (!siteId || !operationId) return;
+      const work = { kind: 'workflow-held-up', operationId, activation } as const;
+      await run.options.waitingWorks.add({ orgId, siteId }, work, { runId, selection });
+    },
     async closeStaging() {
       attachments.detachAll();
       await attachments.flush();
@@ -64,7 +72,7 @@ async function toolOptions(
 ): Promise<AgentToolOptions> {
   const { options, input, reservation, reporter } = run;
   const { chat, turn, userId, attachments } = prepared;
-  const { orgId, chatId, selection } = input;
+  const { orgId, chatId, runId, selection } = input;
   return {
     api,
     orgId,
@@ -88,14 +96,15 @@ async function toolOptions(
     study: prepared.study && {
       ...prepared.study,
       hashes: (paths) => studyDocumentHashes(prepared.folder, paths),
-      goOnAfterReply() {
-        const siteId = chat.site_id;
-        if (siteId)
-          run.next = () =>
-            options.studies.start({ orgId, siteId, selection, resume: true, update: false });
+      async goOnAfterReply() {
+        const { site_id: siteId } = chat;
+        const next = { kind: 'study', resume: true } as const;
+        if (siteId) await options.waitingWorks.add({ orgId, siteId }, next, { runId, selection });
       },
     },
     onboarding: onboardingOf(run, prepared),
+    beginAfterReply: (website, work) =>
+      options.waitingWorks.add(website, work, { runId, selection, tells: { orgId, chatId } }),
   };
 }
 
@@ -111,13 +120,13 @@ function onboardingOf(
     if (person.signal.aborted) throw new Error('The signed-in onboarding account changed.');
   };
   return {
-    async workflow(request) {
+    async workflow(siteId) {
       check();
-      return options.setups.handle(request);
+      return options.setups.handle({ action: 'status', orgId, siteId });
     },
-    async clone(request) {
+    async clone(siteId) {
       check();
-      return options.clones.handle(request);
+      return options.clones.handle({ action: 'status', fresh: true, orgId, siteId });
     },
     async verifyPreparation(siteId) {
       check();

@@ -23,7 +23,7 @@ import type { WebsiteSources } from '../repositories/website-source/index.ts';
 import type { OwnerPreparation, WebsiteClones } from '../setup/clones/index.ts';
 import type { WorkflowSetups } from '../setup/delivery/index.ts';
 import type { AiProcesses } from '../setup/launched-work/index.ts';
-import type { WebsiteStudies } from '../setup/study/index.ts';
+import type { WaitingWorks } from '../setup/waiting-work/index.ts';
 import type { WebsiteAccesses } from '../website-access/access/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../website-access/attachments/index.ts';
 import type { ConversationAccess } from '../website-access/of-conversation.ts';
@@ -70,7 +70,7 @@ export interface ChatRunOptions {
   >;
   clones: CloneReplies;
   processes: Pick<AiProcesses, 'forChat'>;
-  studies: Pick<WebsiteStudies, 'start'>;
+  waitingWorks: Pick<WaitingWorks, 'add'>;
   hostingBrowser: Pick<HostingBrowser, 'tools'>;
   /** Reads the person's own connections on this computer, such as Figma. */
   readService(request: ServiceConnectorRequest): Promise<unknown>;
@@ -136,8 +136,6 @@ export interface Run {
   attachments: ReplyAttachments | undefined;
   /** Whether the person allows the agent something; nobody is asked before there is one. */
   permits: AgentToolOptions['permits'];
-  /** Begins by itself once the reply has ended well. */
-  next?: () => Promise<unknown>;
 }
 
 /** Ends what the reply may do on websites; called again it does nothing. */

@@ -4,5 +4,5 @@ import type { AppAction } from '../../shared/runs/index.ts';
 export const appActionEvent = 'trellane:app-action';
 
 /** Where the agent spoke; nothing of it when the app itself asks. */
-export type AppActionSource = { sourceOrgId: string; sourceChatId: string; sourceRunId?: string };
+export type AppActionSource = { sourceOrgId: string; sourceChatId: string };
 export type AppActionDetail = AppAction & Partial<AppActionSource>;

@@ -1,5 +1,4 @@
 import type { Chat } from '../cloud/index.ts';
-import type { AiSelection } from './selection.ts';
 
 /** The pages that an agent may ask for. */
 export const AGENT_PAGES = [
@@ -32,13 +31,6 @@ export type AppAction = { orgId: string; actorId: string } & (
   | { kind: 'navigate'; page: string }
   | { kind: 'website-settings'; siteId: string; section: string }
   | { kind: 'chat-open'; chat: Pick<Chat, 'id' | 'site_id' | 'title' | 'created_at'> }
-  | {
-      kind: 'study-start';
-      siteId: string;
-      resume: boolean;
-      preferred: AiSelection;
-      source: { actorId: string; orgId: string; chatId: string; incidentId: string };
-    }
   | { kind: 'setup-suggestion'; chatId: string; suggestion: unknown }
   | { kind: 'exploration-start'; runId: string; chatId: string }
 );

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { ASK_FIRST, type PermissionQuestion } from '../../../shared/cloud/index.ts';
 import type { ToolActivityStep } from '../../../shared/runs/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
-import { type AgentToolOptions, trellaneTools } from './index.ts';
+import { type AgentToolOptions, trellaneTools, type WorkStanding } from './index.ts';
 
 const [org, other, site, chat, run] = Array.from({ length: 5 }, () => randomUUID()) as [
   string,
@@ -46,6 +46,7 @@ function reply(answers: Answers = {}, options: Partial<AgentToolOptions> = {}) {
     checkoutSource: vi.fn(),
     seedSource: vi.fn(),
     permits: vi.fn(async () => false),
+    beginAfterReply: vi.fn(async () => 'not begun' as const),
     ...options,
   });
   return {
@@ -234,7 +235,7 @@ test('a Study is recorded only as its agent has read and reviewed it', async () 
     },
     saveContext,
     hashes: async (paths: readonly string[]) => paths.map((path) => ({ path, hash })),
-    goOnAfterReply: () => {},
+    goOnAfterReply: async () => {},
   };
   const { call, sent } = reply({ native: { receipt, ...next }, record: next }, { study });
   const full = { depth: 'full', documents: ['design.md'] };
@@ -263,20 +264,37 @@ test('a Study whose first reply ends with Basic goes on by itself', async () => 
     hold: () => {},
     saveContext: async () => {},
     hashes: async () => [],
-    goOnAfterReply: vi.fn(),
+    goOnAfterReply: vi.fn(async () => {}),
   };
   const { call } = reply({ record: answer }, { study });
   await call('study_record', { depth: 'basic', documents: ['design.md'] });
   expect(study.goOnAfterReply).toHaveBeenCalledOnce();
 });
 
-test('one Study begins after a reply, however often its agent asks', async () => {
-  const { call, appAction } = reply({ snapshot: { sites: [{ id: site }] } });
-  const wanted = { workspaceId: org, siteId: site };
-  const answer = await call('study_start', wanted);
-  expect(await call('study_start', wanted)).toEqual(answer);
-  expect(appAction.mock.calls.map(([{ kind }]) => kind)).toEqual(['study-start']);
-  await expect(call('study_start', { ...wanted, resume: true })).rejects.toThrow('Only one');
+test('what needs a website to itself waits for the end of the reply, and what is done begins no more', async () => {
+  const beginAfterReply = vi.fn(async () => 'not begun' as WorkStanding);
+  const onboarding = { workflow: vi.fn(), clone: vi.fn(), verifyPreparation: vi.fn() };
+  const { call } = reply({ snapshot: { sites: [{ id: site }] } }, { beginAfterReply, onboarding });
+  const website = { workspaceId: org, siteId: site };
+  const later = { requested: true, started: false, next: expect.stringContaining('End your') };
+  expect(await call('study_start', website)).toMatchObject(later);
+  expect(await call('onboarding', { ...website, operation: 'clone-start' })).toMatchObject(later);
+  beginAfterReply.mockResolvedValue('done');
+  expect(await call('onboarding', { ...website, operation: 'clone-start' })).toMatchObject({
+    requested: false,
+  });
+  const clone = [
+    { orgId: org, siteId: site },
+    { kind: 'clone', resume: false },
+  ];
+  expect(beginAfterReply.mock.calls).toEqual([
+    [
+      { orgId: org, siteId: site },
+      { kind: 'study', resume: false },
+    ],
+    clone,
+    clone,
+  ]);
 });
 
 test('a choice is shown in Get started as far as it names one, and only for this conversation', async () => {

@@ -12,6 +12,7 @@ import { projectTools, scheduleTools } from './workflow.ts';
 export { currentExploration } from './app/index.ts';
 export { serviceConnectorTools, siteConnectorTools } from './connectors/index.ts';
 export type { AgentToolOptions } from './options.ts';
+export { type WorkStanding, websiteWork } from './website-work.ts';
 export { demandPermission, demandYes, withPermission } from './with-permission.ts';
 
 /** The tools that the app itself offers to the agent of a reply. One instance serves one reply. */

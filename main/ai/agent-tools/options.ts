@@ -1,8 +1,8 @@
-import type { SiteCloneRequest, WorkflowSetupRequest } from '../../../shared/bridge/index.ts';
 import type { PermissionQuestion } from '../../../shared/cloud/index.ts';
 import type { AiSelection, AppAction, ToolActivityStep } from '../../../shared/runs/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
 import type { WebsiteAttachment } from '../../website-access/attachments/index.ts';
+import type { WebsiteWork, WorkStanding } from './website-work.ts';
 
 type WithoutActor<Action> = Action extends unknown ? Omit<Action, 'actorId'> : never;
 
@@ -44,14 +44,19 @@ export interface AgentToolOptions {
   /** Only in a website's own conversation that may work on it. */
   study?: StudySupport | undefined;
   onboarding?: OnboardingSupport | undefined;
+  /** Has the app begin work on a website after this reply, in a conversation of its own. */
+  beginAfterReply: (
+    website: { orgId: string; siteId: string },
+    work: WebsiteWork,
+  ) => Promise<WorkStanding>;
 }
 
-/** Prepares a website on this computer. */
+/** Tells how far a website is prepared on this computer. */
 export interface OnboardingSupport {
   /** The route by which changes reach it. */
-  workflow(request: WorkflowSetupRequest): Promise<unknown>;
+  workflow(siteId: string): Promise<unknown>;
   /** The copy of it, which a conversation of its own makes. */
-  clone(request: SiteCloneRequest): Promise<unknown>;
+  clone(siteId: string): Promise<unknown>;
   /** Tells the cloud of a proven clone, where the website is prepared for a client. */
   verifyPreparation(siteId: string): Promise<unknown>;
 }
@@ -65,6 +70,6 @@ export interface StudySupport {
   saveContext(): Promise<void>;
   /** The digests of local documents, in their order. */
   hashes(paths: readonly string[]): Promise<{ path: string; hash: string }[]>;
-  /** Its next part begins by itself once this reply has ended well, whatever the window shows then. */
-  goOnAfterReply(): void;
+  /** Its next part begins by itself after this reply, whatever the window shows then. */
+  goOnAfterReply(): Promise<void>;
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { WorkflowSetupRequest } from '../../../shared/bridge/index.ts';
 import type { Delivery, DeliverySetup } from '../../../shared/cloud/index.ts';
 import type { RunInput } from '../../../shared/runs/index.ts';
@@ -155,6 +155,7 @@ async function computer(refusals: Record<string, Error> = {}) {
     /** The tool of a reply in this conversation. */
     tool(chatId: string) {
       const steps: string[] = [];
+      const later: unknown[] = [];
       const group = setups.tools({
         ...website,
         api,
@@ -166,13 +167,28 @@ async function computer(refusals: Record<string, Error> = {}) {
         attachWebsite: async () => ({}) as never,
         permits: async () => false,
         closeStaging: async () => void steps.push('staging closed'),
+        goOnOnceFree: async (activation) => void later.push(activation),
       });
       const call = (args: object) => group.call('trellane_workflow_setup', args);
-      return { ...group, call, steps };
+      return { ...group, call, steps, later };
     },
   };
 }
 const now = () => new Date().toISOString();
+/** What comes of it when nothing else changes for minutes. */
+async function atLength<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] });
+  try {
+    let isOver = false;
+    const answer = work().finally(() => {
+      isOver = true;
+    });
+    while (!isOver) await vi.advanceTimersByTimeAsync(3_000);
+    return await answer;
+  } finally {
+    vi.useRealTimers();
+  }
+}
 const readyAssessment = () => ({
   operation: 'record-assessment',
   revision: 1,
@@ -265,8 +281,8 @@ test('the agent of a local route prepares a website in Local, which may run unti
   expect(await step('local-start')).toMatchObject({ note: 'start-runtime' });
   othersWork(true);
   expect(await step('local-status')).toMatchObject({ state: 'created' });
-  expect(await step('local-start')).toEqual({
-    error: expect.stringMatching(/^Let the other website responses finish/),
+  expect(await atLength(() => step('local-start'))).toMatchObject({
+    reason: expect.stringMatching(/^Let the other website responses finish/),
   });
   expect(prepared.map(([{ action, localCopy }]) => [action, localCopy])).toEqual([
     ['create', 'new'],
@@ -349,16 +365,37 @@ test('the agent of a setup reads what is wrong with its call', async () => {
   });
 });
 
-test.each([
-  [true, /^Finish the current website responses/],
-  [undefined, /^Finish the current website responses/],
-])('a route waits while others work (%s), and no staging folder is closed', async (work, error) => {
+test('a route waits for others at work, and is activated without an AI where they need longer', async () => {
+  const { start, tool, othersWork, setups, orgId, siteId } = await computer();
+  const { setup } = await start(direct);
+  const { call, steps, later } = tool(setup?.chatId ?? '');
+  await call(readyAssessment());
+  const status = await setups.handle({ action: 'status', orgId, siteId });
+  const activation = { revision: 1, assessmentId: status.setup?.assessment?.id ?? '' };
+  const activate = () => call({ operation: 'activate-assessment', ...activation });
+  othersWork(true);
+  const activated = activate();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(steps).not.toContain('staging closed');
+  othersWork(false);
+  expect(await activated).toHaveProperty('setup');
+
+  othersWork(true);
+  expect(await atLength(activate)).toMatchObject({ next: expect.stringContaining('by itself') });
+  expect(later).toEqual([activation]);
+  const held = { orgId, siteId, operationId: setup?.id ?? '', selection, activation };
+  expect(await setups.goOnHeldUp(held)).toBeUndefined();
+  othersWork(false);
+  expect(await setups.goOnHeldUp(held)).toEqual({ chatId: null });
+});
+
+test('a service that can’t tell who else is at work changes no staging', async () => {
   const { start, tool, othersWork } = await computer();
   const { setup } = await start(direct);
-  othersWork(work);
+  othersWork(undefined);
   const { call, steps } = tool(setup?.chatId ?? '');
   expect(await call({ operation: 'verify', revision: 1 })).toEqual({
-    error: expect.stringMatching(error),
+    error: expect.stringContaining('could not confirm'),
   });
   expect(steps).toEqual(['running', 'failed']);
 });

@@ -7,7 +7,7 @@ import {
   localRoute,
   stagingRoute,
 } from '../../../shared/cloud/index.ts';
-import type { RunInput } from '../../../shared/runs/index.ts';
+import type { AiSelection, RunInput } from '../../../shared/runs/index.ts';
 import type { AppStart } from '../../account/app-start/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import type { ToolGroup } from '../../ai/tool-group/index.ts';
@@ -21,13 +21,20 @@ import { bringBackLeft, ensureRuntime, runtimeFolder } from './active-runtime.ts
 import type { SetupBackups } from './backups.ts';
 import { STAGING_SKILL, WORKFLOW_SKILL } from './guide.ts';
 import { localRuntimeTools } from './local-runtime-tool.ts';
-import { type SetupToolOptions, workflowSetupTools } from './tool/index.ts';
+import {
+  type Activation,
+  activateOnceFree,
+  type SetupToolOptions,
+  workflowSetupTools,
+} from './tool/index.ts';
 
 const SETUP = 'website-workflow-setup';
 const RECOMMENDATION = 'website-workflow-recommendation';
 
 export type { SetupBackups } from './backups.ts';
 
+const ANOTHER =
+  'Another workflow change of this website is being prepared. Finish or cancel it first.';
 const NEEDS_COPIES =
   'Changes can begin with a copy of the website only on a Mac. Choose another workflow.';
 
@@ -51,6 +58,11 @@ interface WorkflowSetupsOptions {
 interface Website {
   orgId: string;
   siteId: string;
+}
+interface HeldUpSetup extends Website {
+  operationId: string;
+  selection: AiSelection;
+  activation?: Activation | undefined;
 }
 type Request<Action> = Extract<WorkflowSetupRequest, { action: Action }>;
 
@@ -199,45 +211,81 @@ export function createWorkflowSetups(options: WorkflowSetupsOptions) {
     return (await ask(api, deliverySetupRequests.change, { ...placeOf(request), body })).setup;
   }
 
+  /** Refuses a setup that could not begin as things stand. */
+  function admitStart(
+    { operationId, target }: Pick<Request<'start'>, 'operationId' | 'target'>,
+    setup: DeliverySetup | null,
+  ) {
+    if (!backups && localRoute(target.mode)) throw new SafeToolError(NEEDS_COPIES);
+    if (setup && isPending(setup) && setup.id !== operationId) throw new SafeToolError(ANOTHER);
+  }
+
   /** A setup can have taken over the local website of the route in force, which ends with it. */
   function bringBack(website: Website) {
     // Nobody waits for it: the next question tries again, and hears what is wrong.
     ensureRuntime(options, website, new AbortController().signal).catch(() => {});
   }
 
-  return {
-    /** Carries out what the window asks, and answers how things stand after it. */
-    async handle(request: WorkflowSetupRequest): Promise<WorkflowSetupView> {
-      const { api } = signedIn();
-      let setup = await read(api, request);
-      switch (request.action) {
-        case 'status':
-          break;
-        case 'recommend':
-          if (!setup || setup.state === 'canceled') await recommend(request);
-          break;
-        case 'start': {
-          const { operationId, revision, target } = request;
-          if (!backups && localRoute(target.mode)) throw new SafeToolError(NEEDS_COPIES);
-          const chatId = await continuedChat(request, setup);
-          const body = { operationId, ...(await computer()), revision, target };
-          const answer = await ask(api, deliverySetupRequests.start, { ...placeOf(request), body });
-          await carryOn(api, request, answer.setup, chatId);
-          setup = await read(api, request);
-          break;
-        }
-        case 'resume':
-          if (setup?.elsewhere && setup.id === request.operationId)
-            setup = await takeOver(api, request, setup);
-          await carryOn(api, request, setup, setup?.chatId ?? undefined);
-          setup = await read(api, request);
-          break;
-        case 'cancel':
-          setup = await cancel(api, request, setup);
-          if (localRoute(setup.target.mode)) bringBack(request);
+  /** Carries out what is asked, and answers how things stand after it. */
+  async function handle(request: WorkflowSetupRequest): Promise<WorkflowSetupView> {
+    const { api } = signedIn();
+    let setup = await read(api, request);
+    switch (request.action) {
+      case 'status':
+        break;
+      case 'recommend':
+        if (!setup || setup.state === 'canceled') await recommend(request);
+        break;
+      case 'start': {
+        const { operationId, revision, target } = request;
+        admitStart(request, setup);
+        const chatId = await continuedChat(request, setup);
+        const body = { operationId, ...(await computer()), revision, target };
+        const answer = await ask(api, deliverySetupRequests.start, { ...placeOf(request), body });
+        await carryOn(api, request, answer.setup, chatId);
+        setup = await read(api, request);
+        break;
       }
-      const running = Boolean(setup?.chatId && isAnswering(request.orgId, setup.chatId));
-      return { setup, running, recommendation: await recommendation(request) };
+      case 'resume':
+        if (setup?.elsewhere && setup.id === request.operationId)
+          setup = await takeOver(api, request, setup);
+        await carryOn(api, request, setup, setup?.chatId ?? undefined);
+        setup = await read(api, request);
+        break;
+      case 'cancel':
+        setup = await cancel(api, request, setup);
+        if (localRoute(setup.target.mode)) bringBack(request);
+    }
+    const running = Boolean(setup?.chatId && isAnswering(request.orgId, setup.chatId));
+    return { setup, running, recommendation: await recommendation(request) };
+  }
+
+  return {
+    handle,
+    admitStart,
+
+    /**
+     * Goes on with a setup that others' work on its website has held up, and needs no AI where only the activation was left.
+     * Answers nothing while that work lasts.
+     */
+    async goOnHeldUp({
+      activation,
+      ...held
+    }: HeldUpSetup): Promise<{ chatId: string | null } | undefined> {
+      const person = signedIn();
+      const { orgId, siteId } = held;
+      const chatId = (await read(person.api, held))?.chatId;
+      if (chatId) {
+        const { api, signal } = person;
+        const place = { orgId, siteId, chatId, deviceId: await deviceId() };
+        const owner = () => processes.forChat(orgId, chatId);
+        const options = { ...shared, ...place, api, signal, person, owner };
+        const isActive = await activateOnceFree(options, activation);
+        if (isActive === undefined) return undefined;
+        if (isActive) return { chatId: null };
+      }
+      const { setup } = await handle({ action: 'resume', ...held });
+      return { chatId: setup?.chatId ?? null };
     },
 
     /** The pending setup that this conversation serves. */

@@ -55,8 +55,7 @@ export class ReplyRecord {
         this.failure = event.message || t('chat.chatrunTheProviderStopped');
         return;
       case 'app-action':
-        if (!this.deferred.keep(event.appAction, event.runId))
-          raiseAppAction(event.appAction, this.source);
+        if (!this.deferred.keep(event.appAction)) raiseAppAction(event.appAction, this.source);
         return;
       case 'done':
         this.done = event;

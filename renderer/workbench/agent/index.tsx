@@ -22,7 +22,6 @@ import {
   pendingDestination,
   readDestination,
 } from './destination.ts';
-import { useStudyStart } from './use-study-start.ts';
 
 export { forgetDestination } from './destination.ts';
 
@@ -40,7 +39,6 @@ export function AgentActions() {
   const { orgId, ready } = useWorkspace();
   const store = useWindowStore();
   const busy = useWindowState((state) => state.busy);
-  const requestStudy = useStudyStart(workbench.say);
   const [wishes, setWishes] = useState(0);
   /** The nonce of the destination on whose way the window is. */
   const underWay = useRef('');
@@ -50,7 +48,6 @@ export function AgentActions() {
 
   useWindowEvent(appActionEvent, (action: AppActionDetail | null) => {
     if (!action || action.actorId !== userId || !isId(action.orgId)) return;
-    if (action.kind === 'study-start') return requestStudy(action);
     if ((action.sourceOrgId ?? orgId) !== orgId) return;
     switch (action.kind) {
       case 'refresh':

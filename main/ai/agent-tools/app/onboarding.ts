@@ -2,13 +2,14 @@ import { z } from 'zod';
 import { delivery, studyRequests } from '../../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
+import { answerFor, type WebsiteWork } from '../website-work.ts';
 import { appTool } from './app-tool.ts';
 
 const READING = ['workflow-status', 'clone-status'];
 
 export const onboardingTool = appTool(
   'trellane_onboarding',
-  'Runs a step of setting up the selected website on this computer. "enroll-study" opens the shared connection checks for a Basic Study, and may be repeated. Read "workflow-status" before you begin or resume the publishing method that was agreed on. "workflow-start" takes the delivery’s current revision, the target and one operationId that stays the same when you repeat it, "workflow-resume" the operationId of the pending setup. "clone-start" begins or joins the proven copy of the website on this computer, "clone-status" reads how it really stands, "clone-resume" goes on with one that was interrupted. "verify-preparation" is for websites that are prepared for a client, after both production checks and the Full Study; it invites nobody.',
+  'Runs a step of setting up the selected website on this computer. "enroll-study" opens the shared connection checks for a Basic Study, and may be repeated. Read "workflow-status" before you begin or resume the publishing method that was agreed on. "workflow-start" takes the delivery’s current revision, the target and one operationId that stays the same when you repeat it, "workflow-resume" the operationId of the pending setup. "clone-start" asks for the proven copy of the website on this computer or joins the one under way, "clone-status" reads how it really stands, "clone-resume" goes on with one that was interrupted. What you start or resume begins after your reply, one step after the other, and this conversation is told when it is done: end your reply. "verify-preparation" is for websites that are prepared for a client, after both production checks and the Full Study; it invites nobody.',
   z.strictObject({
     workspaceId: z.guid(),
     siteId: z.guid(),
@@ -29,33 +30,31 @@ export const onboardingTool = appTool(
   ({ operation, target, ...place }) =>
     READING.includes(operation) ? undefined : { ...place, stagingSiteId: target?.stagingSiteId },
   async (options, asked) => {
-    const { api, orgId, selection, onboarding } = options;
+    const { api, orgId, onboarding, beginAfterReply } = options;
     const { workspaceId, siteId, operation, operationId, revision, target } = asked;
     if (workspaceId !== orgId)
       throw new Error('Use the selected workspace for website onboarding.');
     if (operation === 'enroll-study')
       return ask(api, studyRequests.enroll, { org: workspaceId, site: siteId });
     if (!onboarding) throw new Error('This reply runs no steps of onboarding.');
-    const website = { orgId: workspaceId, siteId };
-    const { workflow, clone, verifyPreparation } = onboarding;
+    const begin = async (work: WebsiteWork) =>
+      answerFor(await beginAfterReply({ orgId: workspaceId, siteId }, work));
     switch (operation) {
       case 'workflow-status':
-        return workflow({ action: 'status', ...website });
+        return onboarding.workflow(siteId);
       case 'clone-status':
-        return clone({ action: 'status', fresh: true, ...website, selection });
+        return onboarding.clone(siteId);
       case 'clone-start':
-        return clone({ action: 'start', ...website, selection });
       case 'clone-resume':
-        return clone({ action: 'resume', ...website, selection });
+        return begin({ kind: 'clone', resume: operation === 'clone-resume' });
       case 'verify-preparation':
-        return verifyPreparation(siteId);
+        return onboarding.verifyPreparation(siteId);
       default:
     }
     if (!operationId) throw new SafeToolError('Name the setup by its operationId.');
-    if (operation === 'workflow-resume')
-      return workflow({ action: 'resume', ...website, operationId, selection });
+    if (operation === 'workflow-resume') return begin({ kind: operation, operationId });
     if (revision === undefined || !target)
       throw new SafeToolError('Give the delivery’s current revision and the target.');
-    return workflow({ action: 'start', ...website, operationId, revision, target, selection });
+    return begin({ kind: operation, operationId, revision, target });
   },
 );

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { reading, studyRequests, workspaceRequests } from '../../../../shared/cloud/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import type { AgentToolOptions } from '../options.ts';
+import { answerFor } from '../website-work.ts';
 import { appTool, NOWHERE } from './app-tool.ts';
 
 /** Only a website's own conversation that may work on it studies it. */
@@ -70,7 +71,7 @@ export const studyRecordTool = appTool(
       body: { receipt, runId: accessId, depth, documents, reviewed: depth === 'full' },
     });
     changed();
-    if (answer.endsReply) study.goOnAfterReply();
+    if (answer.endsReply) await study.goOnAfterReply();
     return answer;
   },
 );
@@ -105,42 +106,20 @@ const seenWebsites = reading(
   z.object({ sites: z.array(z.object({ id: z.string() })) }),
 );
 
-/** One Study can begin after a reply, whatever its agent asks for. */
-const requested = new WeakMap<AgentToolOptions, string>();
-
 export const studyStartTool = appTool(
   'trellane_study_start',
-  'Asks for a website’s Study to begin once this reply has ended well, with the present AI and model. resume goes on in the Study conversation that is saved on this computer. How it goes is shown there; how far the documentation is, the app operation "site.study.status" says.',
+  'Asks for a website’s Study, which begins after this reply, once the website is free, with the present AI and model. resume goes on in the Study conversation that is saved on this computer. How it goes is shown there; how far the documentation is, the app operation "site.study.status" says. This conversation is told when the Study is complete.',
   z.strictObject({
     workspaceId: z.guid(),
     siteId: z.guid(),
     resume: z.boolean().default(false),
   }),
   (place) => place,
-  async (options, { workspaceId, siteId, resume }) => {
-    const { api, orgId, chatId, userId, incidentId, selection, appAction } = options;
-    const key = JSON.stringify([workspaceId, siteId, resume]);
+  async ({ api, beginAfterReply }, { workspaceId, siteId, resume }) => {
     const { sites } = await ask(api, seenWebsites, { org: workspaceId });
     if (!sites.some(({ id }) => id === siteId)) throw new Error('Website unavailable.');
-    const before = requested.get(options);
-    if (before && before !== key)
-      throw new Error('Only one website Study can be requested in this response.');
-    if (!before) {
-      requested.set(options, key);
-      appAction({
-        kind: 'study-start',
-        orgId: workspaceId,
-        siteId,
-        resume,
-        preferred: selection,
-        source: { actorId: userId, orgId, chatId, incidentId },
-      });
-    }
-    return {
-      requested: true,
-      started: false,
-      completion: 'unconfirmed',
-      after: 'successful completion of this response',
-    };
+    return answerFor(
+      await beginAfterReply({ orgId: workspaceId, siteId }, { kind: 'study', resume }),
+    );
   },
 );

@@ -3,10 +3,17 @@ import { z } from 'zod';
 import type { ToolGroup } from '../../../ai/tool-group/index.ts';
 import { CloudRequestError, SafeToolError, safeToolMessage } from '../../../base/errors/index.ts';
 import { providerInputSchema } from './operation.ts';
-import { OPERATIONS } from './operations.ts';
-import { openSetup, type SetupToolOptions } from './setup-call.ts';
+import { activate, OPERATIONS } from './operations.ts';
+import {
+  type Activation,
+  openSetup,
+  type SetupCall,
+  type SetupOptions,
+  type SetupToolOptions,
+  WebsiteTaken,
+} from './setup-call.ts';
 
-export type { SetupToolOptions } from './setup-call.ts';
+export type { Activation, SetupToolOptions } from './setup-call.ts';
 
 const NAME = 'trellane_workflow_setup';
 const DESCRIPTION =
@@ -35,15 +42,16 @@ export const workflowSetupTools = (options: SetupToolOptions): ToolGroup => ({
 
     const step = { id: randomUUID(), name: asked.operation.label };
     showStep({ ...step, state: 'running' });
+    let call: SetupCall | undefined;
     try {
-      const call = await openSetup(options);
+      call = await openSetup(options);
       if ('revision' in asked.args) await admit(call, asked);
       const result = await asked.operation.run(call, asked.args);
       signal.throwIfAborted();
       showStep({ ...step, state: 'complete' });
       return result;
     } catch (error) {
-      const next = prerequisite(error);
+      const next = prerequisite(error) ?? (call && (await laterFor(call, asked, error)));
       showStep({ ...step, state: next ? 'complete' : 'failed' });
       if (next) return next;
       const message = safeToolMessage(error);
@@ -53,7 +61,7 @@ export const workflowSetupTools = (options: SetupToolOptions): ToolGroup => ({
   },
 });
 
-type SetupCall = Exclude<ReturnType<typeof parsed>, { error: string }>;
+type Asked = Exclude<ReturnType<typeof parsed>, { error: string }>;
 
 function parsed(input: unknown) {
   const { operation: name = '', ...args } =
@@ -68,20 +76,60 @@ function parsed(input: unknown) {
 }
 
 /** The agent must have read the setup as it is now; work on a staging website ends before it may change. */
-async function admit(call: Awaited<ReturnType<typeof openSetup>>, { name, args }: SetupCall) {
-  const { setup, waitingForResponses } = await call.context();
+async function admit(call: SetupCall, { name, args }: Asked) {
+  const { setup } = await call.context();
   const endsStaging = ENDS_STAGING.includes(name);
   if (setup.revision !== args.revision)
     throw new SafeToolError(
       `Setup changed. Read its current state before ${endsStaging ? 'continuing' : 'preparing instructions'}.`,
     );
   if (!endsStaging) return;
-  if (waitingForResponses !== false)
-    throw new SafeToolError(
-      'Finish the current website responses or commands before changing staging or activating the workflow.',
-    );
+  await call.undisturbed(setup.revision, OTHERS_WORK);
   await call.options.closeStaging();
   call.options.signal.throwIfAborted();
+}
+
+const OTHERS_WORK =
+  'Finish the current website responses or commands before changing staging or activating the workflow.';
+
+/** Where others' work lasts too long for a call, the app goes on after it. Nothing for any other failure. */
+async function laterFor(call: SetupCall, { name }: Asked, error: unknown) {
+  if (!(error instanceof WebsiteTaken)) return;
+  const { setup } = await call.context();
+  const isLast = name === 'activate-assessment' || name === 'verify';
+  const activation = isLast &&
+    setup.assessment && { revision: setup.revision, assessmentId: setup.assessment.id };
+  await call.options.goOnOnceFree(activation || undefined);
+  return {
+    done: false,
+    reason: error.message,
+    next: activation ? ACTIVATED_LATER : RESUMED_LATER,
+  };
+}
+
+const ACTIVATED_LATER =
+  'The app activates the workflow by itself as soon as that work has ended. Tell the person so, change nothing more, and end your reply.';
+const RESUMED_LATER =
+  'The app goes on with this setup by itself as soon as that work has ended. Tell the person so, and end your reply.';
+
+/**
+ * Activates what was left of a setup. Answers nothing while others work on the website, and false where an agent has to go
+ * on with it.
+ */
+export async function activateOnceFree(
+  options: SetupOptions,
+  activation: Activation | undefined,
+): Promise<boolean | undefined> {
+  const call = await openSetup(options);
+  if ((await call.context()).waitingForResponses !== false) return;
+  if (!activation) return false;
+  try {
+    await activate(call, activation.revision, activation.assessmentId);
+    return true;
+  } catch (error) {
+    if (safeToolMessage(error) === undefined) throw error;
+    return error instanceof WebsiteTaken ? undefined : false;
+  }
 }
 
 /** What the agent can go on from, although its check could not be made. */

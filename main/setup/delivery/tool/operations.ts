@@ -16,7 +16,7 @@ import { setupGuide, skillVersion } from '../guide.ts';
 import { localSelection } from '../local-binding.ts';
 import { LOCAL_STEPS } from './local-steps.ts';
 import { type Operation, operation } from './operation.ts';
-import type { SetupCall } from './setup-call.ts';
+import type { SetupCall, SetupOptions } from './setup-call.ts';
 
 const PREPARE = 'Prepare website workflow';
 const GUIDE_USE =
@@ -262,7 +262,7 @@ const preflight = (call: SetupCall, read: number) =>
   });
 
 /** Puts the saved assessment into force; with an id only that one. */
-async function activate(call: SetupCall, read: number, wantedId?: string) {
+export async function activate(call: SetupCall<SetupOptions>, read: number, wantedId?: string) {
   await call.undisturbed(read);
   const { assessment, target } = (await call.context()).setup;
   if (!assessment || (wantedId && assessment.id !== wantedId))

@@ -22,19 +22,9 @@ import {
 } from '../local-binding.ts';
 import { runtimeAdmission } from '../runtime-admission.ts';
 
-export interface SetupToolOptions
-  extends Pick<
-    AgentToolOptions,
-    | 'api'
-    | 'orgId'
-    | 'chatId'
-    | 'siteId'
-    | 'deviceId'
-    | 'signal'
-    | 'showStep'
-    | 'attachWebsite'
-    | 'permits'
-  > {
+/** What a pending setup is read and changed with, also without a reply. */
+export interface SetupOptions
+  extends Pick<AgentToolOptions, 'api' | 'orgId' | 'chatId' | 'siteId' | 'deviceId' | 'signal'> {
   /** Whom the reply is for. */
   person: Session;
   /** Who asks, in every request about the setup. */
@@ -47,8 +37,21 @@ export interface SetupToolOptions
   localWordPress: LocalWordPress;
   /** Holds the records of websites that are prepared in the Local app. */
   localFolder: string;
+}
+
+/** What was left of a setup, once its checks had all passed. */
+export interface Activation {
+  revision: number;
+  assessmentId: string;
+}
+
+export interface SetupToolOptions
+  extends SetupOptions,
+    Pick<AgentToolOptions, 'showStep' | 'attachWebsite' | 'permits'> {
   /** Ends the reply's work on other websites, and brings what it learned there to the cloud. */
   closeStaging: () => Promise<void>;
+  /** Others' work on the website outlasts what a tool can wait: the setup goes on by itself after it. */
+  goOnOnceFree: (activation: Activation | undefined) => Promise<unknown>;
 }
 
 /** A service that can't tell who else is at work stops what others might be hurt by, and nothing else. */
@@ -60,11 +63,21 @@ const setupContext = reading(
 );
 export type SetupContext = AnswerOf<typeof setupContext>;
 
-export type SetupCall = Awaited<ReturnType<typeof openSetup>>;
+export type SetupCall<Options extends SetupOptions = SetupToolOptions> = Awaited<
+  ReturnType<typeof openSetup<Options>>
+>;
+
+/** Others' work on the website has not ended in time. */
+export class WebsiteTaken extends SafeToolError {}
+
+/** The longest that a call may wait for others, so that the AI tool does not give it up. */
+const LONGEST_WAIT = 100_000;
+const LOOK_EVERY = 3_000;
 
 /** The setup that a reply works on. Who asks comes from the reply alone, never from the agent. */
-export async function openSetup(options: SetupToolOptions) {
+export async function openSetup<Options extends SetupOptions>(options: Options) {
   const { api, orgId, chatId, signal } = options;
+  const latest = Date.now() + LONGEST_WAIT;
 
   function assertAccess(): string {
     signal.throwIfAborted();
@@ -173,11 +186,15 @@ export async function openSetup(options: SetupToolOptions) {
 
     unchanged,
 
-    /** The same, while nobody else works on the website. */
-    async undisturbed(revision: number): Promise<void> {
-      const { waitingForResponses } = await unchanged(revision);
-      if (waitingForResponses !== false)
-        throw new SafeToolError(waitingForResponses ? OTHERS_WORK : UNKNOWN_WORK);
+    /** The same, once nobody else works on the website. */
+    async undisturbed(revision: number, refusal = OTHERS_WORK): Promise<void> {
+      for (;;) {
+        const { waitingForResponses } = await unchanged(revision);
+        if (waitingForResponses === false) return;
+        if (waitingForResponses === undefined) throw new SafeToolError(UNKNOWN_WORK);
+        if (Date.now() > latest) throw new WebsiteTaken(refusal);
+        await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY));
+      }
     },
   };
 }

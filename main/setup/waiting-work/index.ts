@@ -1,0 +1,201 @@
+import { randomUUID } from 'node:crypto';
+import { cloudErrorMessage } from '../../../shared/errors/index.ts';
+import type { AiSelection } from '../../../shared/runs/index.ts';
+import type { Session } from '../../account/session/index.ts';
+import type { WorkStanding } from '../../ai/agent-tools/index.ts';
+import { safeToolMessage } from '../../base/errors/index.ts';
+import { type AnyWork, type Conversation, type WaitingWork, waitingList } from './record.ts';
+import { type Road, type RoadOptions, roadsOf, type Website } from './roads.ts';
+import { goOnIn, type TellingOptions } from './telling.ts';
+
+export { newsOfWork } from './telling.ts';
+
+interface WaitingWorksOptions extends RoadOptions, TellingOptions {
+  session: () => Session | undefined;
+  /** A private folder of this person. */
+  personalFolder: (userId: string) => string;
+  /** Whether this reply has not ended. */
+  isRunning: (runId: string) => boolean;
+  isAnswering: (orgId: string, chatId: string) => boolean;
+  /** Whether the app has begun AI work on the website that goes on, whoever asked for it. */
+  isWorkedOn: (website: Website) => Promise<boolean>;
+}
+
+interface Asked {
+  /** The reply that asks for it. */
+  runId: string;
+  selection: AiSelection;
+  /** Its conversation, where that is to go on once the work is done. */
+  tells?: Conversation;
+}
+
+export type WaitingWorks = ReturnType<typeof createWaitingWorks>;
+
+/** A long weekend lies within. What has waited longer nobody expects any more. */
+const LONGEST = 4 * 24 * 60 * 60_000;
+const PAUSE = { first: 5_000, longest: 60_000 };
+const MOST_TRIES = 8;
+
+/**
+ * What needs a website to itself begins once the website is free: after the reply that asked for it, one piece of work
+ * after the other. Neither the failure of that reply nor the end of the app loses it.
+ */
+export function createWaitingWorks(options: WaitingWorksOptions) {
+  const { session, isRunning, isAnswering } = options;
+  const roads = roadsOf(options);
+  const roadOf = ({ kind }: AnyWork) => roads[kind] as Road<AnyWork['kind']>;
+  const listOf = (userId: string) => waitingList(options.personalFolder(userId));
+  /** What could not begin, or waits for its person, is looked at again after a while. */
+  const pauses = new Map<string, { until: number; tries: number }>();
+  const isPaused = ({ id }: WaitingWork) => (pauses.get(id)?.until ?? 0) > Date.now();
+  let isLooking = false;
+
+  function pause({ id }: WaitingWork): number {
+    const tries = (pauses.get(id)?.tries ?? 0) + 1;
+    const length = Math.min(PAUSE.first * 2 ** (tries - 1), PAUSE.longest);
+    pauses.set(id, { until: Date.now() + length, tries });
+    return tries;
+  }
+
+  /** Begins it. Answers what is known of it then; nothing while it has to wait. */
+  async function begin(
+    person: Session,
+    one: WaitingWork,
+  ): Promise<Pick<WaitingWork, 'chatId' | 'ended'> | undefined> {
+    const { work, selection, orgId, siteId } = one;
+    try {
+      const begun = await roadOf(work).begin({ orgId, siteId }, work, selection);
+      if (begun) return begun.chatId ? { chatId: begun.chatId } : { ended: { how: 'done' } };
+      pause(one);
+    } catch (error) {
+      const isFinal = safeToolMessage(error) !== undefined;
+      if (person.signal.aborted || (!isFinal && pause(one) < MOST_TRIES)) throw error;
+      return { ended: { how: 'refused', reason: cloudErrorMessage(error, NOT_BEGUN) } };
+    }
+  }
+
+  /** Follows one piece of work a step further. Answers whether its website belongs to it. */
+  async function follow(person: Session, one: WaitingWork): Promise<boolean> {
+    const { id, work, orgId, siteId } = one;
+    const change = (changes?: Partial<WaitingWork>) =>
+      listOf(person.userId).change((list) =>
+        list.flatMap((other) => {
+          if (other.id !== id) return other;
+          const isForgotten = !changes || (changes.ended && !other.tells);
+          return isForgotten ? [] : { ...other, ...changes };
+        }),
+      );
+    if (one.ended || isPaused(one) || isRunning(one.askedIn)) return false;
+    if (Date.parse(one.askedAt) < Date.now() - LONGEST) {
+      await change();
+      return false;
+    }
+    const isBegun = one.chatId !== undefined;
+    if (!isBegun && (await options.isWorkedOn({ orgId, siteId }))) return true;
+    const standing = await roadOf(work).stands({ orgId, siteId }, work, person);
+    if (standing === 'at work') return true;
+    if (standing === 'done') await change({ ended: { how: 'done' } });
+    else if (standing === 'over' || (isBegun && standing === 'not begun')) await change();
+    else if (isBegun) pause(one);
+    else {
+      const begun = await begin(person, one);
+      if (begun) await change(begun);
+      return begun?.chatId !== undefined;
+    }
+    return false;
+  }
+
+  /** Lets each conversation go on whose work has ended, once for all that it had asked for. */
+  async function tellConversations(person: Session) {
+    const list = listOf(person.userId);
+    const all = await list.read();
+    for (const chatId of new Set(all.map(({ tells }) => tells?.chatId))) {
+      const works = all.filter(({ tells }) => tells && tells.chatId === chatId);
+      const ended = works.flatMap((one) => (one.ended ? { ...one, ended: one.ended } : []));
+      const [first] = ended;
+      // A Study goes on in several parts. What waits for its person may take days.
+      const isOver = all
+        .filter(({ siteId }) => works.some((one) => one.siteId === siteId))
+        .every((one) => one.ended || (one.chatId && isPaused(one)));
+      if (!first?.tells || !isOver || isAnswering(first.tells.orgId, first.tells.chatId)) continue;
+      const told = new Set(ended.map(({ id }) => id));
+      await goOnIn(options, person, ended, () =>
+        list.change((current) => current.filter(({ id }) => !told.has(id))),
+      );
+    }
+  }
+
+  return {
+    /** Answers how it stands. What is done or over already begins no more. */
+    async add({ orgId, siteId }: Website, work: AnyWork, asked: Asked): Promise<WorkStanding> {
+      const person = session();
+      if (!person) throw new Error('Sign in before starting this work.');
+      const standing = await roadOf(work).stands({ orgId, siteId }, work, person);
+      if (standing === 'done' || standing === 'over') return standing;
+      const { runId, selection, tells } = asked;
+      const one: WaitingWork = {
+        id: randomUUID(),
+        orgId,
+        siteId,
+        work,
+        selection,
+        askedAt: new Date().toISOString(),
+        askedIn: runId,
+        ...(tells && { tells }),
+      };
+      // Asked for once more, it waits for the later reply.
+      const same = ({ siteId, work, tells, chatId, ended }: WaitingWork) =>
+        JSON.stringify([siteId, work, tells, chatId, ended]);
+      await listOf(person.userId).change((list) => [
+        ...list.filter((other) => same(other) !== same(one)),
+        one,
+      ]);
+      return standing;
+    },
+
+    /** The person has stopped this reply: with it goes what it has asked for, and what would come after it. */
+    async withdraw({ runId, orgId, chatId }: { runId: string } & Conversation): Promise<void> {
+      const person = session();
+      if (!person) return;
+      await listOf(person.userId).change((list) => {
+        const stopped = list.find((one) => one.orgId === orgId && one.chatId === chatId);
+        return list.filter(
+          (one) =>
+            one !== stopped &&
+            (one.chatId !== undefined ||
+              one.ended !== undefined ||
+              ![runId, stopped?.askedIn].includes(one.askedIn)),
+        );
+      });
+    },
+
+    /** They have signed out. */
+    withdrawAll: (userId: string) => listOf(userId).change(() => []),
+
+    /** Begins what can begin now. Does nothing while it is still at that. */
+    async look(): Promise<void> {
+      const person = session();
+      if (isLooking || !person) return;
+      isLooking = true;
+      const taken = new Set<string>();
+      try {
+        for (const one of await listOf(person.userId).read())
+          if (!taken.has(one.siteId) && (await follow(person, one).catch(noted)))
+            taken.add(one.siteId);
+        await tellConversations(person);
+      } catch (error) {
+        noted(error);
+      } finally {
+        isLooking = false;
+      }
+
+      /** The next look tries it again. */
+      function noted(error: unknown): boolean {
+        if (!person?.signal.aborted) console.error('Work on a website still waits.', error);
+        return false;
+      }
+    },
+  };
+}
+
+const NOT_BEGUN = 'The AI could not begin.';

@@ -1,0 +1,179 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { siteCloneRequest } from '../../../shared/bridge/index.ts';
+import type { RunInput } from '../../../shared/runs/index.ts';
+import { signedIn } from '../../test-session.ts';
+import { createWaitingWorks, newsOfWork } from './index.ts';
+
+const selection = { provider: 'codex', model: 'small' } as const;
+const clone = { kind: 'clone', resume: false } as const;
+const study = { kind: 'study', resume: false } as const;
+
+/** One person's computer with two websites, whose copies and Studies end when the test says so. */
+async function computer() {
+  const org = randomUUID();
+  const [bakery, orchard] = [randomUUID(), randomUUID()];
+  const general = { orgId: org, chatId: randomUUID() };
+  const messages: string[] = [];
+  const runs: RunInput[] = [];
+  const replies = new Set<string>();
+  /** By conversation: the work that goes on there. */
+  const begun: { name: string; siteId: string; chatId: string; isDone: boolean }[] = [];
+  const { session } = signedIn(async (path, _method, body) => {
+    if (path.endsWith('/messages')) messages.push((body as { content: string }).content);
+    const sites = [
+      { id: bakery, name: 'Bakery' },
+      { id: orchard, name: 'Orchard' },
+    ];
+    const phase = begun.some(({ name, isDone }) => name === 'study' && isDone) && 'complete';
+    return path.endsWith('/snapshot')
+      ? { sites }
+      : path.endsWith('/deep')
+        ? {
+            ...progress,
+            coverage: phase ? { phase, native: true, purpose: 'study', documents: [] } : null,
+          }
+        : { id: randomUUID() };
+  });
+  const workAt = (name: string, siteId: string) =>
+    begun.find((one) => one.name === name && one.siteId === siteId);
+  function begin(name: string, siteId: string) {
+    const known = workAt(name, siteId);
+    if (known) throw new Error(`${name} begins once more.`);
+    const one = { name, siteId, chatId: randomUUID(), isDone: false };
+    begun.push(one);
+    replies.add(one.chatId);
+    return one;
+  }
+  const folder = await mkdtemp(join(tmpdir(), 'waiting-'));
+  const start = () =>
+    createWaitingWorks({
+      session: () => session,
+      personalFolder: () => folder,
+      isRunning: (id) => replies.has(id),
+      isAnswering: (_org, chatId) => replies.has(chatId),
+      isWorkedOn: async ({ siteId }) =>
+        begun.some((one) => one.siteId === siteId && replies.has(one.chatId)),
+      words: (news) => newsOfWork('en', news),
+      startRun: async (run) => void runs.push(run),
+      setups: {} as never,
+      clones: {
+        async handle(asked) {
+          const { action, siteId } = siteCloneRequest.parse(asked);
+          if (action === 'start') begin('clone', siteId);
+          const one = workAt('clone', siteId);
+          const running = one !== undefined && replies.has(one.chatId);
+          const ready = one?.isDone ?? false;
+          const { chatId = null } = one ?? {};
+          return { operationId: chatId, chatId, running, ready, state: 'working' } as never;
+        },
+      },
+      studies: {
+        async start({ siteId }) {
+          const { chatId } = begin('study', siteId);
+          return { id: chatId, chatId, title: 'Study', running: true };
+        },
+        async status({ siteId }) {
+          const one = workAt('study', siteId);
+          return one ? { ...one, title: 'Study', running: replies.has(one.chatId) } : null;
+        },
+      },
+    });
+  return {
+    start,
+    general,
+    messages,
+    runs,
+    replies,
+    bakery: { orgId: org, siteId: bakery },
+    orchard: { orgId: org, siteId: orchard },
+    begun: () => begun.map(({ name, siteId }) => [name, siteId === bakery ? 'bakery' : 'orchard']),
+    chatOf: (name: string, { siteId }: { siteId: string }) => workAt(name, siteId)?.chatId ?? '',
+    end(name: string, { siteId }: { siteId: string }) {
+      const one = workAt(name, siteId);
+      if (!one) throw new Error(`No ${name} runs.`);
+      one.isDone = true;
+      replies.delete(one.chatId);
+    },
+  };
+}
+const progress = {
+  site: { study_method: null, study_revision: null, studied_at: null },
+  canStudy: true,
+  stages: [],
+  run: null,
+};
+
+test('works begin after the reply that asked, one after the other, and its conversation is told once', async () => {
+  const { start, general, messages, runs, replies, bakery, orchard, begun, end } = await computer();
+  const runId = randomUUID();
+  replies.add(runId);
+  const asked = { runId, selection, tells: general };
+  const before = start();
+  await before.add(bakery, clone, asked);
+  await before.add(bakery, clone, asked);
+  await before.add(bakery, study, asked);
+  await before.add(orchard, clone, asked);
+  await before.look();
+  expect(begun()).toEqual([]);
+
+  // The reply fails, and the app with it.
+  replies.clear();
+  const app = start();
+  await Promise.all([app.look(), app.look()]);
+  await app.look();
+  expect(begun()).toEqual([
+    ['clone', 'bakery'],
+    ['clone', 'orchard'],
+  ]);
+  end('clone', bakery);
+  end('clone', orchard);
+  await app.look();
+  expect(begun().slice(2)).toEqual([['study', 'bakery']]);
+  expect(runs).toEqual([]);
+
+  end('study', bakery);
+  replies.add(general.chatId);
+  await app.look();
+  expect(messages).toEqual([]);
+  replies.clear();
+  await app.look();
+  await app.look();
+  expect(messages).toEqual([
+    [
+      'Bakery: the copy on this computer is complete and proven.',
+      'Bakery: the Study is complete.',
+      'Orchard: the copy on this computer is complete and proven.',
+      'Go on with the next step, if there is one.',
+    ].join('\n'),
+  ]);
+  expect(runs).toMatchObject([{ ...general, selection }]);
+  expect(await app.add(bakery, clone, asked)).toBe('done');
+});
+
+test('“Stop” withdraws what a reply has asked for, and what would follow on the work that it stops', async () => {
+  const { start, general, replies, bakery, orchard, begun, chatOf, messages } = await computer();
+  const app = start();
+  const asked = { runId: randomUUID(), selection, tells: general };
+  await app.add(bakery, clone, asked);
+  await app.withdraw({ ...general, runId: asked.runId });
+  await app.look();
+  expect(begun()).toEqual([]);
+
+  await app.add(bakery, clone, asked);
+  await app.add(bakery, study, asked);
+  await app.look();
+  const chatId = chatOf('clone', bakery);
+  await app.withdraw({ orgId: bakery.orgId, chatId, runId: randomUUID() });
+  replies.clear();
+  await app.look();
+  expect(begun()).toEqual([['clone', 'bakery']]);
+
+  await app.add(orchard, clone, asked);
+  await app.withdrawAll('robin');
+  await app.look();
+  expect([begun().length, messages]).toEqual([1, []]);
+});

@@ -1,0 +1,136 @@
+import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { EXAMPLE_ACCOUNT, placeExampleRepositories } from '../cloud/seed/index.ts';
+import { type Caller, signInCookie } from '../cloud/test-cloud.ts';
+import { chatRequests, studyRequests } from '../shared/cloud/index.ts';
+import { placeAiTools } from './support/ai-tools.ts';
+import { startedOnce } from './support/app.ts';
+import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
+import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
+
+const { folder } = placeAiTools();
+const selection = { provider: 'claude-code', model: 'sonnet' } as const;
+/** Restores what the person's AI brings to this computer. */
+const localApp = join(mkdtempSync(join(tmpdir(), 'local-')), 'Local.app');
+execFileSync(process.execPath, ['scripts/local-app.mjs', localApp]);
+
+let started: Awaited<ReturnType<typeof startSignedIn>>;
+let example: Awaited<ReturnType<typeof serveExampleWebsites>>;
+let person: Caller;
+let org: string;
+const siteIds = new Map<string, string>();
+beforeAll(async () => {
+  if (!hasSshServer) return;
+  started = await startSignedIn({
+    ...startedOnce,
+    TRELLANE_AI_TOOLS: folder,
+    TRELLANE_LOCAL_APP: localApp,
+    TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),
+  });
+  const { cloud, app } = started;
+  await placeExampleRepositories(cloud);
+  example = await serveExampleWebsites(cloud);
+  await connectAiTool(app.page, 'Claude');
+  await app.page.evaluate(() =>
+    (window as never as Bridge).trellane.deviceSettings({ autoPermissions: true }),
+  );
+  person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  for (const { id, name, workspace_id } of await cloud.database
+    .selectFrom('websites')
+    .selectAll()
+    .execute()) {
+    siteIds.set(name, id);
+    org = workspace_id;
+  }
+});
+afterAll(async () => {
+  await started?.stop();
+  await example?.close();
+});
+
+interface Bridge {
+  trellane: {
+    run(input: object): Promise<unknown>;
+    deviceSettings(settings: object): Promise<unknown>;
+  };
+}
+
+/** Writes to an agent, in General or in a website's own conversation. */
+async function say(content: string, siteId: string | null) {
+  const chat = await person.ask(chatRequests.create, { org, body: { title: 'Get ready', siteId } });
+  const messageId = randomUUID();
+  await person.ask(chatRequests.saveMessage, {
+    org,
+    chat: chat.id,
+    body: { id: messageId, role: 'user', content, images: [], provider: null, status: 'complete' },
+  });
+  const run = { runId: randomUUID(), orgId: org, chatId: chat.id, messageId, selection };
+  await started.app.page.evaluate((input) => (window as never as Bridge).trellane.run(input), run);
+  return chat.id;
+}
+
+const tool = (name: string, args: object) => `#tool trellane_${name} ${JSON.stringify(args)}`;
+
+/** How many replies each conversation of a website has, by its title. */
+async function repliesOf(siteId: string) {
+  const rows = await started.cloud.database
+    .selectFrom('messages')
+    .innerJoin('chats', 'chats.id', 'chat_id')
+    .select(['title', 'role'])
+    .where('site_id', '=', siteId)
+    .where('role', '=', 'assistant')
+    .execute();
+  return Object.fromEntries(
+    [...new Set(rows.map(({ title }) => title))].map((title) => [
+      title,
+      rows.filter((row) => row.title === title).length,
+    ]),
+  );
+}
+
+test.skipIf(!hasSshServer)(
+  'an agent of General asks for all steps at once, and each takes its one turn',
+  async () => {
+    const siteId = siteIds.get('Orchard Lane') ?? '';
+    const website = { workspaceId: org, siteId };
+    const target = { mode: 'production', stagingSiteId: null, instructions: '' };
+    const workflow = { operationId: randomUUID(), revision: 0, target };
+    const chat = await say(
+      [
+        tool('onboarding', { ...website, operation: 'workflow-start', ...workflow }),
+        tool('onboarding', { ...website, operation: 'clone-start' }),
+        tool('study_start', website),
+        '#think 3',
+      ].join('\n'),
+      null,
+    );
+    // General belongs to no hosting.
+    await started.app.page.getByRole('button', { name: 'Allow', exact: true }).click();
+    const said = async () => {
+      const { messages } = await person.ask(chatRequests.messages, { org, chat });
+      return messages.map(({ content }) => content);
+    };
+    await expect.poll(async () => (await said()).length, { timeout: 240_000 }).toBe(4);
+    expect((await said())[2]).toBe(
+      [
+        'Orchard Lane: the workflow is in force.',
+        'Orchard Lane: the copy on this computer is complete and proven.',
+        'Orchard Lane: the Study is complete.',
+        'Go on with the next step, if there is one.',
+      ].join('\n'),
+    );
+    expect(await repliesOf(siteId)).toEqual({
+      'Set up website workflow': 1,
+      'Clone website to this laptop': 1,
+      // Its checks of the live website belong to a reply of their own.
+      'Study website': 2,
+    });
+    const { coverage } = await person.ask(studyRequests.progress, { org, site: siteId });
+    expect(coverage?.phase).toBe('complete');
+  },
+  300_000,
+);
