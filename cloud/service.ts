@@ -129,7 +129,14 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     const { port } = server.address() as AddressInfo;
     const origin = options.origin ?? `http://localhost:${port}`;
     const { deliver, isRegistrationOpen = false, gitFolder } = options;
-    const signIn = createSignIn({ database, origin, secret, deliver, isRegistrationOpen });
+    const signIn = createSignIn({
+      database,
+      origin,
+      secret,
+      deliver,
+      isRegistrationOpen,
+      onSessionEnd: () => servers.endLapsed(),
+    });
     const keeping = { database, origin, folder: options.gitHubFolder, userOf: signIn.user };
     const { github, pages } = createGitHub({ ...keeping, secrets, app: options.gitHubApp });
     let instances: Instances | undefined;

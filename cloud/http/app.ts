@@ -62,12 +62,19 @@ export function createApp({ services, signIn, routes, pages, fault }: AppOptions
       const query = checked(row.query, context.req.query());
       const body = checked(row.body, await readJson(context.req.raw, row.maxBytes));
       const answer = route.answer as (request: object) => Promise<object>;
-      return json(context, await answer({ ...visit, ...admitted, query, body }));
+      const begun = Date.now();
+      const answered = await answer({ ...visit, ...admitted, query, body });
+      // Meanwhile the person may have ended what a lost computer holds.
+      if (user && Date.now() - begun > A_WHILE && !(await signIn.user(context.req.raw.headers)))
+        throw new Refusal(401, 'Sign in to continue.');
+      return json(context, answered);
     });
 
   for (const add of pages) add(app);
   return app;
 }
+
+const A_WHILE = 2000;
 
 const fits = (name: string, value: string) =>
   PATH_PARTS[name as keyof typeof PATH_PARTS]?.safeParse(value).success ?? false;

@@ -22,8 +22,8 @@ export const desktopSignIns = (database: Database) =>
         { method: 'POST', body: desktopSignIn, use: [sessionMiddleware] },
         async (context) => {
           const { code_challenge, state, names_person } = context.body;
-          const { id: person } = context.context.session.user;
           const code = randomBytes(32).toString('base64url');
+          const { session, user } = context.context.session;
           await database
             .deleteFrom('desktop_sign_ins')
             .where('expires_at', '<', new Date())
@@ -32,14 +32,15 @@ export const desktopSignIns = (database: Database) =>
             .insertInto('desktop_sign_ins')
             .values({
               code_hash: hashed(code),
-              user_id: person,
+              user_id: user.id,
+              session_id: session.id,
               code_challenge,
               state,
               expires_at: new Date(Date.now() + CODE_LIFE),
             })
             .execute();
           return context.json({
-            link: signInCallback(code, state, names_person && person),
+            link: signInCallback(code, state, names_person && user.id),
           });
         },
       ),

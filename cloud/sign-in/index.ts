@@ -15,6 +15,7 @@ import { Refusal, unknownRequest } from '../http/refusal.ts';
 import { openInvitation, provesAddress } from '../team/invitations.ts';
 import { desktopSignIns } from './desktop.ts';
 import { GuessLimit } from './guesses.ts';
+import { endOfFormerComputers } from './lost-computer.ts';
 import { personOf, sessionEnd } from './session.ts';
 
 export { askForNewPassword, newPasswordLinks } from './new-password.ts';
@@ -45,11 +46,13 @@ interface SignInOptions {
   secret: string;
   deliver: DeliverMail;
   isRegistrationOpen: boolean;
+  /** Called when a session may have ended by its person's wish. */
+  onSessionEnd: () => void;
 }
 
 /** Accounts with e-mail address and password, and their sessions. */
 export function createSignIn(options: SignInOptions) {
-  const { database, origin, secret, deliver, isRegistrationOpen } = options;
+  const { database, origin, secret, deliver, isRegistrationOpen, onSessionEnd } = options;
   const service = betterAuth({
     baseURL: origin,
     secret,
@@ -63,6 +66,7 @@ export function createSignIn(options: SignInOptions) {
       minPasswordLength: 12,
       maxPasswordLength: 128,
       revokeSessionsOnPasswordReset: true,
+      onPasswordReset: ({ user }) => endOfFormerComputers(database, user.id),
     },
     emailVerification: {
       sendOnSignUp: true,
@@ -252,6 +256,7 @@ export function createSignIn(options: SignInOptions) {
       const answer = await inOwnWords(
         await (isPassword ? signInByPassword(request) : service.handler(request)),
       );
+      if (ENDS_SESSIONS.includes(path)) onSessionEnd();
       // It also reports success when it could not end the session.
       if (path === SIGN_IN_PATHS.signOut && (await user(request.headers)))
         throw new Refusal(503, 'Trellane could not sign you out. Try again in a moment.');
@@ -277,6 +282,8 @@ async function readable(request: Request): Promise<Request> {
 const OPEN_PATHS: readonly string[] = Object.values(SIGN_IN_PATHS).filter((path) =>
   path.startsWith('/api/'),
 );
+
+const ENDS_SESSIONS: readonly string[] = [SIGN_IN_PATHS.newPassword, SIGN_IN_PATHS.signOut];
 
 const userOf = ({ id, email, name }: User): User => ({ id, email, name });
 

@@ -198,8 +198,15 @@ test('an account that was made by halves can be made again', async () => {
   expect(await signUp()).toBe(200);
 });
 
-test('a forgotten password is replaced by a link that is good once, which ends all sessions', async () => {
-  const { user, ask } = await cloud.person('forgetful@example.com');
+test('a forgotten password is replaced by a link that is good once, which ends all that a lost computer holds', async () => {
+  const { user, ask, cookie } = await cloud.person('forgetful@example.com');
+  const { query, verifier } = begun();
+  const code = await post(SIGN_IN_PATHS.transfer, query, { cookie });
+  const callback = readSignInCallback((await code.json()).link);
+  await cloud.database
+    .insertInto('github_accounts')
+    .values({ login: 'forgetful', user_id: user.id, key_hash: 'key' })
+    .execute();
   const service = { folder: dataFolder, port: Number(new URL(cloud.origin).port) };
   await expect(askForNewPassword(service, 'nobody@example.com')).rejects.toThrow(/^Nobody has/);
   const elsewhere = { ...service, folder: mkdtempSync(join(tmpdir(), 'other-')) };
@@ -218,6 +225,10 @@ test('a forgotten password is replaced by a link that is good once, which ends a
   expect(await save(token)).toBe(200);
   expect(await save(token)).toBe(400);
   expect(await ask(accountRequests.me, {})).toEqual({ user: null });
+  const late = { ...callback, code_verifier: verifier };
+  expect((await post(SIGN_IN_PATHS.token, late)).status).toBe(400);
+  const ofGit = cloud.database.selectFrom('github_accounts').select('key_hash');
+  expect(await ofGit.where('login', '=', 'forgetful').execute()).toEqual([{ key_hash: null }]);
   const signIn = async (password: string) =>
     (await post(SIGN_IN_PATHS.signIn, { email: user.email, password })).status;
   expect([await signIn(PASSWORD), await signIn(newPassword)]).toEqual([403, 200]);

@@ -66,6 +66,10 @@ interface OpenChannel {
   parts: Parts;
   userId: string;
   siteId: string;
+  /** Where it runs, by the login that it was opened with. */
+  place: ServerPlace;
+  /** Of the desktop that was last there. They name its session. */
+  headers: Headers;
 }
 
 /** What an agent runs by way of the app, without a desktop's channel. */
@@ -85,12 +89,21 @@ const SWEEP = 60_000;
 /** Whoever connects says at once what for. */
 const LONGEST_SILENCE = 10_000;
 
+const DISABLED = 'This website is disabled. Restore it in its settings to go on.';
 const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
 const NO_LOGIN =
   'You have access to this website alone, and it has no server login of its own yet. Ask an owner or administrator to create one under Connections in its settings.';
 
-const LOGIN_IN_DOUBT =
-  'Something else may have come to this website’s server, so Trellane looks whether the website’s own login still opens this website alone. Try again in a few minutes.';
+const LOGIN_LOOKED_AT =
+  'Trellane is looking whether this website’s own server login still opens this website alone. Try again in a minute.';
+const LOGIN_UNSEEN =
+  'Trellane could not look whether this website’s own server login still opens this website alone. It tries again every few minutes, and until then that login lets nobody in.';
+const DOUBTS = { looking: LOGIN_LOOKED_AT, unseen: LOGIN_UNSEEN };
+/** Why somebody may do nothing more on a website's server. */
+const ENDINGS: readonly string[] = [ACCESS_ENDED, DISABLED, NO_LOGIN, LOGIN_UNSEEN];
+
+/** What becomes of an open channel. */
+type Fate = 'kept' | 'without server' | 'ended';
 
 const TERMINAL_ENDED =
   'This terminal has ended on the website’s server while your computer was away. Open it again to go on.';
@@ -290,8 +303,14 @@ export class WebsiteServers {
   /** Reads one page of a website as anybody could. */
   visit = (address: URL, signal: AbortSignal) => visit(this.#options.reach, address, signal);
 
-  /** Runs a command for an agent, until its reply is stopped. */
+  /** Runs a command for an agent, until its reply is stopped. Whoever has lost the access meanwhile is told nothing. */
   async runForAgent(server: ServerPlace, command: ShortCommand, agent: AgentCommand) {
+    const result = await this.#runForAgent(server, command, agent);
+    if (!(await agent.isAllowed())) throw new Refusal(403, ACCESS_ENDED);
+    return result;
+  }
+
+  async #runForAgent(server: ServerPlace, command: ShortCommand, agent: AgentCommand) {
     const ending = new AbortController();
     const id = randomUUID();
     this.#agentCommands.set(ending, { ...agent, id, isReleased: false });
@@ -341,14 +360,16 @@ export class WebsiteServers {
     const access = await readAccess(database, org, userId);
     const site = await database
       .selectFrom('websites')
-      .select(['id', 'hosting_id'])
+      .select(['id', 'hosting_id', 'status'])
       .where('id', '=', siteId)
       .executeTakeFirst();
     if (!access || !site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
+    if (site.status === 'disabled') return DISABLED;
     const server = await serverFor(this.#options, access, site).catch(reasonOf);
     if (server) return server;
     if (access.opens(site.hosting_id)) return NO_SERVER;
-    return (await serverOf(this.#options, siteId))?.isInDoubt ? LOGIN_IN_DOUBT : NO_LOGIN;
+    const doubt = (await serverOf(this.#options, siteId))?.doubt;
+    return doubt ? DOUBTS[doubt] : NO_LOGIN;
   }
 
   /** Leaves new commands to the other instances from now on. */
@@ -402,13 +423,14 @@ export class WebsiteServers {
     // What was read a moment ago may be over, and nobody looks for this channel yet.
     if (changes !== this.#accessChanges) return this.#open(request, socket, parts, headers);
     const known = this.#channels.get(parts.channel);
-    if (!user || !siteId || typeof place === 'string') {
+    if (!user || !siteId || typeof place === 'string' || known?.channel.isReleased) {
       const answer = known ? UNKNOWN : { type: 'refused', reason: place };
       socket.send(JSON.stringify(answer));
       return;
     }
     if (known) {
       if (known.userId !== user.id || known.parts.run !== parts.run) return;
+      known.headers = headers;
       known.channel.attach(socket, request);
       return known.channel;
     }
@@ -421,7 +443,7 @@ export class WebsiteServers {
       },
       done: () => this.#channels.delete(parts.channel),
     });
-    this.#channels.set(parts.channel, { channel, parts, userId: user.id, siteId });
+    this.#channels.set(parts.channel, { channel, parts, userId: user.id, siteId, place, headers });
     channel.attach(socket, request);
     void this.#start(channel, request, parts, place);
     return channel;
@@ -500,12 +522,26 @@ export class WebsiteServers {
       .catch(() => {});
   }
 
+  /** Judges by what holds now: the session of its desktop, its person's rights, and the login that it was opened with. */
+  async #fateOf({ parts: { org }, userId, siteId, place, headers }: OpenChannel): Promise<Fate> {
+    if ((await this.#options.user(headers))?.id !== userId) return 'ended';
+    const now = await this.placeFor(userId, org, siteId);
+    if (now === LOGIN_LOOKED_AT) return 'kept';
+    if (typeof now === 'string') return ENDINGS.includes(now) ? 'ended' : 'without server';
+    if (place.isOwn || !now.isOwn) return 'kept';
+    // Another login than the website's own leads to its neighbours.
+    const access = await readAccess(this.#options.database, org, userId);
+    return access?.opens(now.signIn.savedAt?.hostingId ?? '') ? 'kept' : 'ended';
+  }
+
   /** All at once: of hundreds, the last one must not have to wait for the others. */
   async #findLapsed() {
     const channels = [...this.#channels.values()].map(async (open) => {
       const { channel, parts, userId, siteId } = open;
-      if (typeof (await this.placeFor(userId, parts.org, siteId)) === 'string')
-        return channel.release();
+      if (channel.isReleased) return;
+      const fate = await this.#fateOf(open);
+      if (fate === 'ended') return channel.release();
+      if (fate === 'without server') return channel.endWaiting();
       // Its person is away, and only they could go on in it.
       if (channel.isLeftTerminal && (await isAwaited(this.#options.database, siteId)))
         return channel.hangUp();

@@ -22,6 +22,7 @@ function desktop(silent = false) {
     ping: (sequence: string) => silent || socket.emit('pong', sequence),
     pong() {},
     terminate() {},
+    close() {},
     lose(code = 1006) {
       socket.readyState = WebSocket.CLOSED;
       socket.emit('close', code);
@@ -69,7 +70,7 @@ function command(kind: 'exec' | 'shell' = 'exec') {
     await vi.waitFor(() => expect(remote.readableEnded && stderr.destroyed).toBe(true));
   };
   channel.start(remote as unknown as ClientChannel);
-  return { channel, signals, done, left, attach, write, exit };
+  return { channel, remote, signals, done, left, attach, write, exit };
 }
 
 test('a command waits for a desktop that is away, but not for ever', async () => {
@@ -169,6 +170,33 @@ test('a command whose app was ended goes on alone, and a shell ends', () => {
     expect(signals).toEqual(ending);
   }
 });
+
+test.each([
+  ['a shell', 'shell', undefined, { signals: ['HUP'], inputEnds: false }],
+  ['a command in the middle of its input', 'exec', 'input', { signals: ['HUP'], inputEnds: false }],
+  ['a command that may wait for input', 'exec', undefined, { signals: [], inputEnds: true }],
+] as const)(
+  '%s takes and shows nothing when its person has lost the access',
+  (_, kind, sent, ending) => {
+    const { channel, remote, attach, signals } = command(kind);
+    const { socket, heard } = desktop();
+    attach(socket);
+    if (sent) channel.receive({ type: sent, data: 'aGFsZg==' }, socket);
+    const [write, end] = [vi.spyOn(remote, 'write'), vi.spyOn(remote, 'end').mockReturnThis()];
+    channel.release();
+    expect(heard.at(-1)).toMatchObject({ type: 'refused' });
+    const told = heard.length;
+    channel.receive({ type: 'input', data: 'bW9yZQ==' }, socket);
+    channel.receive({ type: 'signal', signal: 'INT' }, socket);
+    socket.lose(1005);
+    remote.emit('data', Buffer.from('secret'));
+    vi.advanceTimersByTime(SECOND);
+    expect({ signals, inputEnds: end.mock.calls.length > 0 }).toEqual(ending);
+    expect([write.mock.calls, heard.length]).toEqual([[], told]);
+    vi.advanceTimersByTime(61 * MINUTE);
+    expect(signals).toEqual(['HUP', 'KILL']);
+  },
+);
 
 test('a command that hangs without its desktop is ended at last', () => {
   const { attach, signals } = command();

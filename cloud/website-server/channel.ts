@@ -24,6 +24,12 @@ interface ChannelOwner {
   done(): void;
 }
 
+const ACCESS_LOST: Ending = {
+  type: 'refused',
+  reason:
+    'Your access to this website’s server has ended. A command that was under way comes to its end there, and nothing more is told of it.',
+};
+
 /** Says how it ended when the outcome is lost: the caller then has to look for itself. */
 export const UNKNOWN: Ending = { type: 'exit', state: 'failed', code: null };
 
@@ -69,7 +75,7 @@ export class RemoteChannel {
   /** It was asked to end by a signal. */
   #signalled = false;
   #hungUp = false;
-  /** Its person may not work there any more, so that their desktop ends nothing. */
+  /** Its person may not work there any more. */
   #isReleased = false;
   /** As it was last told. */
   #wasLeft = false;
@@ -108,7 +114,7 @@ export class RemoteChannel {
       this.#heard();
       if (!closedOnPurpose(code)) return;
       this.#dropOutput();
-      if (!this.#isReleased) this.hangUp();
+      this.hangUp();
     });
     if (this.#remote) this.#send({ type: 'started', received: this.#received });
     this.#sendOutput();
@@ -159,7 +165,7 @@ export class RemoteChannel {
     if (this.#ending) return;
     this.#ending = ending;
     this.#owner.ended(ending.type === 'exit' ? (ending.code ?? null) : undefined);
-    if (this.#hungUp) this.#owner.done();
+    if (this.#hungUp || this.#isReleased) this.#owner.done();
     this.#sendOutput();
   }
 
@@ -207,13 +213,27 @@ export class RemoteChannel {
   }
 
   /**
-   * Its person may not work there any more. A command half done would leave the website broken, so it comes to its end;
-   * whatever waits for the person ends now.
+   * Its person may not work there any more: from now on nothing is taken from them, nor shown to them. A command half done
+   * would leave the website broken, so it comes to its end alone, without the input that it still waits for. Whatever they
+   * were in the middle of sending ends now.
    */
   release() {
-    if (!this.#isCommand || this.#waitsForInput) return this.hangUp();
+    if (this.#isReleased) return;
     this.#isReleased = true;
-    this.#tellWhetherLeft();
+    clearTimeout(this.#silence);
+    this.#send(ACCESS_LOST);
+    const socket = this.#socket;
+    this.#socket = undefined;
+    socket?.close();
+    this.#dropOutput();
+    if (!this.#isCommand || !this.#remote || this.#waitsForInput) return this.hangUp();
+    this.#remote.end();
+    this.#goOnAlone();
+  }
+
+  /** The website has no server any more. What waits for the person ends, and a command comes to its end. */
+  endWaiting() {
+    if (!this.#isCommand || this.#waitsForInput) this.hangUp();
   }
 
   /** Its access was given back. */
@@ -230,6 +250,10 @@ export class RemoteChannel {
     this.#owner.left(true, putsBack(this.#command));
     if (!this.#signalled) void this.#owner.signal('HUP');
     setTimeout(() => void this.#kill(), graceOf(this.#command)).unref();
+  }
+
+  get isReleased(): boolean {
+    return this.#isReleased;
   }
 
   /** Whether it is a command that comes to its end without the desktop, which is away. */
@@ -275,7 +299,7 @@ export class RemoteChannel {
   }
 
   #tellWhetherLeft() {
-    const isLeft = this.#isReleased || this.#alone || !this.#isAttached;
+    const isLeft = this.#alone || !this.#isAttached;
     if (isLeft === this.#wasLeft || this.#ending || this.#hungUp) return;
     this.#wasLeft = isLeft;
     this.#owner.left(isLeft);

@@ -39,8 +39,8 @@ export interface ServerPlace {
   php: string;
   /** The sign-in was made for this website alone. */
   isOwn?: boolean;
-  /** Something has come to the server since, and nobody knows yet whether it reaches that, too. */
-  isInDoubt?: boolean;
+  /** Something has come to the server since, and nobody knows yet, or could see, whether it reaches that, too. */
+  doubt?: 'looking' | 'unseen' | undefined;
 }
 
 const LOST =
@@ -112,7 +112,7 @@ export async function serverOf(
   const server = await sharedServerOf(services, siteId);
   const key = await services.database
     .selectFrom('website_keys')
-    .select(['username', 'sealed', 'look_again_at'])
+    .select(['username', 'sealed', 'look_again_at', 'reason'])
     .where('site_id', '=', siteId)
     .where('state', '=', 'verified')
     .executeTakeFirst();
@@ -122,7 +122,8 @@ export async function serverOf(
   const savedAt = server.signIn.savedAt && { ...server.signIn.savedAt, siteId };
   const login = { username: key.username, secret: { privateKey } };
   const signIn = { ...server.signIn, ...login, ...(savedAt && { savedAt }) };
-  return { ...server, signIn, isOwn: true, isInDoubt: key.look_again_at !== null };
+  const doubt = key.look_again_at ? (key.reason ? 'unseen' : 'looking') : undefined;
+  return { ...server, signIn, isOwn: true, doubt };
 }
 
 /**
@@ -136,7 +137,7 @@ export async function serverFor(
 ): Promise<ServerPlace | undefined> {
   if (!atLeast(access.toSite(site), 'operate')) return;
   const server = await serverOf(services, site.id);
-  const isAlone = server?.isOwn && !server.isInDoubt;
+  const isAlone = server?.isOwn && !server.doubt;
   return isAlone || access.opens(site.hosting_id) ? server : undefined;
 }
 

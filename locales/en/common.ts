@@ -12,7 +12,7 @@ export default {
   runningActionsStop:
     'Actions stop where they are, even halfway. To let them finish, cancel this and come back later.',
   runningComesToItsEnd:
-    'Nothing new begins there. A command under way comes to its end, so that it leaves nothing half done; terminals end at once.',
+    'Nothing new begins there, and terminals end at once. A command under way comes to its end within an hour, so that it leaves nothing half done, but takes and tells nothing more.',
   runningStop: 'Stop commands that are under way, too',
   closeSupportTitle: 'Close support access?',
   closeSupport: 'Close support access',

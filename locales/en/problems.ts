@@ -356,8 +356,12 @@ export default {
   sshUnsure: 'Check the server’s identity with your host, and confirm it before Trellane signs in.',
   sshOtherIdentity:
     'The server shows another identity than the one you saw. Check its identity again before Trellane signs in.',
-  websiteLoginInDoubt:
-    'Something else may have come to this website’s server, so Trellane looks whether the website’s own login still opens this website alone. Try again in a few minutes.',
+  websiteLoginLookedAt:
+    'Trellane is looking whether this website’s own server login still opens this website alone. Try again in a minute.',
+  websiteLoginUnseen:
+    'Trellane could not look whether this website’s own server login still opens this website alone. It tries again every few minutes, and until then that login lets nobody in.',
+  serverAccessEnded:
+    'Your access to this website’s server has ended. A command that was under way comes to its end there, and nothing more is told of it.',
   websiteLoginNone:
     'You have access to this website alone, and it has no server login of its own yet. Ask an owner or administrator to create one under Connections in its settings.',
   serverAccessLost:
