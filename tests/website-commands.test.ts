@@ -253,13 +253,25 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     const file = join(server.home, name);
     await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\d\n/);
     const process = `/proc/${readFileSync(file, 'utf8').trim()}`;
-    return { chat, outcome, isRunning: () => existsSync(process), kill: () => desktop.abort() };
+    const isRunning = () => existsSync(process);
+    return { chat, incidentId, outcome, isRunning, kill: () => desktop.abort() };
   }
 
-  test('end with the reply whose agent has the app run them', async () => {
-    const { chat, outcome, isRunning } = await beginForAgent();
+  test('end with the reply whose agent has the app run them, and with no other', async () => {
+    const { chat, incidentId, outcome, isRunning } = await beginForAgent();
     const org = websites.site.workspace_id;
-    await websites.person.ask(replyRequests.settle, { org, chat, body: { canceled: true } });
+    const endReply = (message: string) =>
+      websites.person.ask(replyRequests.settleReply, {
+        org,
+        chat,
+        message,
+        body: { canceled: true },
+      });
+    // On another computer of the person.
+    await endReply(randomUUID());
+    await pause(1000);
+    expect(isRunning()).toBe(true);
+    await endReply(incidentId);
     await expect.poll(isRunning, withinFiveSeconds).toBe(false);
     expect(await outcome).toMatchObject({ result: { exitCode: null } });
   });

@@ -1,6 +1,6 @@
 import { sql } from 'kysely';
 import { type Database, transaction } from '../database/index.ts';
-import { leaseStart } from '../website-server/index.ts';
+import { leaseStart, presentSince } from '../website-server/index.ts';
 import { returnToPerson } from './live.ts';
 import { changeTask } from './steps.ts';
 import { lockedTask } from './tasks.ts';
@@ -47,6 +47,37 @@ export async function releaseAbandoned(database: Database): Promise<void> {
 }
 
 /**
+ * When the reply was last heard of that has taken an Action up: by its access, or its own report. What names no reply may
+ * be of any in the conversation.
+ */
+const lastHeard = sql<Date | null>`greatest(
+  (
+    select max(renewed_at) from project_runs
+    where chat_id = taken_up_in and (project_runs.incident_id = tasks.incident_id) is not false
+  ),
+  (
+    select max((reply->>'at')::timestamptz) from messages
+    where chat_id = taken_up_in and reply->>'state' = 'running'
+      and (messages.id = tasks.incident_id) is not false
+  )
+)`;
+
+/** Whether the agent of somebody else carries the Action out in a conversation at this moment. */
+export const isCarriedOutForOthers = async (
+  open: Database,
+  { taskId, userId }: { taskId: string; userId: string },
+): Promise<boolean> =>
+  (await open
+    .selectFrom('tasks')
+    .innerJoin('messages', 'messages.id', 'incident_id')
+    .select('tasks.id')
+    .where('tasks.id', '=', taskId)
+    .where('tasks.status', '=', 'in_progress')
+    .where('writer_id', '!=', userId)
+    .where(lastHeard, '>', presentSince())
+    .executeTakeFirst()) !== undefined;
+
+/**
  * A conversation had taken them up, and nothing has been heard of its reply since, or it is gone: they wait for the
  * person.
  */
@@ -56,17 +87,7 @@ export async function releaseFromConversations(database: Database): Promise<void
     select id from tasks
     where status = 'in_progress' and not waiting and error is null
       and not exists (select from task_attempts where task_id = tasks.id and ended_at is null)
-      and ${since} >= coalesce(
-        greatest(
-          (select max(renewed_at) from project_runs where chat_id = taken_up_in),
-          (
-            select max((reply->>'at')::timestamptz) from messages
-            where chat_id = taken_up_in and reply->>'state' = 'running'
-          )
-        ),
-        taken_up_at,
-        '-infinity'
-      )`.execute(database);
+      and ${since} >= coalesce(${lastHeard}, taken_up_at, '-infinity')`.execute(database);
   for (const { id } of left)
     await transaction(database, async (open) => {
       const task = await lockedTask(open, id);

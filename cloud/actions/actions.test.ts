@@ -475,7 +475,10 @@ test('an Action works beside a living conversation, and waits for what a convers
     .where('role', '=', 'owner')
     .executeTakeFirstOrThrow();
   const commands = commandRecord(cloud, () => null);
-  for (const work of [{ accessId: access.id }, { ...website, serverId: null, chatId }]) {
+  for (const work of [
+    { accessId: access.id },
+    { ...website, serverId: null, chatId, incidentId: randomUUID() },
+  ]) {
     const id = randomUUID();
     await commands.begin(id, work, 'wp option update blogname');
     await commands.left(id, true);

@@ -53,8 +53,7 @@ export async function liveAfterConversation(open: Database, task: Task): Promise
   const command = await open
     .selectFrom('server_commands')
     .select('id')
-    .where('chat_id', '=', taken_up_in)
-    .where('begun_at', '>=', taken_up_at)
+    .where(ofReply(task))
     .where(touching(site_id))
     .limit(1)
     .executeTakeFirst();
@@ -166,8 +165,13 @@ async function failureOf(servers: Pick<Services['servers'], 'visit'>, url: URL) 
   return status === 404 || status >= 500 ? status : undefined;
 }
 
-/** The commands of its workers, and those of the conversation that has taken it up. */
-export const ofAction = ({ id, taken_up_in, taken_up_at }: Task) => sql<boolean>`(
-  attempt_id in (select id from task_attempts where task_id = ${id})
-    or chat_id = ${taken_up_in} and begun_at >= ${taken_up_at}
+/** The commands of its workers, and those of the reply that has taken it up. */
+export const ofAction = (task: Task) => sql<boolean>`(
+  attempt_id in (select id from task_attempts where task_id = ${task.id}) or ${ofReply(task)}
+)`;
+
+/** Older commands name no reply, and may be of any in their conversation. */
+const ofReply = ({ taken_up_in, taken_up_at, incident_id }: Task) => sql<boolean>`(
+  chat_id = ${taken_up_in} and begun_at >= ${taken_up_at}
+    and (incident_id = ${incident_id}) is not false
 )`;

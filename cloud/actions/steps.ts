@@ -113,7 +113,7 @@ const STEPS = {
   give_question_stopped: { told: 'stopped', from: ['stopped'], to: 'stopped', error: SAID, question: null },
 
   // What a conversation does with it.
-  take_up: { told: 'progress', from: WANTED, to: 'at_work', taken_up_in: SAID },
+  take_up: { told: 'progress', from: WANTED, to: 'at_work', taken_up_in: SAID, live: SAID },
   progress: { from: WANTED, to: SAID, live: SAID },
   remark: { told: 'progress', from: WANTED },
 

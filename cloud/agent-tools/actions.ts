@@ -18,6 +18,7 @@ import {
   demandStagingReached,
   demandStillAllowed,
   editAsAgent,
+  isCarriedOutForOthers,
   isUnpublishedOn,
   liveAfterConversation,
   lockedTask,
@@ -122,6 +123,7 @@ export const ACTION_OPERATIONS = {
               source: JSON.stringify(CONVERSATION_SOURCE),
               selection: JSON.stringify(selection),
               conversation_id: chat.id,
+              incident_id: place.incidentId ?? null,
             })
             .returningAll()
             .executeTakeFirstOrThrow();
@@ -162,7 +164,10 @@ export const ACTION_OPERATIONS = {
           'Only a person approves this Action or takes it up again, on its page.',
         );
         const isQueued = status === 'queued' && task.status !== 'queued';
-        const isHere = task.status === 'in_progress' && task.taken_up_in === place.chat.id;
+        const incident_id = place.incidentId ?? null;
+        const isUnderWay = task.status === 'in_progress';
+        const isHere =
+          isUnderWay && task.taken_up_in === place.chat.id && task.incident_id === incident_id;
         const isTakenUp = status === 'in_progress' && !isHere;
         if (isQueued) {
           await demandApproved(open, task);
@@ -174,8 +179,10 @@ export const ACTION_OPERATIONS = {
           // Now a worker shall do it, as when a person queues it.
           if (isQueued) await queue(open, remarked, place.user.id, { step: 'queued', sourcePaths });
         } else if (isTakenUp) {
-          const taken = { revision, taken_up_in: place.chat.id, taken_up_at: new Date() };
-          await changeTask(open, task, 'take_up', taken, { note });
+          const taken = { taken_up_in: place.chat.id, taken_up_at: new Date(), incident_id };
+          // What a reply has done there that left it without a word still counts.
+          const live = isUnderWay ? await liveAfterConversation(open, task) : task.live;
+          await changeTask(open, task, 'take_up', { revision, ...taken, live }, { note });
         } else {
           const to = status === 'in_progress' ? 'at_work' : status;
           const live = await liveWith(open, task, status);
@@ -220,6 +227,11 @@ async function changed(
         409,
         'A worker is carrying out this Action. What it shall know belongs into the Action’s own conversation.',
       );
+    if (await isCarriedOutForOthers(open, { taskId: id, userId: place.user.id }))
+      throw new Refusal(
+        409,
+        'The agent of somebody else is carrying out this Action in a conversation at this moment. Do nothing of it yourself, and tell the person.',
+      );
     await demandStillAllowed(open, { ...task, user_id: place.user.id, delivery: null });
     await change(open, task);
   });
@@ -253,9 +265,12 @@ export const isInHand = async (database: Database, { id, status, waiting, error 
     .executeTakeFirst()) !== undefined;
 
 /** An Action as agents read it: also what was last recorded of it, and whether they may go on with it. */
-async function agentTask({ services: { database } }: AgentProject, task: Task) {
+async function agentTask({ services: { database }, user }: AgentProject, task: Task) {
   const [known] = await withProgress(database, [task]);
-  return { ...known, workerActive: await isInHand(database, task) };
+  const workerActive =
+    (await isInHand(database, task)) ||
+    (await isCarriedOutForOthers(database, { taskId: task.id, userId: user.id }));
+  return { ...known, workerActive };
 }
 
 async function withProgress(database: Database, tasks: readonly Task[]) {

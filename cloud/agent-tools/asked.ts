@@ -1,21 +1,33 @@
+import { sql } from 'kysely';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
+
+interface PersonsChat {
+  userId: string;
+  chatId: string;
+}
 
 /** Refuses what an agent wants unless it comes from a message that the person wrote. */
 export async function assertAsked(
   database: Database,
-  { userId, chatId, messageId }: { userId: string; chatId: string; messageId: string },
+  { messageId, ...place }: PersonsChat & { messageId: string },
 ) {
-  const message = await database
-    .selectFrom('messages')
-    .innerJoin('chats', 'chats.id', 'chat_id')
-    .select('messages.id')
+  const message = await writtenBy(database, place)
     .where('messages.id', '=', messageId)
-    .where('chat_id', '=', chatId)
-    .where('role', '=', 'user')
-    .where((message) =>
-      message.or([message('user_id', '=', userId), message('writer_id', '=', userId)]),
-    )
     .executeTakeFirst();
   if (!message) throw notFound('message');
 }
+
+/** The message that an agent answers whose app doesn’t say it: the last one that its person wrote there. */
+export const lastAsked = async (database: Database, place: PersonsChat) =>
+  (await writtenBy(database, place).orderBy('position', 'desc').limit(1).executeTakeFirst())?.id;
+
+/** What the person wrote in a conversation. Older messages name no writer: they are its owner’s. */
+export const writtenBy = (database: Database, { userId, chatId }: PersonsChat) =>
+  database
+    .selectFrom('messages')
+    .innerJoin('chats', 'chats.id', 'chat_id')
+    .select('messages.id')
+    .where('chat_id', '=', chatId)
+    .where('role', '=', 'user')
+    .where(sql`coalesce(writer_id, user_id)`, '=', userId);

@@ -10,6 +10,8 @@ export interface AgentProject {
   access: Access;
   user: User;
   chat: { id: string; site_id: string | null };
+  /** The person's message that its reply answers. Without any, an older app asks in a conversation that has none. */
+  incidentId: string | undefined;
   /** The questions to which the person has said yes. */
   permitted: readonly string[];
 }

@@ -1,30 +1,29 @@
 import { changeTask, lockedTask, returnToPerson } from '../actions/index.ts';
 import { type Database, transaction } from '../database/index.ts';
+import type { EndedReplies } from '../instances/index.ts';
 import { isInHand } from './actions.ts';
+import { writtenBy } from './asked.ts';
 
 /** After a reply, and without its conversation, the Actions that it has not finished wait for the person. */
-export async function settleChat(database: Database, chatId: string) {
-  await putOffUnbegun(database, chatId);
-  const tasks = await database
-    .selectFrom('tasks')
-    .select('id')
-    .where('taken_up_in', '=', chatId)
+export async function settleReplies(database: Database, ended: EndedReplies) {
+  await putOffUnbegun(database, ended);
+  const tasks = await begunBy(database, ended)
+    .where('taken_up_in', '=', ended.chatId)
     .where('status', '=', 'in_progress')
     .execute();
-  for (const { id } of tasks)
+  for (const { id, incident_id } of tasks)
     await transaction(database, async (open) => {
       const task = await lockedTask(open, id);
+      if (task.incident_id !== incident_id) return;
       if (task.status !== 'in_progress' || task.error || (await isInHand(open, task))) return;
       await returnToPerson(open, task);
     });
 }
 
 /** What a reply has recorded and not begun waits for the person: nobody else would carry it out. */
-async function putOffUnbegun(database: Database, chatId: string) {
-  const tasks = await database
-    .selectFrom('tasks')
-    .select('id')
-    .where('conversation_id', '=', chatId)
+async function putOffUnbegun(database: Database, ended: EndedReplies) {
+  const tasks = await begunBy(database, ended)
+    .where('conversation_id', '=', ended.chatId)
     .where('status', '=', 'queued')
     .where('waiting', '=', false)
     .execute();
@@ -34,4 +33,15 @@ async function putOffUnbegun(database: Database, chatId: string) {
       if (task.status !== 'queued' || task.waiting) return;
       await changeTask(open, task, 'backlog', {});
     });
+}
+
+/** The Actions that bear these replies’ names. One without a name may be any reply’s of its conversation. */
+function begunBy(database: Database, { chatId, userId, incidentId }: EndedReplies) {
+  const tasks = database.selectFrom('tasks').select(['id', 'incident_id']);
+  if (!userId) return tasks;
+  const own = writtenBy(database, { chatId, userId });
+  const named = incidentId ? own.where('messages.id', '=', incidentId) : own;
+  return tasks.where(({ or, eb }) =>
+    or([eb('incident_id', 'is', null), eb('incident_id', 'in', named)]),
+  );
 }

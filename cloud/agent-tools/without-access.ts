@@ -4,7 +4,7 @@ import { cancelLostSetups } from '../delivery/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { pendingOrders, workWithoutAccess } from '../rights/index.ts';
-import { settleChat } from './settle.ts';
+import { settleReplies } from './settle.ts';
 
 const ACCESS_ENDED =
   'The access to this website ended while this work was under way. Somebody who has access can go on with it.';
@@ -39,15 +39,17 @@ export async function endLostAccess(
       },
     );
 
-  const conversations = await database
+  const replies = await database
     .selectFrom('tasks')
     .innerJoin('chats', 'chats.id', 'taken_up_in')
-    .select(['chats.id', 'tasks.site_id', 'chats.user_id'])
+    .leftJoin('messages', 'messages.id', 'incident_id')
+    .select(['chats.id as chatId', 'tasks.site_id'])
+    .select(({ fn }) => fn.coalesce('writer_id', 'chats.user_id').as('user_id'))
     .where('tasks.workspace_id', '=', workspaceId)
     .where('tasks.status', '=', 'in_progress')
     .execute();
-  for (const { id } of await workWithoutAccess(database, workspaceId, conversations))
-    await settleChat(database, id);
+  for (const { chatId, user_id: userId } of await workWithoutAccess(database, workspaceId, replies))
+    await settleReplies(database, { chatId, userId });
 }
 
 /** The hour for which an owner lets support in runs out by itself. */

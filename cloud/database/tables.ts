@@ -400,6 +400,8 @@ export interface Tables {
     conversation_id: string | null;
     taken_up_in: string | null;
     taken_up_at: Date | null;
+    /** The message whose reply has recorded it or taken it up. */
+    incident_id: string | null;
     created_at: Time;
     changed_at: Time;
     /** Whether it stands among the Actions of its website. */
@@ -503,6 +505,7 @@ export interface Tables {
     site_id: string | null;
     user_id: string;
     chat_id: string | null;
+    incident_id: string | null;
     attempt_id: string | null;
     run_id: string | null;
     command: string | null;
@@ -686,6 +689,7 @@ export interface Tables {
     site_id: string;
     chat_id: string | null;
     renewed_at: Time;
+    incident_id: string | null;
     request_id: string | null;
     start_id: string | null;
   };

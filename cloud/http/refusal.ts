@@ -1,4 +1,4 @@
-import { ASK_FIRST, type PermissionQuestion } from '../../shared/cloud/index.ts';
+import { ASK_FIRST, type PermissionQuestion, UNKNOWN_REQUEST } from '../../shared/cloud/index.ts';
 
 /** 401 stands for a missing session alone: callers forget the person's sign-in on it. */
 type Status = 400 | 401 | 403 | 404 | 409 | 413 | 429 | 503;
@@ -38,6 +38,7 @@ export const unknownRequest = () =>
   new Refusal(
     404,
     'The service is older than this app, and has to be updated before it can do this.',
+    UNKNOWN_REQUEST,
   );
 
 /** The record was changed elsewhere since the caller read it. */

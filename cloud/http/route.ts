@@ -38,7 +38,7 @@ export interface Services {
     | 'untilEnded'
     | 'identityOf'
     | 'visit'
-    | 'endOfReply'
+    | 'endReplies'
     | 'run'
     | 'runForAgent'
     | 'placeFor'

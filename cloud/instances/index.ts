@@ -18,12 +18,23 @@ const GAP = 3000;
 const CHANNEL = 'trellane_news';
 const PROOF = 'x-trellane-instance';
 
-/** What ends an access, told to every instance at once. */
+/** Replies that are over: one of them, all of a person in a conversation, or all that it has. */
+const endedReplies = z.object({
+  chatId: z.string(),
+  userId: z.string().optional(),
+  /** The message that the one reply answers. */
+  incidentId: z.string().optional(),
+});
+export type EndedReplies = z.infer<typeof endedReplies>;
+
+/** What ends an access or a reply, told to every instance at once. */
 const news = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('access'), from: z.string() }),
-  z.object({ kind: z.enum(['run', 'reply', 'left', 'stop']), id: z.string(), from: z.string() }),
+  z.object({ kind: z.literal('access') }),
+  z.object({ kind: z.literal('replies'), ended: endedReplies }),
+  z.object({ kind: z.enum(['run', 'left', 'stop']), id: z.string() }),
 ]);
-export type News = { kind: 'access' } | { kind: 'run' | 'reply' | 'left' | 'stop'; id: string };
+export type News = z.infer<typeof news>;
+const heardNews = z.intersection(news, z.object({ from: z.string() }));
 
 interface Options {
   database: Database;
@@ -190,7 +201,7 @@ export class Instances {
       query_timeout: HEARTBEAT / 2,
     });
     listener.on('notification', ({ payload }) => {
-      const heard = news.safeParse(parsedJson(payload ?? '')).data;
+      const heard = heardNews.safeParse(parsedJson(payload ?? '')).data;
       if (heard && heard.from !== this.id) this.#options.onNews(heard);
     });
     let isLost = false;

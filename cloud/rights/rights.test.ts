@@ -340,6 +340,12 @@ const ACTION_CASES: readonly Case[] = [
     body: { execute: false, revision: 0 },
   }),
   refusal(actionRequests.useTool, ownerOnly, { org, chat, body: { operation: 'task' } }),
+  refusal(actionRequests.useReplyTool, ownerOnly, {
+    org,
+    chat,
+    message,
+    body: { operation: 'task' },
+  }),
   refusal(
     attemptRequests.claim,
     { stranger: 404 },
@@ -773,6 +779,7 @@ const CASES: readonly Case[] = [
     body: { replyId: entry, state: 'running' },
   }),
   refusal(replyRequests.settle, ownerOnly, { org, chat, body: { canceled: true } }),
+  refusal(replyRequests.settleReply, ownerOnly, { org, chat, message, body: { canceled: true } }),
   refusal(websiteAccessRequests.open, ownerOnly, { org, chat, body: {} }),
   refusal(websiteAccessRequests.renew, ownerOnly, { org, run: entry }),
   refusal(websiteAccessRequests.end, { stranger: 404 }, { org, run: entry }),

@@ -1,4 +1,10 @@
-import type { ActionDecision, actionRequests, attemptRequests } from '../../shared/cloud/index.ts';
+import type { z } from 'zod';
+import type {
+  ActionDecision,
+  actionRequests,
+  attemptRequests,
+  User,
+} from '../../shared/cloud/index.ts';
 import {
   acceptOnce,
   acceptPrepared,
@@ -38,7 +44,12 @@ import {
   waitsFor,
   writeToWorker,
 } from '../actions/index.ts';
-import { PROJECT_OPERATIONS, useWorkflowTool } from '../agent-tools/index.ts';
+import {
+  assertAsked,
+  lastAsked,
+  PROJECT_OPERATIONS,
+  useWorkflowTool,
+} from '../agent-tools/index.ts';
 import { chatRecord } from '../base/records.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -180,16 +191,16 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     return {};
   }),
 
+  useReplyTool: inWorkspace('see', async (request) => {
+    const { database, parts, user } = request;
+    const messageId = parts.message;
+    await assertAsked(database, { userId: user.id, chatId: parts.chat, messageId });
+    return useTool(request, messageId);
+  }),
+
   useTool: inWorkspace('see', async (request) => {
-    const { database, parts, user, access, body } = request;
-    const { permitted, ...asked } = body;
-    const chat = await database
-      .selectFrom('chats')
-      .select(['id', 'site_id'])
-      .where('id', '=', parts.chat)
-      .executeTakeFirstOrThrow();
-    const place = { services: request, access, user, chat, permitted };
-    return useWorkflowTool(OPERATIONS, place, asked);
+    const { database, parts, user } = request;
+    return useTool(request, await lastAsked(database, { userId: user.id, chatId: parts.chat }));
   }),
 };
 
@@ -341,6 +352,25 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     return {};
   }),
 };
+
+type ToolRequest = Services & {
+  parts: { chat: string };
+  user: User;
+  access: Access;
+  body: z.output<typeof actionRequests.useTool.body>;
+};
+
+async function useTool(request: ToolRequest, incidentId: string | undefined) {
+  const { database, parts, user, access, body } = request;
+  const { permitted, ...asked } = body;
+  const chat = await database
+    .selectFrom('chats')
+    .select(['id', 'site_id'])
+    .where('id', '=', parts.chat)
+    .executeTakeFirstOrThrow();
+  const place = { services: request, access, user, chat, incidentId, permitted };
+  return useWorkflowTool(OPERATIONS, place, asked);
+}
 
 const seenSites = async (database: Database, access: Access, siteId: string | undefined) =>
   (await visibleSites(database, access)).filter((id) => !siteId || id === siteId);

@@ -162,12 +162,12 @@ export const appOperationRoutes: Routes<typeof appOperationRequests> = {
   run: inWorkspace('see', async (request) => {
     const { user, access, body } = request;
     const { requestId, operation, sourceChatId, incidentId, permitted, ...sent } = body;
-    const place = { ...(await placeOf(request, body)), chatId: sourceChatId };
+    const place = { ...(await placeOf(request, body)), chatId: sourceChatId, incidentId };
     const ownId = agentsRequestId(sourceChatId, requestId, 'operation');
     const asked = { services: request, user, access, requestId: ownId, ...place };
     const found = Object.hasOwn(APP_OPERATIONS, operation) ? APP_OPERATIONS[operation] : undefined;
-    request.servers.hearOfReply(sourceChatId, 'there');
-    request.onHangUp?.(() => request.servers.hearOfReply(sourceChatId, 'gone'));
+    request.servers.hearOfReply(incidentId, 'there');
+    request.onHangUp?.(() => request.servers.hearOfReply(incidentId, 'gone'));
     return runAppOperation(found, asked, sent);
   }),
 

@@ -8,7 +8,8 @@ import {
   type SavedMessage,
 } from '../../shared/cloud/index.ts';
 import { isValidTitle } from '../../shared/conversation-title.ts';
-import { assertAsked, settleChat } from '../agent-tools/index.ts';
+import { isUnasked } from '../../shared/runs/index.ts';
+import { assertAsked, settleReplies } from '../agent-tools/index.ts';
 import { noteReply, replyProgress } from '../base/known-replies.ts';
 import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
 import { checkFigmaLinks, rememberConversation, rememberShared } from '../connectors/index.ts';
@@ -146,7 +147,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
       .executeTakeFirst();
     if (chat?.task_id)
       throw new Refusal(409, 'This conversation belongs to an Action and stays with it.');
-    await settleChat(database, parts.chat);
+    await settleReplies(database, { chatId: parts.chat });
     await database.deleteFrom('chats').where('id', '=', parts.chat).execute();
     return {};
   }),
@@ -203,7 +204,12 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     if (holder !== parts.chat)
       throw new Refusal(409, 'This message belongs to another conversation.');
     if (site && hasDesigns) await checkFigmaLinks(services, site);
-    if (message.role === 'assistant') await settleChat(database, parts.chat);
+    if (message.role === 'assistant' && !isUnasked(message.toolActivity))
+      await settleReplies(database, {
+        chatId: parts.chat,
+        userId: user.id,
+        ...(message.answers && { incidentId: message.answers }),
+      });
     return { id: message.id };
   }),
 

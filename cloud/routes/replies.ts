@@ -1,6 +1,6 @@
 import type { replyRequests } from '../../shared/cloud/index.ts';
 import { taskOfChat } from '../actions/index.ts';
-import { settleChat } from '../agent-tools/index.ts';
+import { settleReplies } from '../agent-tools/index.ts';
 import { noteReply } from '../base/known-replies.ts';
 import { setupOfChat } from '../delivery/index.ts';
 import type { Routes } from '../http/route.ts';
@@ -38,9 +38,17 @@ export const replyRoutes: Routes<typeof replyRequests> = {
     return {};
   }),
 
-  settle: inWorkspace('see', async ({ database, servers, parts }) => {
-    servers.endOfReply(parts.chat);
-    await settleChat(database, parts.chat);
+  settleReply: inWorkspace('see', async ({ database, servers, user, parts }) => {
+    const ended = { chatId: parts.chat, userId: user.id, incidentId: parts.message };
+    servers.endReplies(ended);
+    await settleReplies(database, ended);
+    return {};
+  }),
+
+  settle: inWorkspace('see', async ({ database, servers, user, parts }) => {
+    const ended = { chatId: parts.chat, userId: user.id };
+    servers.endReplies(ended);
+    await settleReplies(database, ended);
     return {};
   }),
 };

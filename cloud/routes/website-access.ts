@@ -26,6 +26,7 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
       user,
       siteId: site_id,
       chatId: parts.chat,
+      incidentId: body.incidentId,
       startId: body.startId,
     });
   }),
@@ -83,12 +84,13 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
       .where('user_id', '=', user.id)
       .executeTakeFirst();
     if (!chat) throw notFound('conversation');
-    const { requestId } = body;
+    const { incidentId, requestId } = body;
     return grantWebsiteAccess(request, {
       access,
       user,
       siteId: parts.site,
       chatId: chat.id,
+      incidentId,
       requestId,
     });
   }),

@@ -23,6 +23,8 @@ interface Request {
   user: User;
   siteId: string;
   chatId?: string;
+  /** The message whose reply works with it. */
+  incidentId?: string | undefined;
   /** Of the app that the work runs in. */
   startId?: string | undefined;
   /** The caller's own id: asked again, it gets the same access while that lives. */
@@ -109,7 +111,7 @@ export const connectionRecord = ({ folder, php, isOwn }: ServerPlace) => ({
 
 async function begin(
   { database }: Services,
-  { access, user, siteId, chatId, startId, requestId }: Request,
+  { access, user, siteId, chatId, incidentId, startId, requestId }: Request,
 ) {
   const { workspaceId } = access;
   await demandRepositoryAccess(database, { workspaceId, siteId, userId: user.id });
@@ -121,6 +123,7 @@ async function begin(
       user_id: user.id,
       site_id: siteId,
       chat_id: chatId ?? null,
+      incident_id: incidentId ?? null,
       start_id: startId ?? null,
       request_id: requestId ?? null,
     })

@@ -15,7 +15,7 @@ import { SCHEME } from '../../shared/product.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import type { Instances, News } from '../instances/index.ts';
+import type { EndedReplies, Instances, News } from '../instances/index.ts';
 import { atLeast, readAccess } from '../rights/index.ts';
 import { RemoteChannel, UNKNOWN } from './channel.ts';
 import {
@@ -199,8 +199,8 @@ export class WebsiteServers {
         return this.#lookForLapsed();
       case 'run':
         return this.#hangUp(news.id);
-      case 'reply':
-        return this.#endReply(news.id);
+      case 'replies':
+        return this.#endReplies(news.ended);
       case 'left':
         return this.#leave(news.id);
       case 'stop':
@@ -331,22 +331,27 @@ export class WebsiteServers {
     }
   }
 
-  /** Whether somebody still waits for what the agent of a conversation runs by way of the app. */
-  hearOfReply(chatId: string, state: 'there' | 'gone') {
+  /** Whether somebody still waits for what the agent of a reply runs by way of the app. */
+  hearOfReply(incidentId: string, state: 'there' | 'gone') {
     for (const [ending, command] of this.#agentCommands)
-      if (command.chatId === chatId && !ending.signal.aborted)
+      if (command.incidentId === incidentId && !ending.signal.aborted)
         void this.#record.left(command.id, state === 'gone');
   }
 
-  /** Ends what the agent of a conversation still runs by way of the app. */
-  endOfReply(chatId: string) {
-    this.#endReply(chatId);
-    this.#options.others()?.tell({ kind: 'reply', id: chatId });
+  /** Ends what the agents of these replies still run by way of the app. */
+  endReplies(ended: EndedReplies) {
+    this.#endReplies(ended);
+    this.#options.others()?.tell({ kind: 'replies', ended });
   }
 
-  #endReply(chatId: string) {
-    for (const [ending, command] of this.#agentCommands)
-      if (command.chatId === chatId && !command.isReleased) ending.abort();
+  #endReplies({ chatId, userId, incidentId }: EndedReplies) {
+    for (const [ending, command] of this.#agentCommands) {
+      const isOver =
+        command.chatId === chatId &&
+        (!userId || command.userId === userId) &&
+        (!incidentId || command.incidentId === incidentId);
+      if (isOver && !command.isReleased) ending.abort();
+    }
   }
 
   /** Runs a command of the service's own whose output is read as it comes. */

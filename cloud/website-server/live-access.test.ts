@@ -64,7 +64,8 @@ test('whoever brings a website back learns of all that may change it, and no nam
     .select('id')
     .limit(1)
     .executeTakeFirstOrThrow();
-  const work = { hostingId, serverId: null, userId: await idOf(EXAMPLE_ACCOUNT), chatId };
+  const reply = { userId: await idOf(EXAMPLE_ACCOUNT), chatId, incidentId: randomUUID() };
+  const work = { hostingId, serverId: null, ...reply };
   await record.begin(byHosting, work, 'apt-get upgrade');
   expect(await othersAtWork(database, own)).toEqual(stillRuns);
   await record.end(byHosting, 0);

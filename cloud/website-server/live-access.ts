@@ -18,9 +18,12 @@ export const liveAccesses = (database: Database) =>
 /** Whoever works renews it every minute. */
 const RENEWED = 2 * 60_000;
 
+/** Whoever was last heard of before is not there at this moment. */
+export const presentSince = () => new Date(Date.now() - RENEWED);
+
 /** Those whose holders are there at this moment. */
 export const presentAccesses = (database: Database) =>
-  liveAccesses(database).where('renewed_at', '>', new Date(Date.now() - RENEWED));
+  liveAccesses(database).where('renewed_at', '>', presentSince());
 
 /**
  * Who else is at work on a website, in words for the agent that asks: with an access, or by a command that runs on without
@@ -29,7 +32,7 @@ export const presentAccesses = (database: Database) =>
 export async function othersAtWork(database: Database, run: string): Promise<string[]> {
   const own = await database
     .selectFrom('project_runs')
-    .select(['site_id', 'chat_id', 'workspace_id'])
+    .select(['site_id', 'chat_id', 'incident_id', 'workspace_id'])
     .where('project_runs.id', '=', run)
     .executeTakeFirstOrThrow();
   const holders = await presentAccesses(database)
@@ -44,6 +47,8 @@ export async function othersAtWork(database: Database, run: string): Promise<str
       or([
         eb('project_runs.chat_id', 'is', null),
         eb('project_runs.chat_id', 'is distinct from', own.chat_id),
+        // Somebody else's reply there, or a second computer's.
+        eb('project_runs.incident_id', 'is distinct from', own.incident_id),
       ]),
     )
     .execute();
@@ -54,7 +59,7 @@ export async function othersAtWork(database: Database, run: string): Promise<str
     .where(({ or, and, eb }) =>
       or([
         eb('left_at', 'is not', null),
-        and([eb('run_id', 'is', null), eb('chat_id', 'is distinct from', own.chat_id)]),
+        and([eb('run_id', 'is', null), eb('incident_id', 'is distinct from', own.incident_id)]),
       ]),
     )
     .where('run_id', 'is distinct from', run)

@@ -10,6 +10,8 @@ export interface HostingWork {
   serverId: string | null;
   userId: string;
   chatId: string;
+  /** The message whose reply runs it. */
+  incidentId: string;
 }
 
 /** As much of a command as somebody may have to be told of it. */
@@ -84,6 +86,7 @@ export function commandRecord(
                 'project_runs.site_id',
                 'project_runs.user_id',
                 'chat_id',
+                'incident_id',
                 'task_attempts.id as attempt_id',
                 'project_runs.id as run_id',
               ])
@@ -99,6 +102,7 @@ export function commandRecord(
                 server_id: work.serverId,
                 user_id: work.userId,
                 chat_id: work.chatId,
+                incident_id: work.incidentId,
               }));
       await database
         .insertInto('server_commands')

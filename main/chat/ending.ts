@@ -4,13 +4,11 @@ import {
   filled,
   LONGEST_CONTENT,
   type NewMessage,
-  replyRequests,
 } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { RESPONSE_ENDING, SAVE_DOCUMENTS, type WrittenDocuments } from '../../shared/runs/index.ts';
 import type { ProviderEvent, ProviderRunOptions } from '../ai/providers/index.ts';
 import { laterThan } from '../base/time-limit/index.ts';
-import { tell } from '../cloud/call/index.ts';
 import { saveInSight } from '../context/save/index.ts';
 import { leftFilesMessages, nameLeftFiles } from '../repositories/context/index.ts';
 import { whileToolIsHeld } from '../website-access/commands/index.ts';
@@ -18,6 +16,7 @@ import type { Continuation } from './continuation.ts';
 import type { KeptReply, ReplyPlace } from './kept-replies.ts';
 import { INTERRUPTED, replyContent } from './reply-file.ts';
 import { closeWebsiteAccess, type Run } from './run.ts';
+import { settleReply } from './settle.ts';
 import { endReply, holdReplyOpen } from './website-commands.ts';
 
 const LIMIT_AFTER_STOP = 5000;
@@ -41,15 +40,12 @@ interface EndingOptions {
 
 /** Tells the cloud how a reply ended that did not end by itself. */
 export function settleTurn({ input, reservation, reporter }: Run, stopped: boolean) {
-  return tell(
-    reservation.person.lastingApi,
-    replyRequests.settle,
-    {
-      org: input.orgId,
-      chat: input.chatId,
-      body: { canceled: stopped && reporter.lastError() === undefined },
-    },
-    lastLimit(reservation.signal),
+  const { person, live, signal } = reservation;
+  return settleReply(
+    person.lastingApi,
+    { ...input, answers: live.messageId },
+    stopped && reporter.lastError() === undefined,
+    lastLimit(signal),
   );
 }
 

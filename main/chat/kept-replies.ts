@@ -1,13 +1,14 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { chatRequests, type NewMessage, replyRequests } from '../../shared/cloud/index.ts';
+import { chatRequests, type NewMessage } from '../../shared/cloud/index.ts';
 import type { Session } from '../account/session/index.ts';
 import { isFinalRefusal } from '../base/errors/index.ts';
 import { createRepetition } from '../base/repetition/index.ts';
 import { tell } from '../cloud/call/index.ts';
 import { fittingReply } from './fitting-reply.ts';
 import { type BegunReply, createReplyFile, type ReplyFile, readReplyFile } from './reply-file.ts';
+import { settleReply } from './settle.ts';
 
 const PAUSES = { first: 2_000, longest: 60_000 };
 /** Who opens a conversation or writes in it waits no longer for a reply that is on its way. */
@@ -89,17 +90,14 @@ export function createKeptReplies({ session, personalFolder }: KeptRepliesOption
     const { api } = person;
     try {
       if (reply) {
-        const conversation = { org: reply.orgId, chat: reply.chatId };
         await tell(api, chatRequests.saveMessage, {
-          ...conversation,
+          org: reply.orgId,
+          chat: reply.chatId,
           body: fittingReply(reply.message),
         });
+        // Before the next reply takes up its Actions again.
         if (reply.interrupted)
-          // Before the next reply takes up its Actions again.
-          await tell(api, replyRequests.settle, {
-            ...conversation,
-            body: { canceled: true },
-          }).catch(() => {});
+          await settleReply(api, reply, true).catch(() => {});
       }
     } catch (error) {
       // Its conversation is gone, or closed to the person. The next start asks once more.

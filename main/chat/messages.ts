@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { SavedMessage } from '../../shared/cloud/index.ts';
-import { BACKGROUND_WORK_ENDED } from '../../shared/runs/index.ts';
+import { isUnasked } from '../../shared/runs/index.ts';
 
 const MOST_MEMORY_CHARACTERS = 16_000;
 
@@ -26,14 +26,10 @@ export function lastRead(
 ): string {
   // Where another computer is at work, the AI is told anew how far that has come.
   if (messages.slice(0, -1).some(isAnsweredElsewhere)) return '';
-  const talk = messages.slice(0, -1).filter(({ tool_activity }) => !isUnasked(tool_activity));
+  const talk = messages.slice(0, -1).filter(({ tool_activity }) => !isUnasked(tool_activity ?? []));
   const question = questions.get(talk.at(-1)?.id ?? '');
   return question && question !== talk.at(-2)?.id ? '' : (previous?.id ?? '');
 }
-
-/** What an AI tool has said by itself, once its background work ended. */
-export const isUnasked = (activity: SavedMessage['tool_activity'] | undefined) =>
-  activity?.some(({ name }) => name === BACKGROUND_WORK_ENDED) ?? false;
 
 /** A computer that writes a reply speaks up three times as often. */
 const SILENT_TOO_LONG = 60;

@@ -1,6 +1,7 @@
 import type { SavedMessage } from '../../shared/cloud/index.ts';
 import { beginningOf, endOf } from '../../shared/excerpt.ts';
-import { isAnsweredElsewhere, isUnasked, savedQuestion } from './messages.ts';
+import { isUnasked } from '../../shared/runs/index.ts';
+import { isAnsweredElsewhere, savedQuestion } from './messages.ts';
 
 const MOST_MESSAGES = 40;
 /** In bytes, which follow an AI's own measure in every script: so much fits each tool, with room to work in. */
@@ -81,7 +82,7 @@ function outcomeOf(message: SavedMessage, later: readonly SavedMessage[]) {
       soFar: { text: reply.text, steps: reply.steps, toldSecondsAgo: reply.silentFor },
     };
   if (reply) return { outcome: ENDINGS[reply.state] };
-  const next = later.find(({ tool_activity }) => !isUnasked(tool_activity));
+  const next = later.find(({ tool_activity }) => !isUnasked(tool_activity ?? []));
   return {
     outcome: next?.role === 'assistant' ? ENDINGS[next.status ?? 'complete'] : UNBEGUN,
   };

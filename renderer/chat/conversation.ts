@@ -1,6 +1,6 @@
 import { type Chat, chatRequests } from '../../shared/cloud/index.ts';
 import { beginningOf } from '../../shared/excerpt.ts';
-import type { AiSelection } from '../../shared/runs/index.ts';
+import { type AiSelection, isUnasked } from '../../shared/runs/index.ts';
 import { ask, isSaidAbove, transientApiError, untilReturn } from '../cloud/index.ts';
 import { errorText, ownedCopy, t } from '../language/index.ts';
 import { thisComputer } from '../this-computer/index.ts';
@@ -9,7 +9,6 @@ import { Composer, joined } from './composer/composer.ts';
 import { besides, savedThread } from './saved-thread.ts';
 import { mergedMessages } from './thread/merged.ts';
 import {
-  isUnasked,
   lastOfTalk,
   type ReplyOutcome,
   type ReplyUpdate,

@@ -378,6 +378,7 @@ const activityFeed = z.object({
 export type TaskActivityFeed = z.infer<typeof activityFeed>;
 
 const anything = z.unknown();
+const agentsOperation = z.looseObject({ operation: z.string(), permitted });
 const MOST_FILE_BYTES = 4 * 1024 * 1024;
 
 /** What people do. */
@@ -495,9 +496,18 @@ export const actionRequests = {
   setExecution: request('PUT', '/api/workspaces/{org}/sites/{site}/workflow/execution', {
     body: z.strictObject({ execute: z.boolean(), revision: z.int32().min(0) }),
   }),
-  /** What an agent does from a conversation. It can put right what an answer with `error` says. */
+  /**
+   * What an agent does for the reply to this message: what it takes up ends with that reply. It can put right what an
+   * answer with `error` says.
+   */
+  useReplyTool: request(
+    'POST',
+    '/api/workspaces/{org}/workflow/chats/{chat}/messages/{message}/tool',
+    { body: agentsOperation, answer: anything },
+  ),
+  /** The same from older apps, which don’t say for which reply. */
   useTool: request('POST', '/api/workspaces/{org}/workflow/chats/{chat}/tool', {
-    body: z.looseObject({ operation: z.string(), permitted }),
+    body: agentsOperation,
     answer: anything,
   }),
 };

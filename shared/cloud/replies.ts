@@ -28,6 +28,8 @@ export type Admission = z.infer<typeof admission>;
 export const LONGEST_REPORT = 2000;
 export const MOST_REPORTED_STEPS = 20;
 
+const howEnded = z.strictObject({ canceled: z.boolean() });
+
 export const replyRequests = {
   /** Asked before every reply. */
   admit: request('POST', '/api/workspaces/{org}/chats/{chat}/run-admission', { answer: admission }),
@@ -50,7 +52,13 @@ export const replyRequests = {
     }),
   }),
   /** A stopped or failed reply tells how it ended, so that its Actions do not stay in progress. */
+  settleReply: request(
+    'POST',
+    '/api/workspaces/{org}/workflow/chats/{chat}/messages/{message}/settle',
+    { body: howEnded },
+  ),
+  /** The same from older apps, which don’t say which reply: it ends all of the person’s in this conversation. */
   settle: request('POST', '/api/workspaces/{org}/workflow/chats/{chat}/settle', {
-    body: z.strictObject({ canceled: z.boolean() }),
+    body: howEnded,
   }),
 };

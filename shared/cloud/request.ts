@@ -70,6 +70,9 @@ export const done = z.object({});
 
 type Nothing = typeof nothing;
 
+/** The code of a refusal: only later services have this request. */
+export const UNKNOWN_REQUEST = 'unknown_request';
+
 /** Declares a request. Its path names its variable parts: "/api/workspaces/{org}/chats". */
 export function request<
   const Path extends string,

@@ -37,6 +37,9 @@ export const RESPONSE_ENDING = 'Response ending';
 
 /** The only step of what the AI says by itself, once work that a reply has left in the background ends. */
 export const BACKGROUND_WORK_ENDED = 'Background work ended';
+/** Whether a message has these steps that the AI has said by itself: it answers nothing, and ends no reply. */
+export const isUnasked = (activity: readonly { name: string }[]) =>
+  activity.some(({ name }) => name === BACKGROUND_WORK_ENDED);
 
 /** What a run reports to the window, in order. "done" comes last; only further messages and the way of its edits follow it. */
 export type RunEvent = { runId: string } & (

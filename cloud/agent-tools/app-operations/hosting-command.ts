@@ -25,7 +25,7 @@ export const hostingCommand = appOperation({
     hostings: [resourceId],
     sites: await neighboursNamed(asked, resourceId, data),
   }),
-  async prepare({ services, access, user, chatId }, { resourceId, data }) {
+  async prepare({ services, access, user, chatId, incidentId }, { resourceId, data }) {
     const hosting = await services.database
       .selectFrom('hostings')
       .select('id')
@@ -52,6 +52,7 @@ export const hostingCommand = appOperation({
         ...server.signIn.savedAt,
         userId: user.id,
         chatId,
+        incidentId,
         isAllowed,
       });
     };

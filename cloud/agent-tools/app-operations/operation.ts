@@ -11,6 +11,8 @@ export interface AgentRequest extends AgentsPlace {
   requestId: string;
   /** The agent's conversation. */
   chatId: string;
+  /** The person's message that it answers. */
+  incidentId: string;
 }
 
 /** One thing that an agent may have the app do. */

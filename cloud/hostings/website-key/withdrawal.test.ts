@@ -22,7 +22,8 @@ test('a former website’s key stays for the command that needs it, and goes tho
   const chat = await database.selectFrom('chats').select('id').executeTakeFirstOrThrow();
   const record = commandRecord({ database, secrets }, () => null);
   const command = randomUUID();
-  await record.begin(command, { ...site, serverId: null, chatId: chat.id }, 'wp db import');
+  const reply = { chatId: chat.id, incidentId: randomUUID() };
+  await record.begin(command, { ...site, serverId: null, ...reply }, 'wp db import');
 
   const done: string[] = [];
   let exitCode = 1;

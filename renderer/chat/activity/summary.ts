@@ -1,7 +1,6 @@
 import type { ToolStep } from '../../../shared/cloud/index.ts';
-import { RESPONSE_ENDING, WAITING_FOR_COMMAND } from '../../../shared/runs/index.ts';
+import { isUnasked, RESPONSE_ENDING, WAITING_FOR_COMMAND } from '../../../shared/runs/index.ts';
 import { ownedCopy, t } from '../../language/index.ts';
-import { isUnasked } from '../thread/messages.ts';
 
 export type ActivityStatus = 'working' | 'completed' | 'stopped' | 'failed';
 

@@ -1,5 +1,5 @@
 import type { ChatImage, HandedOnFrom, ToolStep } from '../../../shared/cloud/index.ts';
-import { BACKGROUND_WORK_ENDED, type TokenUsage } from '../../../shared/runs/index.ts';
+import { isUnasked, type TokenUsage } from '../../../shared/runs/index.ts';
 
 /** An image of a saved message, read from the cloud when it is shown. */
 export type SavedImage = { name: string; path: string };
@@ -44,10 +44,6 @@ export type AssistantMessage = {
 };
 
 export type ThreadMessage = UserMessage | AssistantMessage;
-
-/** Whether the AI has said this by itself, as work in its background has ended: it answers nothing. */
-export const isUnasked = (activity: readonly ToolStep[]) =>
-  activity.some(({ name }) => name === BACKGROUND_WORK_ENDED);
 
 /** The last message that is a question or its reply. */
 export const lastOfTalk = (messages: readonly ThreadMessage[]) =>

@@ -1,0 +1,17 @@
+import { type AnswerOf, actionRequests, type InputOf } from '../../../shared/cloud/index.ts';
+import { ask, type CloudCall, orEarlier } from '../../cloud/call/index.ts';
+
+type Sent = InputOf<typeof actionRequests.useTool>['body'];
+
+/** Has the cloud do what a reply’s agent asks of its conversation’s project, in the name of that reply. */
+export function useReplyTool(
+  api: CloudCall,
+  { orgId, chatId, incidentId }: { orgId: string; chatId: string; incidentId: string },
+  body: Sent,
+): Promise<AnswerOf<typeof actionRequests.useReplyTool>> {
+  const asked = { org: orgId, chat: chatId, body };
+  return orEarlier(
+    () => ask(api, actionRequests.useReplyTool, { ...asked, message: incidentId }),
+    () => ask(api, actionRequests.useTool, asked),
+  );
+}
