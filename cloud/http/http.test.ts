@@ -114,6 +114,7 @@ test('a newer app is understood as far as the service knows what it asks for', a
     status: 404,
     answer: {
       error: 'The service is older than this app, and has to be updated before it can do this.',
+      code: 'unknown_request',
     },
   });
 });

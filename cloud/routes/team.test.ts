@@ -273,6 +273,7 @@ test('inputs that the database could not hold are refused in one sentence', asyn
   expect(await owner.send(teamRequests.memberAccess, { org, user: 'x' })).toEqual({
     status: 404,
     error: 'The service is older than this app, and has to be updated before it can do this.',
+    code: 'unknown_request',
   });
 });
 

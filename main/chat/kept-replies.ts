@@ -96,8 +96,7 @@ export function createKeptReplies({ session, personalFolder }: KeptRepliesOption
           body: fittingReply(reply.message),
         });
         // Before the next reply takes up its Actions again.
-        if (reply.interrupted)
-          await settleReply(api, reply, true).catch(() => {});
+        if (reply.interrupted) await settleReply(api, reply, true).catch(() => {});
       }
     } catch (error) {
       // Its conversation is gone, or closed to the person. The next start asks once more.
