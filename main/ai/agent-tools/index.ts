@@ -12,8 +12,8 @@ import { projectTools, scheduleTools } from './workflow.ts';
 export { currentExploration } from './app/index.ts';
 export { serviceConnectorTools, siteConnectorTools } from './connectors/index.ts';
 export type { AgentToolOptions } from './options.ts';
-export { type WorkStanding, websiteWork } from './website-work.ts';
 export { useReplyTool } from './use-reply-tool.ts';
+export { type WorkStanding, websiteWork } from './website-work.ts';
 export { demandPermission, demandYes, withPermission } from './with-permission.ts';
 
 /** The tools that the app itself offers to the agent of a reply. One instance serves one reply. */
