@@ -244,7 +244,7 @@ export async function acceptReport(
     await endInTurn(open, attempt);
     const task = await endAttempt(open, attempt, true);
     const outcome = { summary, checks };
-    if (task.phase === 'generate') await propose(open, task, report, paths);
+    if (task.phase === 'generate') await propose(open, task, attempt, report, paths);
     if (disposition) {
       const note = report.question || summary;
       const end = { outcome, live: await liveAfter(open, task, attempt) };

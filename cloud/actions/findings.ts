@@ -1,6 +1,8 @@
+import { sql } from 'kysely';
 import { CLOSED } from '../../shared/cloud/index.ts';
 import { beginningOf } from '../../shared/excerpt.ts';
 import type { Database } from '../database/index.ts';
+import type { Attempt } from './attempts.ts';
 import { queue } from './decisions.ts';
 import type { Report } from './report.ts';
 import { reachesStaging } from './route.ts';
@@ -9,11 +11,13 @@ import { recordEvent, settingOf, type Task } from './tasks.ts';
 
 /**
  * Each finding becomes an Action of its own, which runs by itself where the website allows that. One that an open Action
- * covers already makes no second one. An update to a newer version takes the place of those that nobody has begun.
+ * covers already makes no second one; what is there again after its repair does. An update to a newer version takes the place
+ * of those that nobody has begun.
  */
 export async function propose(
   open: Database,
   assessment: Task,
+  { claimed_at }: Pick<Attempt, 'claimed_at'>,
   { findings }: Report,
   sourcePaths: ReadonlySet<string>,
 ) {
@@ -33,11 +37,22 @@ export async function propose(
     .where('status', 'not in', CLOSED)
     .forUpdate()
     .execute();
-  const covered = new Set(waiting.map(({ title }) => subjectOf(title)));
+  const repairs = claimed_at ? await repairsBefore(open, site_id, claimed_at) : [];
+  const isOutlived = ({ id, status }: Task) =>
+    status === 'ready_for_review' && repairs.some((repair) => repair.id === id);
+  const covered = new Set(
+    waiting.filter((task) => !isOutlived(task)).map(({ title }) => subjectOf(title)),
+  );
   for (const { evidence, details, ...fields } of findings) {
     const { title } = fields;
-    if (covered.has(subjectOf(title))) continue;
-    covered.add(subjectOf(title));
+    const subject = subjectOf(title);
+    if (covered.has(subject)) continue;
+    covered.add(subject);
+    const isSame = (other: { title: string }) => subjectOf(other.title) === subject;
+    for (const task of waiting.filter(isSame))
+      await changeTask(open, task, 'complete', {}, { note: 'It was found again.' });
+    const mendedBefore = withinMonth(repairs.filter(isSame)).map(({ at }) => at.toISOString());
+    const isStubborn = fields.priority === 'urgent' && mendedBefore.length > 1;
     const outdated = await unbegun(
       open,
       waiting.filter((task) => isNewer(title, task.title)),
@@ -66,13 +81,49 @@ export async function propose(
         origin: 'agent',
         source: JSON.stringify(source),
         selection: JSON.stringify(assessment.selection),
+        ...(mendedBefore.length && { mended_before: JSON.stringify(mendedBefore) }),
       })
       .returningAll()
       .executeTakeFirstOrThrow();
     await recordEvent(open, task, 'generated');
-    if (runsByItself && !isPutOff)
+    if (runsByItself && !isPutOff && !isStubborn)
       await queue(open, task, user_id, { step: 'approve', note: 'Auto-run', sourcePaths });
   }
+}
+
+/** What comes back again and again in that time needs a person. */
+const MONTH = 30 * 24 * 60 * 60_000;
+
+/** What was done on the live website before a look at it began, the first repair first. Old ones count while they are in review. */
+const repairsBefore = (open: Database, siteId: string, look: Date) =>
+  open
+    .selectFrom('tasks')
+    .innerJoin('task_events', 'task_id', 'tasks.id')
+    .select(['tasks.id', 'title'])
+    .select(({ fn }) => fn.max('task_events.created_at').as('at'))
+    .where('site_id', '=', siteId)
+    .where('phase', '!=', 'generate')
+    .where(({ or, and, eb }) =>
+      or([
+        eb('tasks.status', '=', 'ready_for_review'),
+        and([
+          eb('tasks.status', '=', 'complete'),
+          eb('task_events.created_at', '>', new Date(+look - MONTH)),
+        ]),
+      ]),
+    )
+    .where(sql<boolean>`task_events.details->'current'->>'status' = 'ready_for_review'`)
+    .where(
+      sql<boolean>`task_events.details->'previous'->>'status' is distinct from 'ready_for_review'`,
+    )
+    .groupBy(['tasks.id', 'title'])
+    .having(({ fn }) => fn.max('task_events.created_at'), '<', look)
+    .orderBy('at')
+    .execute();
+
+function withinMonth<Repair extends { at: Date }>(repairs: readonly Repair[]): readonly Repair[] {
+  const recent = repairs.filter(({ at }) => Date.now() - +at < MONTH);
+  return recent.length ? recent : repairs.slice(-1);
 }
 
 /** The same, whatever its spelling. */

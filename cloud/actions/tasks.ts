@@ -22,6 +22,7 @@ const recorded = (task: Task) =>
 
 export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask> {
   const { error, selection, delivery, outcome, live, discussion, question, queued_at } = task;
+  const { mended_before } = task;
   return {
     id: task.id,
     site_id: task.site_id,
@@ -44,6 +45,7 @@ export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask>
     ...(live && { live }),
     ...(discussion && { discussion }),
     ...(question && { question }),
+    ...(mended_before && { mended_before }),
     ...(queued_at && { queued_at }),
   };
 }

@@ -391,6 +391,7 @@ export interface Tables {
     live: Json<WorkflowTask['live'] | null>;
     discussion: Json<WorkflowTask['discussion'] | null>;
     question: Json<ActionQuestion | null>;
+    mended_before: Json<string[] | null>;
     open_changes: Json<OpenChange[] | null>;
     /** In whose name its changes are still to be taken off the branches. */
     declined_by: string | null;
@@ -474,6 +475,7 @@ export interface Tables {
     user_id: string;
     device_id: string;
     start_id: string | null;
+    claimed_at: Generated<Date | null>;
     seen_at: Time;
     sealed: Generated<boolean>;
     sequence: Generated<number>;

@@ -393,3 +393,54 @@ test('what people have approved goes before looks at websites, and what waits na
   }
   expect((await claimed()).title).toBe('Links');
 });
+
+test('what is found again after its repair is mended anew, and by a person’s approval where it keeps coming back', async () => {
+  const { database } = cloud;
+  const autoRun = (execute: boolean) =>
+    database.updateTable('workflow_settings').set({ execute }).execute();
+  await autoRun(true);
+  await dailyLook();
+  const title = 'Remove the unknown administrator';
+  const found = { summary: 'I looked.', findings: [{ title, priority: 'urgent' }] };
+  const done = { summary: 'Done.', checks: [{ name: 'It is gone', passed: true }] };
+  const repairs = () =>
+    database
+      .selectFrom('tasks')
+      .select(['status', 'mended_before'])
+      .where('title', '=', title)
+      .orderBy('created_at')
+      .execute();
+  const at = expect.any(String);
+
+  await onDay(1);
+  await report(await claimed(), found);
+  for (const phase of ['execute', 'qa']) {
+    const work = await claimed();
+    expect(work).toMatchObject({ title, phase });
+    await report(work, done);
+  }
+  await onDay(2);
+  await report(await claimed(), found);
+  const again = { status: 'queued', mended_before: [at] };
+  expect(await repairs()).toMatchObject([{ status: 'complete' }, again]);
+
+  // A look that has begun before the check has seen what the repair was to mend.
+  const repair = await claimed();
+  await onDay(3);
+  await database
+    .updateTable('tasks')
+    .set({ device_id: desk })
+    .where('phase', '=', 'generate')
+    .execute();
+  const early = await claimed(desk);
+  await report(repair, done);
+  await report(await claimed(), done);
+  await report(early, found);
+  expect(await repairs()).toMatchObject([{ status: 'complete' }, { status: 'ready_for_review' }]);
+
+  await onDay(4);
+  await report(await claimed(), found);
+  const stubborn = { status: 'needs_approval', mended_before: [at, at] };
+  expect(await repairs()).toMatchObject([{ status: 'complete' }, { status: 'complete' }, stubborn]);
+  await autoRun(false);
+});

@@ -558,6 +558,11 @@ export default {
     'This answer is typed hidden and never saved. Start the work again, and answer on the computer that does it when it asks.',
   questionAgain: 'Start again',
   waitsForYou: '“{title}” waits for you: {status}.',
+  cameBack: 'This was mended on {date}, and has come back.',
+  cameBackAgain:
+    'This has come back after each repair. Repairs within a month: {count}, the last on {date}.',
+  cameBackUrgent:
+    'Something brings it back. So this repair waits for your approval, also with Auto-run.',
   // Whose computer an Action waits for.
   waitsLimitOwn: 'Waits until {time}: the AI on your computer {computer} is at its limit.',
   waitsLimitOther:

@@ -212,6 +212,8 @@ export const workflowTask = z.object({
   status,
   phase: z.enum(['generate', 'prepare', 'execute', 'qa']),
   revision,
+  /** When earlier Actions had mended the same within a month. It has come back since. */
+  mended_before: z.array(time).optional(),
   attempt: z.string().optional(),
   /** Why the last attempt stopped. */
   error: z.string().optional(),
