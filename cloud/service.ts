@@ -175,7 +175,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       routes: ROUTES,
       pages: [
         pages,
-        connectorPages(services),
+        connectorPages(services, signIn.user),
         websiteSourceProxy(services, signIn.user),
         extensionPackages(options.extensionFolder),
         updateFiles(options.updateFolder),

@@ -150,54 +150,116 @@ export const cancelAttempt = (database: Database, { id, userId }: { id: string; 
 
 const endOf = (attemptId: string) => `sign-in ${attemptId}`;
 
-/**
- * Somebody comes back from an outside service with this address. Its state alone says whose attempt it is, and counts
- * once. Answers how the attempt ended, also to whoever loads the page again, or nothing when there is none.
- */
-export async function finishSignIn(services: Services, address: URL) {
-  const { database } = services;
-  const state = address.searchParams.get('state') ?? '';
-  const [id = ''] = state.split('.');
-  if (!z.uuid().safeParse(id).success) return undefined;
-  await alone(database, endOf(id), () => finishAttempt(services, address, state));
-  return database
+/** How an attempt has ended, also for whoever loads the page again. */
+const endingOf = (database: Database, id: string) =>
+  database
     .selectFrom('connector_attempts')
     .select(['status', 'label', 'workspace_id'])
     .where('id', '=', id)
     .where('status', '!=', 'pending')
     .executeTakeFirst();
+
+/** What somebody is asked who has come back. Only they know the key of their answer. */
+interface Question {
+  key: string;
+  account: string;
+  attempt: Pick<Attempt, 'workspace_id' | 'user_id' | 'is_own'>;
 }
 
-async function finishAttempt(services: Services, address: URL, state: string) {
-  const { database } = services;
+/**
+ * Somebody comes back from an outside service with this address. Its state says whose attempt it is, and counts once. Whoever
+ * began it may have sent the link on, so the account belongs to nobody yet. Answers nothing where there is no attempt.
+ */
+export async function returnFrom(
+  services: Services,
+  address: URL,
+): Promise<Question | Awaited<ReturnType<typeof endingOf>>> {
+  const state = address.searchParams.get('state') ?? '';
+  const id = attemptNamed(state);
+  if (!id) return undefined;
+  const asked = await alone(services.database, endOf(id), () => receive(services, address, state));
+  return asked?.result ?? endingOf(services.database, id);
+}
+
+/** Whoever was asked has said yes. */
+export async function confirmSignIn(services: Services, key: string) {
+  const { database, secrets } = services;
+  const id = attemptNamed(key);
+  if (!id) return undefined;
+  await alone(database, endOf(id), async () => {
+    const attempt = await waitingFor(database, key).selectAll().executeTakeFirst();
+    const text = attempt?.signed_in && secrets.open(attempt.signed_in);
+    if (!text) return;
+    const outcome = await keepAccount(database, attempt, JSON.parse(text));
+    if (outcome.status !== 'connected') await end(database, attempt, outcome);
+  });
+  return endingOf(database, id);
+}
+
+/** Both the state of an attempt and the key of its answer begin with its id. */
+function attemptNamed(text: string) {
+  const [id = ''] = text.split('.');
+  return z.uuid().safeParse(id).success ? id : undefined;
+}
+
+const waitingFor = (database: Database, secret: string) =>
+  database
+    .selectFrom('connector_attempts')
+    .where('state_hash', '=', hashOf(secret))
+    .where('status', '=', 'pending')
+    .where('expires_at', '>', new Date());
+
+const end = (database: Database, { id }: Attempt, outcome: Outcome) =>
+  database
+    .updateTable('connector_attempts')
+    .set({ ...outcome, signed_in: null })
+    .where('id', '=', id)
+    .where('status', '=', 'pending')
+    .execute();
+
+async function receive(
+  services: Services,
+  address: URL,
+  state: string,
+): Promise<Question | undefined> {
+  const { database, secrets } = services;
   const attempt = await database
     .updateTable('connector_attempts')
     .set({ state_hash: null })
     .where('state_hash', '=', hashOf(state))
+    .where('signed_in', 'is', null)
     .where('status', '=', 'pending')
     .where('expires_at', '>', new Date())
     .returningAll()
     .executeTakeFirst();
-  if (!attempt) return;
-  const outcome = await outcomeOf(services, attempt, address, state).catch((error): Outcome => {
-    console.error(`Sign-in to ${attempt.provider}:`, error instanceof Error ? error.message : '');
-    return { status: 'failed' };
-  });
-  if (outcome.status === 'connected') return;
-  await database
+  if (!attempt) return undefined;
+  const signedIn = await accountBehind(services, attempt, address, state).catch(
+    (error): Outcome => {
+      console.error(`Sign-in to ${attempt.provider}:`, error instanceof Error ? error.message : '');
+      return { status: 'failed' };
+    },
+  );
+  if ('status' in signedIn) {
+    await end(database, attempt, signedIn);
+    return undefined;
+  }
+  const key = `${attempt.id}.${generateRandomState()}`;
+  const asked = await database
     .updateTable('connector_attempts')
-    .set(outcome)
+    .set({ state_hash: hashOf(key), signed_in: secrets.seal(JSON.stringify(signedIn)) })
     .where('id', '=', attempt.id)
     .where('status', '=', 'pending')
-    .execute();
+    .returning('id')
+    .executeTakeFirst();
+  return asked && { key, account: signedIn.label, attempt };
 }
 
-async function outcomeOf(
+async function accountBehind(
   services: Services,
   attempt: Attempt,
   address: URL,
   state: string,
-): Promise<Outcome> {
+): Promise<Outcome | SignedIn> {
   if (address.searchParams.get('error') === 'access_denied') return { status: 'cancelled' };
   const outside = connectable(services.outsideClients, attempt.provider);
   if (!outside) return { status: 'failed' };
@@ -225,8 +287,7 @@ async function outcomeOf(
     label: String(claims?.email ?? ''),
   };
   if (!subject || !label) return { status: 'failed' };
-  const tokens = sealedTokens(services, tokensFrom(answer));
-  return keepAccount(services.database, attempt, { subject, label, tokens });
+  return { subject, label, tokens: sealedTokens(services, tokensFrom(answer)) };
 }
 
 interface SignedIn {
@@ -255,7 +316,7 @@ const keepAccount = (database: Database, attempt: Attempt, account: SignedIn) =>
     const outcome = { status: 'connected' as const, label: account.label };
     await open
       .updateTable('connector_attempts')
-      .set(outcome)
+      .set({ ...outcome, signed_in: null })
       .where('id', '=', attempt.id)
       .execute();
     return outcome;

@@ -24,14 +24,11 @@ export async function startServicesForCloud() {
   writeFileSync(process.env.TRELLANE_EXAMPLE_NAMES, JSON.stringify(services.names));
   // Node reads further authorities only when it starts.
   process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
-  return { ...services, options: { port, outsideClients: services.clients }, signIn };
+  return { ...services, options: { port, outsideClients: services.clients }, comeBack, signIn };
 }
 
-/**
- * Follows the link of a sign-in, chooses on the service's page, and answers what the last page says. The cloud's own
- * says the same to whoever loads it again.
- */
-async function signIn(link: string, choice: string): Promise<string> {
+/** Follows the link of a sign-in, chooses on the service's page, and answers the page to which that leads. */
+async function comeBack(link: string, choice: string) {
   // Each time like somebody who is not signed in there yet.
   const cookies = new Map<string, string>();
   async function visit(address: string, request: RequestInit = {}) {
@@ -48,9 +45,19 @@ async function signIn(link: string, choice: string): Promise<string> {
   const { address, page } = await visit(link);
   const [, account] = new RegExp(`value="(\\d*)">${choice}`).exec(page) ?? [];
   if (account === undefined) throw new Error(`There is no "${choice}" on this page: ${page}`);
-  const last = await visit(address, { method: 'POST', body: new URLSearchParams({ account }) });
-  const isOurs = new URL(last.address).pathname === RETURN_PAGE;
-  const again = isOurs ? await visit(last.address) : last;
-  if (again.page !== last.page) throw new Error(`Loaded again, this page says: ${again.page}`);
-  return /<title>(.*)<\/title>/.exec(last.page)?.[1] ?? last.page;
+  return visit(address, { method: 'POST', body: new URLSearchParams({ account }) });
+}
+
+/** The same for whoever says yes where the cloud asks. Its last page says the same to whoever sends that again. */
+async function signIn(link: string, choice: string): Promise<string> {
+  const { address, page } = await comeBack(link, choice);
+  const [, key = ''] = /name="key" value="([^"]+)"/.exec(page) ?? [];
+  const sayYes = async () => {
+    const answer = await fetch(address, { method: 'POST', body: new URLSearchParams({ key }) });
+    return answer.text();
+  };
+  const end = key ? await sayYes() : page;
+  const again = key ? await sayYes() : end;
+  if (again !== end) throw new Error(`Sent again, this page says: ${again}`);
+  return /<title>(.*)<\/title>/.exec(end)?.[1] ?? end;
 }

@@ -4,7 +4,9 @@ import { html } from 'hono/html';
 import { hashOf } from '../../../shared/hash.ts';
 import { plainPage, protectedPage } from '../../http/plain-page.ts';
 import { Refusal } from '../../http/refusal.ts';
+import { whoseAddress } from '../../http/whose-address.ts';
 import { beginConnecting, inAWhile } from '../connecting.ts';
+import type { Keeping } from '../kept/index.ts';
 import { type GitHubAccount, type GitHubStore, saveAccount, tokensOf } from './accounts.ts';
 import { unlessMissing, unlessRefused } from './client.ts';
 
@@ -31,7 +33,7 @@ export async function beginAuthorization(
  * there without a word: this page asks first. Only who sees it knows the key of its answer.
  */
 export const returnPage =
-  ({ origin, ...store }: GitHubStore & { origin: string }) =>
+  ({ origin, userOf, ...store }: GitHubStore & Pick<Keeping, 'origin' | 'userOf'>) =>
   (app: Hono) => {
     const { database, secrets } = store;
     const waiting = (key: string) =>
@@ -69,7 +71,11 @@ export const returnPage =
         .returning('user_id')
         .executeTakeFirst();
       if (!asked) return context.html(expired(), 404);
-      return context.html(question(account.login, attempt.email, key));
+      const note = await whoseAddress(database, {
+        userId: attempt.user_id,
+        asked: await userOf(context.req.raw.headers),
+      });
+      return context.html(question(account.login, attempt.email, { key, note }));
     });
 
     app.post(RETURN_PAGE, async (context) => {
@@ -112,10 +118,15 @@ async function accountBehind(
   );
 }
 
-const question = (login: string, email: string, key: string) =>
+const question = (
+  login: string,
+  email: string,
+  { key, note }: { key: string; note: Awaited<ReturnType<typeof whoseAddress>> },
+) =>
   plainPage(
     `Connect @${login} to ${email}?`,
     html`<p>Trellane then works on the repositories of this GitHub account for <b>${email}</b>.</p>
+      ${note}
       <form method="post">
         <button name="key" value="${key}">Connect</button>
       </form>

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import type { Hono } from 'hono';
+import type { Context, Hono } from 'hono';
 import { html } from 'hono/html';
 import { hashOf } from '../../../shared/hash.ts';
 import { plainPage, protectedPage } from '../../http/plain-page.ts';
+import { whoseAddress } from '../../http/whose-address.ts';
 import { beginConnecting } from '../connecting.ts';
 import { isGitHubLogin } from '../names.ts';
 import type { Keeping } from './repositories.ts';
@@ -25,7 +26,7 @@ export async function beginConnection(
  * alone says whose connection it is.
  */
 export const namingPage =
-  ({ database, origin }: Keeping) =>
+  ({ database, origin, userOf }: Keeping) =>
   (app: Hono) => {
     const waiting = (state: string) =>
       database
@@ -36,13 +37,19 @@ export const namingPage =
         .where('expires_at', '>', new Date())
         .executeTakeFirst();
 
+    const question = async (context: Context, person: Asking, state: string, error?: string) => {
+      const asked = await userOf(context.req.raw.headers);
+      const note = await whoseAddress(database, { userId: person.user_id, asked });
+      return questionPage(person.email, { state, note, error });
+    };
+
     app.use(PAGE, protectedPage);
 
     app.get(PAGE, async (context) => {
       const state = context.req.query('state') ?? '';
       const person = await waiting(state);
       if (!person || person.account) return context.html(expired(), 404);
-      return context.html(question(person.email, state));
+      return context.html(await question(context, person, state));
     });
 
     app.post(PAGE, async (context) => {
@@ -53,7 +60,10 @@ export const namingPage =
       if (!person || (person.account && person.account !== login))
         return context.html(expired(), 404);
       if (!isGitHubLogin(login))
-        return context.html(question(person.email, state, 'Enter a GitHub user name.'), 400);
+        return context.html(
+          await question(context, person, state, 'Enter a GitHub user name.'),
+          400,
+        );
       const key = randomBytes(20).toString('hex');
       const account = await database
         .insertInto('github_accounts')
@@ -68,7 +78,7 @@ export const namingPage =
         .executeTakeFirst();
       if (!account) {
         const taken = `Another person has connected the account ${login}.`;
-        return context.html(question(person.email, state, taken), 409);
+        return context.html(await question(context, person, state, taken), 409);
       }
       await database
         .updateTable('users')
@@ -84,10 +94,23 @@ export const namingPage =
     });
   };
 
-const question = (email: string, state: string, error = '') =>
+interface Asking {
+  user_id: string;
+  email: string;
+}
+
+const questionPage = (
+  email: string,
+  {
+    state,
+    note,
+    error = '',
+  }: { state: string; note: Awaited<ReturnType<typeof whoseAddress>>; error: string | undefined },
+) =>
   plainPage(
     'Connect GitHub to Trellane',
     html`<p>Trellane asks to work on repositories of your GitHub account for <b>${email}</b>.</p>
+      ${note}
       <p>This service has no GitHub App yet, so it keeps the repositories itself, under the name below.</p>
       <form method="post">
         <input type="hidden" name="state" value="${state}" />
