@@ -1,4 +1,4 @@
-import { type ComponentProps, isValidElement, memo, type ReactNode, useMemo } from 'react';
+import { isValidElement, memo, type ReactNode, useMemo } from 'react';
 import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { keyboardScroller } from '../kit/index.ts';
@@ -8,10 +8,12 @@ import { CodeBlock } from './code-block.tsx';
 import { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 import { ListItem, TaskBox } from './list-item.tsx';
 import { hasTooManyLines, readable } from './readable.ts';
+import { WebLink } from './web-link.tsx';
 
 export { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 export { LinkTarget } from './link-target.tsx';
 export { useCopyToClipboard } from './use-copy.ts';
+export { WebLink } from './web-link.tsx';
 
 /** So many pieces are laid out and painted together; those far out of view are not at all. */
 const PART = 20;
@@ -84,17 +86,6 @@ const SHORT_CELL = 20;
 type Node = NonNullable<ExtraProps['node']>;
 const textOf = (node: Node | Node['children'][number]): string =>
   'children' in node ? node.children.map(textOf).join('') : 'value' in node ? node.value : '';
-
-/** What leads to no web page, a file on some server for example, is no link: its address shows as a hint. */
-export const WebLink = ({ href = '', children, ...props }: ComponentProps<'a'>) =>
-  /^https?:/i.test(href) ? (
-    // The desktop shell opens a new window's address in the person's browser.
-    <a {...props} href={href} target="_blank" rel="noopener noreferrer">
-      {children}
-    </a>
-  ) : (
-    <span title={href}>{children}</span>
-  );
 
 export const defaultComponents: Components = {
   a: ({ node: _, ...props }) =>

@@ -40,6 +40,27 @@ test('only what leads to a web page is a link, and documents leave their HTML ou
 });
 
 test.each([
+  [
+    '[https://shop.example/wp-admin](https://evil.example/x)',
+    'https://shop.example/wp-admin (evil.example)',
+  ],
+  [
+    '[Open **shop.example**](https://evil.example/shop.example)',
+    'Open shop.example (evil.example)',
+  ],
+  ['[shop\u200b.example](https://evil.example)', 'shop\u200b.example (evil.example)'],
+  ['[shop。example](https://evil.example)', 'shop。example (evil.example)'],
+  ['[WWW.Shop.example](https://shop.example/cart)', 'WWW.Shop.example'],
+  ['[крамниця.укр](https://xn--80aqejfp0c4d.xn--j1amh/)', 'крамниця.укр'],
+  ['[wp-config.php of 6.9.1](https://github.com/shop)', 'wp-config.php of 6.9.1'],
+  ['https://shop.example/a', 'https://shop.example/a'],
+])('a link that reads %s says where it leads', async (text, read) => {
+  const place = document.body.appendChild(document.createElement('div'));
+  await act(async () => createRoot(place).render(<MarkdownText text={text} />));
+  expect(place.querySelector('a')?.textContent).toBe(read);
+});
+
+test.each([
   ['a long row of marks', `${'*'.repeat(600)}a${'*'.repeat(600)}`],
   ['marks within marks', '*a '.repeat(300) + 'b* '.repeat(300)],
   ['quotes within quotes', `${'> '.repeat(300)}a`],
