@@ -152,7 +152,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     return {};
   }),
 
-  messages: inWorkspace('see', async ({ database, parts }) => {
+  messages: inWorkspace('see', async ({ database, user, parts }) => {
     const chat = await database
       .selectFrom('chats')
       .select(CHAT_FIELDS)
@@ -161,7 +161,7 @@ export const chatRoutes: Routes<typeof chatRequests> = {
     const messages = await database
       .selectFrom('messages')
       .select(['id', 'role', 'content', 'provider', 'model', 'status', 'tool_activity', 'reply'])
-      .select('handed_on_from')
+      .select(['handed_on_from', 'writer_id'])
       .where('chat_id', '=', parts.chat)
       .where('status', '!=', 'streaming')
       .orderBy('position')
@@ -175,8 +175,9 @@ export const chatRoutes: Routes<typeof chatRequests> = {
       .execute();
     return {
       chat: chatRecord(chat),
-      messages: messages.map(({ status, reply, ...message }) => ({
+      messages: messages.map(({ status, reply, writer_id, ...message }) => ({
         ...message,
+        ...(writer_id && writer_id !== user.id && { by_other: true as const }),
         ...(reply && { reply: replyProgress(reply) }),
         status: status as SavedMessage['status'],
         images: images

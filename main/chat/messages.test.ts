@@ -27,6 +27,9 @@ test('a reply answers the named message, or the last one if it is the person’s
   expect(() => savedChatTurn(messages, 'b')).toThrow(missing);
   expect(() => savedChatTurn(messages.slice(0, 2))).toThrow(missing);
   expect(() => savedChatTurn([])).toThrow(missing);
+  const byOther = { ...saved('d', 'user'), by_other: true as const };
+  for (const id of [undefined, 'd'])
+    expect(() => savedChatTurn([...messages, byOther], id)).toThrow(missing);
 });
 
 test.each([

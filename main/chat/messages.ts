@@ -6,11 +6,9 @@ const MOST_MEMORY_CHARACTERS = 16_000;
 
 /** The messages up to the one that is answered, which is always the person's. */
 export function savedChatTurn(messages: readonly SavedMessage[], messageId?: string) {
-  const index = messageId
-    ? messages.findIndex(({ id, role }) => id === messageId && role === 'user')
-    : messages.length - 1;
+  const index = messageId ? messages.findIndex(({ id }) => id === messageId) : messages.length - 1;
   const answered = messages[index];
-  if (answered?.role !== 'user')
+  if (answered?.role !== 'user' || answered.by_other)
     throw new Error('The sent message could not be loaded. Send it again to continue.');
   return { messages: messages.slice(0, index + 1), answered, previous: messages[index - 1] };
 }

@@ -78,6 +78,8 @@ const savedMessage = z.object({
   tool_activity: z.array(savedToolStep),
   reply: replyProgress.optional(),
   handed_on_from: handedOnFrom.nullish(),
+  /** Somebody else than the reader has written it, in an Action's conversation. */
+  by_other: z.literal(true).optional(),
 });
 export type SavedMessage = z.infer<typeof savedMessage>;
 
