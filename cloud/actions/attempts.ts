@@ -1,6 +1,7 @@
 import { type ExpressionBuilder, sql } from 'kysely';
 import { z } from 'zod';
 import {
+  type ActionQuestion,
   type AttemptBackup,
   type attemptRequests,
   MODEL_UNAVAILABLE,
@@ -9,7 +10,6 @@ import {
   UNCHANGED_SOURCE,
 } from '../../shared/cloud/index.ts';
 import { inTurn } from '../base/one-at-a-time.ts';
-import type { Secrets } from '../base/secrets.ts';
 import { type Database, type Row, type Tables, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -21,13 +21,13 @@ import { type Asking, claimable } from './claimable.ts';
 import { noteLimits } from './computers.ts';
 import { notePutBack } from './delivered-files.ts';
 import { propose } from './findings.ts';
+import { handedOut } from './handed-out.ts';
 import { endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
-import { recoveryOf } from './recovery.ts';
 import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
 import { changeTask } from './steps.ts';
-import { hasOpenQuestion, lockedTask, type Task, taskOf, taskRecord } from './tasks.ts';
+import { hasOpenQuestion, lockedTask, type Task, taskOf } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
 type Ending = z.infer<typeof attemptRequests.report.body>;
@@ -49,7 +49,9 @@ export async function claim(
   // An assessment runs beside other work; whoever asks for just any Action has none any more.
   const idle = assessmentId ? undefined : asking;
   const unheard = workable.length ? await unheardClaim(database, asking) : undefined;
-  if (unheard) return claimedTask(database, secrets, unheard.task, unheard.id);
+  const computer = { userId, deviceId };
+  if (unheard)
+    return handedOut(database, secrets, unheard.task, { ...computer, attempt: unheard.id });
   await endLapsedAttempts({ database, servers }, idle);
   await failWithoutTarget(database, asking.workspaceId);
   if (!workable.length) return null;
@@ -77,13 +79,8 @@ export async function claim(
       .executeTakeFirst();
     if (!attempt) return null;
     const taken = await changeTask(open, task, 'claim', { device_id: deviceId });
-    return claimedTask(open, secrets, taken, attempt.id);
+    return handedOut(open, secrets, taken, { ...computer, attempt: attempt.id });
   });
-}
-
-async function claimedTask(open: Database, secrets: Secrets, task: Task, attempt: string) {
-  const recovery = await recoveryOf(open, secrets, task);
-  return { ...taskRecord(task), attempt, ...(recovery && { recovery }) };
 }
 
 /** What the computer was given and has not heard of: the answer got lost, so that nothing of it has begun. */
@@ -249,7 +246,7 @@ export async function acceptReport(
       const note = report.question || summary;
       const end = { outcome, live: await liveAfter(open, task, attempt) };
       if (disposition === 'waiting_for_user') {
-        const question = asked ?? { text: note };
+        const question = await questionOf(open, attempt, asked ?? { text: note });
         await changeTask(open, task, disposition, { ...end, question }, { note });
       }
       // What an earlier look wants to know stands as before where this one could see nothing.
@@ -279,6 +276,25 @@ export async function acceptReport(
         await judge(open, task, outcome, attempt.site_id);
     }
   });
+}
+
+/** As the computer asks it. What people say to it is theirs to say. */
+async function questionOf(
+  open: Database,
+  { user_id: userId, device_id: deviceId }: Attempt,
+  { text, permission, isHidden }: ActionQuestion,
+): Promise<ActionQuestion> {
+  const { name } = await open
+    .selectFrom('users')
+    .select('name')
+    .where('id', '=', userId)
+    .executeTakeFirstOrThrow();
+  return {
+    text,
+    ...(permission && { permission }),
+    ...(isHidden && { isHidden }),
+    asker: { userId, name, deviceId },
+  };
 }
 
 /** An independent look has to confirm each criterion; none at all confirms nothing. */

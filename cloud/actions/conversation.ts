@@ -95,8 +95,8 @@ export const writeToWorker = (
         409,
         'The worker takes no more messages for this attempt. Your words are still in the field.',
       );
-    const { workspace_id: workspaceId, site_id: siteId } = task;
-    await demandSteering(open, { workspaceId, siteId, workerId: attempt.user_id }, userId);
+    const { site_id: siteId, user_id: workerId } = attempt;
+    await demandSteering(open, { workspaceId: task.workspace_id, siteId, workerId }, userId);
     await saveWords(open, task, { ...words, userId });
     await open
       .insertInto('task_inputs')
@@ -129,7 +129,7 @@ async function saveWords(
 export async function answerQuestion(
   open: Database,
   task: Task,
-  { userId, answer, allows }: { userId: string; answer: string; allows: boolean },
+  { userId, answer, isAllowed }: { userId: string; answer: string; isAllowed: boolean },
 ): Promise<ActionQuestion> {
   const id = randomUUID();
   // Nobody else has to reply.
@@ -140,7 +140,7 @@ export async function answerQuestion(
     reply: knownReply({ id, state: 'complete' }),
   });
   const question = task.question ?? { text: '' };
-  return { ...question, answer, isAllowed: allows && question.permission !== undefined };
+  return { ...question, answer, answeredBy: userId, isAllowed };
 }
 
 /** The attempt that still takes words, held until the transaction ends. */

@@ -8,8 +8,8 @@ import type { AiSelection } from '../../shared/runs/index.ts';
 import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
-import { changedElsewhere } from '../http/refusal.ts';
-import { isStillAllowed } from '../rights/index.ts';
+import { changedElsewhere, Refusal } from '../http/refusal.ts';
+import { demandSteering, isStillAllowed } from '../rights/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
 import { changesTo } from './approval.ts';
 import { leaveChanges } from './branches/index.ts';
@@ -71,11 +71,13 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
       case 'approve':
       case 'retry': {
         const { answer, allows = false } = decision;
-        const worker = answer ? await whoLooked(open, task) : undefined;
+        const asker = answer && allows ? allowingOn(task, userId) : undefined;
+        const worker = answer ? (asker ?? (await whoLooked(open, task, userId))) : undefined;
+        const said = answer && { userId, answer, isAllowed: asker !== undefined };
         const assigned = {
           ...task,
           ...(!worker && (await usableAi(open, task, userId, decision.selection))),
-          ...(answer && { question: await answerQuestion(open, task, { userId, answer, allows }) }),
+          ...(said && { question: await answerQuestion(open, task, said) }),
         };
         const isAstray = await hasLostStaging(open, task);
         if (!isUnderWay(task) || isAstray) {
@@ -168,12 +170,26 @@ async function hasLostStaging(open: Database, { site_id, delivery }: Task): Prom
   return !stagingRoute(mode) || (delivery.targetSiteId ?? null) !== stagingSiteId;
 }
 
+/** The computer on which something is allowed. The work goes back there, and nobody else can allow it. */
+function allowingOn({ question }: Task, userId: string) {
+  if (!question?.permission || !question.asker) return;
+  const { asker } = question;
+  if (asker.userId !== userId)
+    throw new Refusal(
+      403,
+      `Only ${asker.name} can allow this on their computer. Answer in words, or have your own computer take this over.`,
+    );
+  return { user_id: userId, device_id: asker.deviceId };
+}
+
 /** A look at a website stays with its computer, whoever answers what it has asked. */
-async function whoLooked(open: Database, task: Task) {
-  const { workspace_id, site_id, user_id, device_id, phase } = task;
+async function whoLooked(open: Database, task: Task, answeredBy: string) {
+  const { workspace_id: workspaceId, site_id, user_id, device_id, phase } = task;
   if (phase !== 'generate' || !user_id) return;
   const work = { site_id, other_site_id: null, user_id };
-  return (await isStillAllowed(open, workspace_id, work)) ? { user_id, device_id } : undefined;
+  if (!(await isStillAllowed(open, workspaceId, work))) return;
+  await demandSteering(open, { workspaceId, siteId: site_id, workerId: user_id }, answeredBy);
+  return { user_id, device_id };
 }
 
 /** The person’s chosen AI, where none of the computers that they use has the one that the Action was given. */

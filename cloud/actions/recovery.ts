@@ -2,6 +2,7 @@ import { sql } from 'kysely';
 import { type ActionQuestion, UNFINISHED } from '../../shared/cloud/index.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
+import { steering } from '../rights/index.ts';
 import { ofAction } from './live.ts';
 import type { Task } from './tasks.ts';
 
@@ -15,7 +16,13 @@ const STOPS = ['stopped', 'canceled', 'verification_failed', ...UNFINISHED];
  * What the agent of a new attempt has to know: how the last one ended, how far it had come, and what people have said
  * since they approved the work. Nothing when there was neither.
  */
-export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
+export async function recoveryOf(
+  open: Database,
+  secrets: Secrets,
+  task: Task,
+  /** Which goes on with it, and may follow the words of some people only. */
+  work: Parameters<typeof steering>[1],
+) {
   const { id } = task;
   const approved = await approvalOf(open, task);
   if (!approved) return;
@@ -51,18 +58,24 @@ export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
     .where('ended_at', 'is not', null)
     .orderBy('begun_at')
     .execute();
-  const people = await open
+  const said = await open
     .selectFrom('messages')
     .innerJoin('chats', 'chats.id', 'chat_id')
     .leftJoin('users', 'users.id', 'writer_id')
-    .select(['users.name as author', 'content as text', 'messages.created_at as at'])
+    .select(['users.name as author', 'content as text', 'messages.created_at as at', 'writer_id'])
     .where('task_id', '=', id)
     .where('role', '=', 'user')
     .where('messages.created_at', '>', approved.created_at)
     .orderBy('position', 'desc')
     .limit(MOST_MESSAGES)
     .execute();
-  const answeredBefore = task.phase === 'generate' ? await answersTo(open, id) : [];
+  const answered = task.phase === 'generate' ? await answersTo(open, id) : [];
+  const writers = [...said, ...answered].map(({ writer_id }) => writer_id);
+  const may = await steering(open, work, writers);
+  const people = said.filter(({ writer_id }) => may.has(writer_id));
+  const answeredBefore = answered
+    .filter(({ writer_id }) => !writer_id || may.has(writer_id))
+    .map(({ writer_id: _, ...question }) => question);
   if (!stop && !last && !people.length && !answeredBefore.length) return;
   return {
     ...(stop && { error: stop.details.note ?? '' }),
@@ -105,10 +118,11 @@ async function answersTo(open: Database, taskId: string) {
     .orderBy('created_at', 'desc')
     .limit(MOST_ANSWERS)
     .execute();
-  return answered.reverse().map(({ question: { text, answer }, created_at }) => ({
+  return answered.reverse().map(({ question: { text, answer, answeredBy }, created_at }) => ({
     question: text,
     ...(answer !== undefined && { answer }),
     at: created_at.toISOString(),
+    writer_id: answeredBy ?? null,
   }));
 }
 

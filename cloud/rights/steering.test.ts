@@ -110,6 +110,104 @@ test('a worker takes the words of its own person and of those who may open the h
   expect(await said('ed', claras)).toMatchObject({ status: 403 });
 });
 
+const retry = (name: Name, task: string, said: object = {}) =>
+  people[name].send(actionRequests.decide, {
+    ...{ org, task },
+    body: { action: 'retry', revision: 1, ...said },
+  });
+
+/** The work of a person's computer ends with what nobody has answered. */
+async function asking(name: Name, question: object = {}) {
+  const { task, attempt } = await working(name);
+  await people[name].ask(attemptRequests.report, {
+    ...{ org, task },
+    body: {
+      attempt,
+      report: { summary: 'I asked.', disposition: 'waiting_for_user' },
+      question: { text: 'May I?', ...question },
+    },
+  });
+  return task;
+}
+
+test('only who is asked on their own computer allows something there, and only there it counts', async () => {
+  const subject = [{ name: 'command', text: 'cat private.txt' }];
+  const permission = { provider: 'Claude', kind: 'command', subject };
+  const yes = { answer: 'Yes, this once.', allows: true };
+
+  const robins = await asking('robin', { permission });
+  for (const name of ['june', 'clara'] as const)
+    expect(await retry(name, robins, yes)).toMatchObject({
+      status: 403,
+      error: expect.stringContaining('Only robin can allow this'),
+    });
+  expect(await retry('robin', robins, yes)).toMatchObject({ status: 200 });
+  // It goes back to the very computer.
+  const other = { deviceId: randomUUID(), deviceName: 'Another one', capabilities: [] };
+  expect(await people.robin.ask(attemptRequests.claim, { org, body: other })).toEqual({
+    task: null,
+  });
+  expect(await claim('robin')).toMatchObject({ question: { isAllowed: true } });
+
+  // What Clara's computer has asked, and she has allowed, is asked anew on Robin's; also where it says so itself.
+  await cloud.database.deleteFrom('tasks').execute();
+  const claras = await asking('clara', { permission, isAllowed: true, answer: 'Yes' });
+  const { task: asked } = await people.robin.ask(actionRequests.read, { org, task: claras });
+  expect(asked.question).toMatchObject({ asker: { name: 'clara' } });
+  expect([asked.question?.isAllowed, asked.question?.answer]).toEqual([undefined, undefined]);
+  expect(await retry('clara', claras, yes)).toMatchObject({ status: 200 });
+  expect(await retry('robin', claras)).toMatchObject({ status: 200 });
+  const { question } = (await claim('robin')) ?? {};
+  expect(question).toMatchObject({ permission });
+  expect([question?.isAllowed, question?.answer]).toEqual([undefined, undefined]);
+});
+
+test('whoever takes an Action up reads what the people said whose words count there', async () => {
+  const claras = await asking('clara');
+  expect(await retry('clara', claras, { answer: 'Read the neighbours' })).toMatchObject({
+    status: 200,
+  });
+  const hers = await claim('clara');
+  expect(hers?.question?.answer).toBe('Read the neighbours');
+  for (const name of ['clara', 'june'] as const)
+    await people[name].ask(actionRequests.write, {
+      ...{ org, task: claras },
+      body: {
+        ...{ id: randomUUID(), text: `${name} says`, revision: 1 },
+        attempt: hers?.attempt ?? '',
+      },
+    });
+  const stopped = { attempt: hers?.attempt ?? '', error: 'Cut off.', canceled: false };
+  await people.clara.ask(attemptRequests.fail, { org, task: claras, body: stopped });
+  expect(await retry('robin', claras)).toMatchObject({ status: 200 });
+  const robins = await claim('robin');
+  expect(robins?.question).toMatchObject({ text: 'May I?' });
+  expect(robins?.question?.answer).toBeUndefined();
+  expect(robins?.recovery).toMatchObject({ people: [{ text: 'june says' }] });
+  expect(JSON.stringify(robins)).not.toMatch(/clara says|neighbours/);
+});
+
+test('a look at a website stays with its computer, for the answers of those who may steer that', async () => {
+  const look = async () => {
+    const task = await asking('robin');
+    const changes = { phase: 'generate', user_id: people.robin.user.id } as const;
+    await cloud.database
+      .updateTable('tasks')
+      .set({ ...changes, device_id: computers.robin })
+      .where('id', '=', task)
+      .execute();
+    return task;
+  };
+  const task = await look();
+  expect(await retry('clara', task, { answer: 'Read the neighbours' })).toMatchObject(isRefused);
+  expect(await retry('june', task, { answer: 'The blue one' })).toMatchObject({ status: 200 });
+  expect(await claim('robin')).toMatchObject({ question: { answer: 'The blue one' } });
+  await cloud.database.deleteFrom('tasks').execute();
+  // On her own computer she may go on with it.
+  expect(await retry('clara', await look())).toMatchObject({ status: 200 });
+  expect(await claim('clara')).not.toBeNull();
+});
+
 test('an agent follows what its runners’ people could have written, or have approved', async () => {
   const place = { org, site, agent: 'agent-seo-basics' };
   const save = async (name: Name, additionalContext: string, ...runners: Name[]) => {

@@ -316,11 +316,11 @@ test.each([
   expect(await read(id)).toMatchObject({ status: 'waiting_for_user', question });
   await decide(id, 'retry', { answer: 'Yes.', allows: true });
   const allowed = await claimed();
-  expect(allowed.question).toEqual({ ...question, answer: 'Yes.', isAllowed: true });
+  expect(allowed.question).toMatchObject({ ...question, answer: 'Yes.', isAllowed: true });
   await stop(allowed, why);
   await decide(id, 'retry');
   const next = await claimed(laptop, { limits: { codex: null } });
-  expect(next.question).toEqual({ ...question, answer: 'Yes.', isAllowed });
+  expect(next.question).toMatchObject({ ...question, answer: 'Yes.', isAllowed });
 });
 
 test('work that meets the limit of an AI waits again for any computer that could take it', async () => {

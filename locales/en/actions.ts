@@ -554,6 +554,9 @@ export default {
   questionAnswer: 'Your answer',
   questionSend: 'Answer and continue',
   questionAllowed: 'Yes, this once.',
+  questionOfOther:
+    'Only {person} can allow this, as it would run on their computer. Answer in words, or have your own computer go on with this Action.',
+  questionTakeOver: 'Go on with my computer',
   questionHidden:
     'This answer is typed hidden and never saved. Start the work again, and answer on the computer that does it when it asks.',
   questionAgain: 'Start again',

@@ -89,6 +89,8 @@ export default {
   requestUsed: 'This request was already used. Try again.',
   busy: 'Trellane is busy. Try again shortly.',
   notYourRole: 'Your role in this workspace does not allow this.',
+  allowedElsewhere:
+    'Only {name} can allow this on their computer. Answer in words, or have your own computer take this over.',
   workOfOther:
     'This work runs on the computer of {name}. Only {name} and people who may open this website’s hosting can tell it what to do.',
   placeOfWebsite:

@@ -3,7 +3,7 @@ import type { WorkflowTask } from '../../shared/cloud/index.ts';
 import { PermissionToRead, permissionSentence } from '../chat/index.tsx';
 import { Alert, AlertDescription, Button, Form, Label, Textarea } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useDraft } from '../window/index.ts';
+import { useDraft, usePerson } from '../window/index.ts';
 
 export interface Answer {
   answer?: string;
@@ -24,9 +24,12 @@ export function TaskQuestion({ orgId, task, disabled, onAnswer }: TaskQuestionPr
   const { fields, edit, discard } = useDraft(`answer:${orgId}:${task.id}`, () => ({ answer: '' }));
   const [isSeen, setSeen] = useState(false);
   const [isSending, setSending] = useState(false);
+  const { id: ownId } = usePerson();
   const { status, question } = task;
   if (status !== 'waiting_for_user' || !question || question.answer !== undefined) return null;
-  const { text, permission, isHidden } = question;
+  const { text, permission, isHidden, asker } = question;
+  // Earlier services say nothing of it, and take it from anybody.
+  const allowedBy = permission && asker?.userId !== ownId ? asker?.name : undefined;
   const isRead = isSeen || !permission?.subject.length;
   const id = `answer-${task.id}`;
 
@@ -47,6 +50,7 @@ export function TaskQuestion({ orgId, task, disabled, onAnswer }: TaskQuestionPr
         ) : (
           <p className="wrap-anywhere whitespace-pre-line text-text">{text}</p>
         )}
+        {allowedBy && <p>{t('actions.questionOfOther', { person: allowedBy })}</p>}
         {isHidden ? (
           <>
             <p>{t('actions.questionHidden')}</p>
@@ -66,7 +70,7 @@ export function TaskQuestion({ orgId, task, disabled, onAnswer }: TaskQuestionPr
               onChange={(event) => edit({ answer: event.target.value })}
             />
             <div className="flex flex-wrap gap-2">
-              {permission && (
+              {permission && !allowedBy && (
                 <Button
                   disabled={disabled || !isRead}
                   onClick={() => onAnswer({ answer: t('actions.questionAllowed'), allows: true })}
@@ -76,11 +80,16 @@ export function TaskQuestion({ orgId, task, disabled, onAnswer }: TaskQuestionPr
               )}
               <Button
                 type="submit"
-                variant={permission ? 'outline' : 'default'}
+                variant={permission && !allowedBy ? 'outline' : 'default'}
                 disabled={disabled || !fields.answer.trim()}
               >
                 {t('actions.questionSend')}
               </Button>
+              {allowedBy && (
+                <Button variant="outline" disabled={disabled} onClick={() => onAnswer({})}>
+                  {t('actions.questionTakeOver')}
+                </Button>
+              )}
             </div>
           </Form>
         )}

@@ -201,7 +201,10 @@ export const actionQuestion = z.object({
   isAllowed: z.boolean().optional(),
   /** The answer is typed hidden, and never saved: only the work itself can take it. */
   isHidden: z.boolean().optional(),
+  /** Whose computer has asked it, and which one. Only there its permission counts, and only they give it. */
+  asker: z.object({ userId: z.string(), name: z.string(), deviceId: z.string() }).optional(),
   answer: z.string().optional(),
+  answeredBy: z.string().optional(),
 });
 export type ActionQuestion = z.infer<typeof actionQuestion>;
 
