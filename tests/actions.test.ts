@@ -29,8 +29,8 @@ const TITLE = 'Update the plugin Simple Forms';
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 /** The person's computer takes what waits for it. */
-async function claimed() {
-  const body = { deviceId: randomUUID(), deviceName: 'Desk', capabilities: [] };
+async function claimed(deviceId: string = randomUUID()) {
+  const body = { deviceId, deviceName: 'Desk', capabilities: [] };
   const { task } = await worker.ask(attemptRequests.claim, { org, body });
   if (!task) throw new Error('Nothing waits.');
   return { task: task.id, attempt: task.attempt };
@@ -211,7 +211,8 @@ test('what work has asked is answered where it stands, and the list is as it was
     .where('status', '=', 'needs_approval')
     .executeTakeFirstOrThrow();
   await worker.ask(actionRequests.decide, { org, task: id, body: { action: 'approve', revision } });
-  const { task, attempt } = await claimed();
+  const desk = randomUUID();
+  const { task, attempt } = await claimed(desk);
   const subject = [{ name: 'command', text: 'wp cache flush' }];
   await worker.ask(attemptRequests.report, {
     org,
@@ -238,7 +239,8 @@ test('what work has asked is answered where it stands, and the list is as it was
   expect(next.task).toMatchObject({ status: 'queued', question: { isAllowed: true } });
   await page.getByRole('main').getByRole('button', { name: 'Actions', exact: true }).click();
   await expect.poll(() => tab.getAttribute('aria-selected')).toBe('true');
-  await claimed();
+  // What was allowed on one computer waits for that one.
+  await claimed(desk);
 });
 
 test('an Action is scheduled, edited, run at once and taken off the schedule', async () => {
