@@ -38,7 +38,7 @@ async function computer(refusals: Record<string, Error> = {}) {
     if (method !== 'GET') sent.push([name, fields.action].filter(Boolean).join(' '));
     const refusal = refusals[name];
     if (refusal) throw refusal;
-    if (name === 'snapshot') return { chats: [] };
+    if (name === 'snapshot') return { chats: [], sites: [] };
     if (name === 'chats') {
       const chat = { ...fields, id: randomUUID(), messages: [] };
       chats.push(chat);

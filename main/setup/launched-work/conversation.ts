@@ -10,6 +10,7 @@ const MOST_CANDIDATES = 20;
 const savedChats = reading(
   workspaceRequests.snapshot,
   z.object({
+    sites: z.array(z.object({ id: z.string() })),
     chats: z.array(
       z.object({
         id: z.string(),
@@ -46,6 +47,15 @@ export async function findOrMakeChat(api: CloudCall, record: WorkRecord): Promis
   return empty ?? (await ask(api, chatRequests.create, { org: orgId, body: { title, siteId } })).id;
 }
 
+/** Whether the record's conversation is gone for good. With its website it is only closed to the person. */
+export async function isRemoved(api: CloudCall, { orgId, siteId, chatId }: WorkRecord) {
+  const { chats, sites } = await ask(api, savedChats, { org: orgId });
+  return (
+    (siteId === null || sites.some(({ id }) => id === siteId)) &&
+    !chats.some(({ id }) => id === chatId)
+  );
+}
+
 async function candidates(api: CloudCall, record: WorkRecord) {
   const earliest = Date.parse(record.requestedAt) - CLOCK_TOLERANCE;
   const { chats } = await ask(api, savedChats, { org: record.orgId });
@@ -64,11 +74,15 @@ async function candidates(api: CloudCall, record: WorkRecord) {
 /** How a reply ended that nobody saw end, as its conversation tells it. */
 export async function savedOutcome(
   api: CloudCall,
-  { orgId }: WorkRecord,
+  record: WorkRecord,
   chatId: string,
   { messageId, stopRequested }: Turn,
 ): Promise<Outcome> {
-  const messages = await messagesOf(api, orgId, chatId);
+  const { orgId } = record;
+  const messages = await messagesOf(api, orgId, chatId).catch(async (error) => {
+    if (await isRemoved(api, record)) return [];
+    throw error;
+  });
   const task = messages.findIndex(({ id }) => id === messageId);
   const reply =
     task < 0 ? undefined : messages.slice(task).find(({ role }) => role === 'assistant');

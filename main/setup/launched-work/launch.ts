@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { chatRequests } from '../../../shared/cloud/index.ts';
 import type { AiSelection, RunInput } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
+import { isFinalRefusal } from '../../base/errors/index.ts';
 import { tell } from '../../cloud/call/index.ts';
-import { findOrMakeChat, savedOutcome } from './conversation.ts';
+import { findOrMakeChat, isRemoved, savedOutcome } from './conversation.ts';
 import type { AiProcessesOptions } from './index.ts';
 import { changedTurn, type Turn, type WorkRecord, type WorkTarget, withTurn } from './record.ts';
 import type { WorkRecords } from './records.ts';
@@ -43,8 +44,17 @@ export async function carryOn(
   const { records } = options;
   const { orgId, selection } = launch;
   let record = await recordOf(options, launch, userId, key);
-  const chatId = record.chatId ?? launch.chatId ?? (await findOrMakeChat(api, record));
+  let chatId = record.chatId ?? launch.chatId ?? (await findOrMakeChat(api, record));
   if (!record.chatId) record = await records.save({ ...record, chatId });
+  /** Where the conversation was removed, the work begins in a new one. Otherwise the failure stands. */
+  async function beginsAnew(failure: unknown) {
+    if (!isFinalRefusal(failure) || !(await isRemoved(api, record))) return false;
+    const requestedAt = new Date().toISOString();
+    const anew = { ...record, requestedAt, chatId: null, turns: [newTurn('launch')] };
+    chatId = await findOrMakeChat(api, anew);
+    record = await records.save({ ...anew, chatId });
+    return true;
+  }
   const change = (last: Partial<Turn>) =>
     records.save(changedTurn(record, record.turns.length - 1, last));
 
@@ -56,18 +66,23 @@ export async function carryOn(
     const isAnswered = options.isAnswering(orgId, chatId);
     switch (turn.state) {
       case 'intent':
-        await tell(api, chatRequests.saveMessage, {
-          org: orgId,
-          chat: chatId,
-          body: {
-            id: messageId,
-            role: 'user',
-            content: launch.message(turn.kind),
-            images: [],
-            provider: null,
-            status: 'complete',
-          },
-        });
+        try {
+          await tell(api, chatRequests.saveMessage, {
+            org: orgId,
+            chat: chatId,
+            body: {
+              id: messageId,
+              role: 'user',
+              content: launch.message(turn.kind),
+              images: [],
+              provider: null,
+              status: 'complete',
+            },
+          });
+        } catch (error) {
+          if (await beginsAnew(error)) break;
+          throw error;
+        }
         record = await change({ state: 'saved' });
         break;
 
@@ -81,6 +96,7 @@ export async function carryOn(
         } catch (error) {
           record = await change({ state: 'saved', runId: null });
           if (options.isStopped(runId)) return { record, status: 'stopped' };
+          if (await beginsAnew(error)) break;
           return { record, status: 'busy', error };
         }
       }

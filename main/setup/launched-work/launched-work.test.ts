@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RunInput } from '../../../shared/runs/index.ts';
+import { CloudRequestError } from '../../base/errors/index.ts';
 import { signedIn } from '../../test-session.ts';
 import { createAiProcesses, type WorkLaunch } from './index.ts';
 
@@ -32,10 +33,15 @@ async function computer() {
   const messages = new Map<string, Message[]>();
   const live = new Set<string>();
   const runs: RunInput[] = [];
+  const website = { isClosed: false };
 
   async function api(path: string, method = 'GET', body?: unknown) {
     const chatId = /\/chats\/([^/]+)\/messages$/.exec(path)?.[1];
-    if (path.endsWith('/snapshot')) return { chats };
+    const seen = website.isClosed ? [] : chats;
+    if (path.endsWith('/snapshot'))
+      return { chats: seen, sites: website.isClosed ? [] : [{ id: siteId }] };
+    if (chatId && !seen.some(({ id }) => id === chatId))
+      throw new CloudRequestError('This conversation is not available.', 404);
     if (path.endsWith('/chats')) {
       const { title } = body as Chat;
       const chat = addChat({ title });
@@ -89,6 +95,7 @@ async function computer() {
     messages,
     live,
     runs,
+    website,
     signIn: (id: string | undefined) => {
       account.confirm(id, id ?? '');
     },
@@ -165,6 +172,40 @@ test('only the person’s own Stop cancels, however soon the reply ends after it
     outcomes.push((await processes.read(launch))?.turns.at(-1)?.outcome);
   }
   expect(outcomes).toEqual(['canceled', 'interrupted']);
+});
+
+test.each([
+  { state: 'after its reply', isAnswered: true },
+  { state: 'in the middle of its reply', isAnswered: false },
+])(
+  'work whose conversation was removed $state begins anew once somebody wants it',
+  async (gone) => {
+    const { start, launch, runs, live, reply, chats, messages } = await computer();
+    const { record } = await start().launch(launch);
+    const lost = record.chatId ?? '';
+    if (gone.isAnswered) {
+      reply(lost, 'complete');
+      await start().launch(launch);
+    }
+    live.clear();
+    chats.length = 0;
+    expect((await start().launch(launch)).status).toBe('settled');
+    const { chatId } = (await start().launch({ ...launch, resume: true })).record;
+    expect(chats.map(({ id }) => id)).toEqual([chatId]);
+    expect(messages.get(chatId ?? '')).toMatchObject([{ content: 'Please launch' }]);
+    expect(runs).toMatchObject([{ chatId: lost }, { chatId }]);
+  },
+);
+
+test('a conversation that is only closed to its person stays that of the work', async () => {
+  const { start, launch, reply, website } = await computer();
+  const { record } = await start().launch(launch);
+  reply(record.chatId ?? '', 'complete');
+  const again = () => start().launch({ ...launch, resume: true });
+  website.isClosed = true;
+  await expect(again()).rejects.toThrow('not available');
+  website.isClosed = false;
+  expect((await again()).record.chatId).toBe(record.chatId);
 });
 
 test('a conversation whose making was never answered is found again', async () => {
