@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   type ActionDecision,
+  accountRequests,
   actionRequests,
   attemptRequests,
   chatRequests,
@@ -923,9 +924,10 @@ test('people’s words reach the worker once, until it takes no more', async () 
     owner.ask(attemptRequests.tell, {
       org,
       task,
-      body: { attempt, id: turn, sequence, text, state: 'running', tools: [] },
+      body: { attempt, id: turn, sequence, text, state: 'running', tools: [], question },
     });
   const turn = randomUUID();
+  const question = { text: 'Which form?', answers: ['Booking', 'News'] };
   await tell(1, 'Looking at the plugin');
   await tell(0, 'Starting');
   const words = { id: randomUUID(), text: 'Mind the form', attempt, revision: 1 };
@@ -933,6 +935,8 @@ test('people’s words reach the worker once, until it takes no more', async () 
   expect([(await write()).status, (await write()).status]).toEqual([200, 200]);
   const feed = await viewer.ask(actionRequests.activity, { org, task });
   expect(feed).toMatchObject({ running: true, accepting: true, canSend: false });
+  const { user } = await owner.ask(accountRequests.me, {});
+  expect(feed.question).toEqual({ ...question, person: user?.name, isOwn: false });
   expect(feed.messages.map(({ content, isOwn }) => [content, isOwn])).toEqual([
     ['Looking at the plugin', true],
     ['Mind the form', false],

@@ -40,12 +40,12 @@ export async function chatOf(database: Database, task: Task, userId: string) {
 export const showActivity = (
   database: Database,
   attempt: Attempt,
-  { id, sequence, text, state, tools }: z.infer<typeof attemptRequests.tell.body>,
+  { id, sequence, text, state, tools, question }: z.infer<typeof attemptRequests.tell.body>,
 ) =>
   transaction(database, async (open) => {
     const newer = await open
       .updateTable('task_attempts')
-      .set({ sequence, message_id: id })
+      .set({ sequence, message_id: id, question: question ? JSON.stringify(question) : null })
       .where('id', '=', attempt.id)
       .where('sequence', '<', sequence)
       .returning('task_id')
@@ -204,7 +204,8 @@ export async function activityOf(
   const task = await taskOf(database, taskId);
   const attempt = await database
     .selectFrom('task_attempts')
-    .select(['id', 'sealed'])
+    .innerJoin('users', 'users.id', 'task_attempts.user_id')
+    .select(['task_attempts.id', 'sealed', 'question', 'user_id', 'users.name as person'])
     .where('task_id', '=', taskId)
     .where('ended_at', 'is', null)
     .executeTakeFirst();
@@ -241,5 +242,12 @@ export async function activityOf(
     phase: task.phase,
     attempt: attempt?.id ?? '',
     revision: task.revision,
+    ...(attempt?.question && {
+      question: {
+        ...attempt.question,
+        person: attempt.person,
+        isOwn: attempt.user_id === userId,
+      },
+    }),
   };
 }

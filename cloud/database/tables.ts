@@ -31,6 +31,7 @@ import type {
   TaskEvent,
   ToolStep,
   Website,
+  WorkerQuestion,
   WorkflowSetting,
   WorkflowTask,
   WorkspaceRole,
@@ -479,6 +480,8 @@ export interface Tables {
     seen_at: Time;
     sealed: Generated<boolean>;
     sequence: Generated<number>;
+    /** What its AI asks at this moment. */
+    question: Json<WorkerQuestion | null>;
     source: Json<{
       repository: string;
       revision: string;

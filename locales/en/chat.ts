@@ -219,5 +219,13 @@ export default {
   editsOnTheirWay:
     'What the agent changed in the context or in skills is still on its way to Trellane.',
   taskStop: 'Stop',
+  workerAsks: '{person}’s computer asks:',
+  workerAsksOwn: 'Your computer asks:',
+  workerAsksItsPerson:
+    '{person}’s computer waits for a permission, a sign-in or a secret. Only {person} can give it, there.',
+  workerAsksYouThere:
+    'Your computer waits for a permission, a sign-in or a secret. Answer it there.',
+  workerAnswerHere: 'Your next message answers it.',
+  workerAnswerSent: 'Your answer is read within a minute.',
   taskElsewhere: 'This Action runs on another computer. Stop it there.',
 } as const;

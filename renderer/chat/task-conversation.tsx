@@ -8,7 +8,11 @@ import {
   useRef,
   useState,
 } from 'react';
-import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
+import {
+  actionRequests,
+  type TaskActivityFeed,
+  WAITING_FOR_ANSWER,
+} from '../../shared/cloud/index.ts';
 import { ask, tellActionsChanged, tellChanged } from '../cloud/index.ts';
 import { Button, Failure, IconButton, Loading } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
@@ -25,6 +29,7 @@ import { ProblemReports } from './problem-reports/index.tsx';
 import { savedImagesOf, statuses } from './saved-thread.ts';
 import type { ThreadMessage } from './thread/messages.ts';
 import { useStayAtEnd } from './use-stay-at-end.ts';
+import { WorkerQuestion } from './worker-question.tsx';
 
 const POLL_EVERY = 2000;
 const LONGEST_MESSAGE = 12_000;
@@ -47,7 +52,7 @@ const afterArrival = ({ text, sent }: Words): Partial<Words> =>
 /** The messages of an Action's conversation, for its thread. */
 export const taskMessages = (
   orgId: string,
-  { messages, chatId = '' }: Pick<TaskActivityFeed, 'messages' | 'chatId'>,
+  { messages, chatId = '', question }: Pick<TaskActivityFeed, 'messages' | 'chatId' | 'question'>,
 ): ThreadMessage[] =>
   messages.map(({ id, role, content, images, tool_activity, status, delivery, isOwn }) => {
     const savedImages = savedImagesOf({ org: orgId, chat: chatId, message: id }, images);
@@ -55,7 +60,8 @@ export const taskMessages = (
       ? {
           role,
           id,
-          text: inOwnLanguage(content),
+          // What it waits for, and whose answer, stands below.
+          text: question && content === WAITING_FOR_ANSWER ? '' : inOwnLanguage(content),
           savedImages,
           activity: tool_activity ?? [],
           status: status === 'streaming' ? { kind: 'running' } : statuses[status],
@@ -222,6 +228,8 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   useComposerSlot();
   const sending = useOperation();
   const stopping = useOperation();
+  /** The question of its worker that the person has answered last. */
+  const [answered, setAnswered] = useState<string>();
   const accepts = !disabled && feed.accepting && !sending.isBusy;
 
   async function send(answer?: string) {
@@ -236,6 +244,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
     await sending.operate(async () => {
       await ask(actionRequests.write, { org: orgId, task: feed.taskId, body });
       onWords(afterArrival);
+      setAnswered(feed.question?.text);
     });
     await reload();
     goToEnd();
@@ -269,7 +278,9 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   const note = !feed.canSend
     ? 'chat.ChatPanelReadOnlyConversation'
     : feed.accepting
-      ? 'chat.ChatPanelSentMessagesWaitForTheNext'
+      ? feed.question?.text === undefined
+        ? 'chat.ChatPanelSentMessagesWaitForTheNext'
+        : 'chat.workerAnswerHere'
       : feed.running
         ? 'chat.ChatPanelThisWorkerIsNotAcceptingMessages'
         : 'chat.ChatPanelWaitingForTheAssignedWorker2';
@@ -301,6 +312,14 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
             <ConversationActions value={actions}>
               <MessageList messages={history} viewport={viewport} />
             </ConversationActions>
+            {feed.question && (
+              <WorkerQuestion
+                question={feed.question}
+                isAnswered={answered !== undefined && answered === feed.question.text}
+                canAnswer={accepts}
+                onAnswer={send}
+              />
+            )}
             <EditsOnTheirWay orgId={orgId} chatId={feed.chatId} />
             <SetAsideTexts chatId={reportChatId} />
             <ProblemReports chatId={reportChatId} busy={feed.running} />

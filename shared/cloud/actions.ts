@@ -352,6 +352,18 @@ const step = z.object({
   written: writtenDocuments.optional(),
 });
 
+/** What the worker's AI asks of people while it works. */
+export const workerQuestion = z.object({
+  /** Nothing where only the computer's own person may read and answer it: a permission, a sign-in, a secret. */
+  text: z.string().optional(),
+  /** Those that it offers for its one question. Any other words are an answer, too. */
+  answers: z.array(z.string()),
+});
+export type WorkerQuestion = z.infer<typeof workerQuestion>;
+
+/** What its message says in the meantime. */
+export const WAITING_FOR_ANSWER = 'Waiting for your answer in Trellane.';
+
 /** An Action's conversation, as its worker and the people who write to it carry it on. */
 const activityFeed = z.object({
   taskId: id,
@@ -379,6 +391,8 @@ const activityFeed = z.object({
   phase: workflowTask.shape.phase,
   attempt: z.string(),
   revision,
+  /** With the name of the person whose computer asks. */
+  question: workerQuestion.extend({ person: z.string(), isOwn: z.boolean() }).optional(),
 });
 export type TaskActivityFeed = z.infer<typeof activityFeed>;
 
@@ -600,6 +614,7 @@ export const attemptRequests = {
       text: z.string().max(100_000),
       state: z.enum(['running', 'complete', 'failed']),
       tools: z.array(step).max(200),
+      question: workerQuestion.optional(),
     }),
   }),
   /** Refused only when the attempt was taken away. */

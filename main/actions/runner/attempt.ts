@@ -8,6 +8,7 @@ import type { LiveView } from './live-view.ts';
 import type { TaskRunnerOptions } from './options.ts';
 import type { Questions } from './questions.ts';
 import type { ShownChange } from './shown-change.ts';
+import type { PeoplesWords } from './words.ts';
 
 export type ClaimedTask = NonNullable<AnswerOf<typeof attemptRequests.claim>['task']>;
 
@@ -38,8 +39,7 @@ export interface Attempt {
   access: Pick<ActionAccess, 'close'> | undefined;
   /** The folder of the website's source in the WordPress on this computer, once it is worked in. */
   sourcePlace: string | undefined;
-  /** What people have written about the work since they approved it, as far as its agent knows. */
-  heard: string[];
+  words: PeoplesWords;
   /** What the person's working copy shows of its change. */
   shown: ShownChange | undefined;
   /** Where the backup from before the work is, or why there is none: however it ends, people read that at its end. */

@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { z } from 'zod';
-import type { attemptRequests } from '../../../shared/cloud/index.ts';
+import {
+  type attemptRequests,
+  WAITING_FOR_ANSWER,
+  type WorkerQuestion,
+} from '../../../shared/cloud/index.ts';
 
 type TaskActivityUpdate = Omit<z.input<typeof attemptRequests.tell.body>, 'attempt'>;
 export type TaskStep = TaskActivityUpdate['tools'][number];
@@ -20,6 +24,9 @@ export function createLiveView(options: {
   let text = '';
   let state: TaskActivityUpdate['state'] = 'running';
   let sequence = 0;
+  let question: WorkerQuestion | undefined;
+  /** Before it asked. */
+  let said = '';
   let changed = false;
   let over = false;
   /** Updates that the cloud has not answered yet. */
@@ -31,6 +38,7 @@ export function createLiveView(options: {
     text: text.slice(0, LONGEST_TEXT),
     state,
     tools: [...steps.values()].slice(-MOST_STEPS),
+    ...(question && { question }),
   });
 
   /** Answers when the cloud has this update and all before it. */
@@ -55,6 +63,14 @@ export function createLiveView(options: {
     },
     step(step: TaskStep) {
       steps.set(step.id, step);
+      return flush();
+    },
+    /** What the AI asks of people at this moment; nothing once it goes on. */
+    ask(asked: WorkerQuestion | undefined) {
+      if (!question) said = text;
+      question = asked;
+      if (asked) text = WAITING_FOR_ANSWER;
+      else if (text === WAITING_FOR_ANSWER) text = said;
       return flush();
     },
     /** Told within a second or two, however often it changes. */

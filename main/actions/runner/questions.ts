@@ -1,4 +1,4 @@
-import type { ActionQuestion } from '../../../shared/cloud/index.ts';
+import type { ActionQuestion, WorkerQuestion } from '../../../shared/cloud/index.ts';
 import {
   type AskedPermission,
   type Asker,
@@ -8,25 +8,42 @@ import {
 import { PATIENCE } from '../../ai/open-questions/index.ts';
 import type { AgentTools, InteractionOptions } from '../../ai/providers/index.ts';
 import type { Attempt } from './attempt.ts';
+import type { PeoplesWords } from './words.ts';
 
 interface Open {
   request: ProviderRequest;
   since: number;
+  /** Shows it on this computer; null withdraws all that is shown there. */
+  send: InteractionOptions['send'];
+  /** What people had written before, by its id: that answers something else. */
+  before: Promise<ReadonlySet<string>>;
 }
 
 export type Questions = ReturnType<typeof createQuestions>;
 
+interface QuestionsOptions {
+  aiTools: Pick<AgentTools, 'answerProviderRequest'>;
+  /** What an attempt before has asked. */
+  earlier: ActionQuestion | undefined;
+  words: Pick<PeoplesWords, 'unread' | 'haveRead'>;
+  /** Shows what is asked to all who watch the Action. */
+  show: (question: WorkerQuestion | undefined) => void;
+}
+
 /**
- * What an attempt's AI asks of people while it works. What they have allowed since an earlier attempt had asked for it
- * passes once.
+ * What an attempt's AI asks of people while it works. Whoever may write to it may answer what is about the work; a
+ * permission or a secret is the matter of this computer's person. What people have allowed since an earlier attempt had
+ * asked for it passes once.
  */
-export function createQuestions(
-  aiTools: Pick<AgentTools, 'answerProviderRequest'>,
-  earlier: ActionQuestion | undefined,
-) {
+export function createQuestions({ aiTools, earlier, words, show }: QuestionsOptions) {
   let allowed = earlier?.isAllowed ? earlier.permission : undefined;
   const open = new Set<Open>();
   let turn = new AbortController();
+  const showFirst = () => {
+    const [first] = open;
+    show(first && shownToAll(first.request));
+  };
+  const giveUp = ({ request }: Open) => turn.abort(questionOf(request));
 
   function passes({ permission }: ProviderRequest): boolean {
     if (!allowed || !permission || !offersOnce(permission)) return false;
@@ -51,15 +68,41 @@ export function createQuestions(
               return;
             }
             if (request) {
-              own = { request, since: Date.now() };
+              const before = words.unread().then(
+                (unread) => new Set(unread.map(({ id }) => id)),
+                () => new Set<string>(),
+              );
+              own = { request, since: Date.now(), send: options.send, before };
               open.add(own);
+              showFirst();
             }
             options.send(request);
           },
         });
       } finally {
-        if (own) open.delete(own);
+        if (own) {
+          open.delete(own);
+          showFirst();
+        }
       }
+    },
+    /** Takes what people have written since for the answer to a question about the work. */
+    async hear() {
+      const asked = [...open].find(({ request }) => isForAll(request));
+      if (!asked) return;
+      const before = await asked.before;
+      const answer = (await words.unread()).filter(({ id }) => !before.has(id));
+      if (!answer.length || !open.has(asked)) return;
+      const { id, questions = [] } = asked.request;
+      // A form takes no free words. The next turn reads them beside the question.
+      if (questions.some(({ type }) => type)) return giveUp(asked);
+      const text = answer.map((one) => String(one.text)).join('\n\n');
+      const answers = Object.fromEntries(questions.map((one) => [one.id, text]));
+      aiTools.answerProviderRequest({ id, approved: true, answers });
+      open.delete(asked);
+      asked.send(null);
+      for (const other of open) other.send(other.request);
+      await words.haveRead(answer);
     },
     /** What was allowed has not passed yet. */
     holdsPermission: () => allowed !== undefined,
@@ -72,18 +115,28 @@ export function createQuestions(
     },
     giveUp() {
       const [first] = open;
-      if (first) turn.abort(questionOf(first.request));
+      if (first) giveUp(first);
     },
   };
 }
 
-/** Shows people what an attempt's AI asks, and notes that it waits for them. */
+/** Shows this computer's person what an attempt's AI asks. */
 export const showQuestion =
-  ({ options: { interaction }, view }: Pick<Attempt, 'options' | 'view'>, asker: Asker) =>
-  (request: ProviderRequest | null) => {
-    if (request) view.note({ text: 'Waiting for your answer in Trellane.' });
+  ({ options: { interaction } }: Pick<Attempt, 'options'>, asker: Asker) =>
+  (request: ProviderRequest | null) =>
     interaction?.(request && { ...request, asker });
-  };
+
+const isForAll = ({ questions }: ProviderRequest) =>
+  questions !== undefined && !questions.some(({ secret }) => secret);
+
+function shownToAll(request: ProviderRequest): WorkerQuestion {
+  if (!isForAll(request)) return { answers: [] };
+  const { message, questions = [] } = request;
+  const [only, ...others] = questions;
+  if (!only || others.length) return { text: questionOf(request).text, answers: [] };
+  const text = [message, only.question].filter(Boolean).join('\n\n');
+  return { text, answers: only.options ?? [] };
+}
 
 const offersOnce = ({ choices }: NonNullable<ProviderRequest['permission']>) =>
   choices.some(({ id }) => id === 'allow');

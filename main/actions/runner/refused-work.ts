@@ -66,7 +66,7 @@ export async function handOverRefused(attempt: Attempt): Promise<boolean> {
   const earlier = refusedWork.safeParse(parsedJson(text)).data;
   if (earlier?.userId !== person.userId) return false;
   const { madeFor, files } = earlier;
-  if (madeFor.order !== orderOf(task, attempt.heard)) return false;
+  if (madeFor.order !== orderOf(task, attempt.words.heard)) return false;
   const reviewed = await readReviewed(attempt);
   if (reviewed.repository !== madeFor.repository || reviewed.revision !== madeFor.revision)
     return false;

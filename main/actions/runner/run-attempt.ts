@@ -18,6 +18,7 @@ import { createLiveView } from './live-view.ts';
 import type { TaskRunnerOptions } from './options.ts';
 import { createQuestions } from './questions.ts';
 import { TurnFailure } from './turns.ts';
+import { createWords } from './words.ts';
 import { carryOut } from './work.ts';
 
 const HEARTBEAT = 45_000;
@@ -59,7 +60,13 @@ export async function runAttempt(
     failed: (error) =>
       end(new Error(cloudErrorMessage(error, 'Could not save live task activity.'))),
   });
-  const questions = createQuestions(options.aiTools, task.question);
+  const words = createWords(boundTo(lasting, signal), place, task.attempt, wordsIn(task.recovery));
+  const questions = createQuestions({
+    aiTools: options.aiTools,
+    earlier: task.question,
+    words,
+    show: (question) => void view.ask(question),
+  });
   const attempt: Attempt = {
     questions,
     options,
@@ -72,7 +79,7 @@ export async function runAttempt(
     api: boundTo(lasting, signal),
     access: undefined,
     sourcePlace: undefined,
-    heard: wordsIn(task.recovery),
+    words,
     shown: undefined,
     backupNote: '',
     finished: createFinishedWork(options.root, person.userId),
@@ -84,6 +91,8 @@ export async function runAttempt(
         const beat = { ...place, body: { ...body, startId, ...(asks && { asks }) } };
         const { othersWait } = await ask(api, attemptRequests.heartbeat, beat, { signal });
         if (othersWait) questions.giveUp();
+        // The next sign of life doesn't wait for it.
+        void questions.hear().catch(() => {});
       },
       lost: () => end(new Error(LEASE_LOST)),
     }),

@@ -858,6 +858,54 @@ test('a question that nobody answers ends the attempt once other work waits, and
   expect(asked).toEqual([[{ name: 'command', text: 'wp cache flush --all' }], subject]);
 });
 
+const asks = (turn: ProviderRunOptions, input: object) =>
+  turn.onInteraction?.('claude/can_use_tool', { tool_name: 'AskUserQuestion', input });
+const PRICES = {
+  questions: [{ question: 'Which prices?', options: [{ label: 'All' }, { label: 'Only bread' }] }],
+};
+
+test('a question about the work stands for all, and takes what people write after it for the answer', async () => {
+  const unread: { id: string; text: string }[] = [];
+  const write = (text: string) => unread.push({ id: randomUUID(), text });
+  const shown: unknown[] = [];
+  let answer: unknown;
+  const { turns, sent } = await attempt({
+    heartbeatInterval: 5,
+    interaction: (request) => shown.push(request),
+    says: [
+      async (turn) => {
+        write('The footer, too.');
+        const answered = asks(turn, PRICES);
+        // Beside it stands what only this computer's person may allow.
+        void permits(turn)?.catch(() => {});
+        await pause(50);
+        write('All of them');
+        answer = await answered;
+        await pause(5);
+        return REPORT;
+      },
+    ],
+    answers: {
+      inputs({ received }) {
+        const read = (received ?? []) as string[];
+        unread.splice(0, unread.length, ...unread.filter(({ id }) => !read.includes(id)));
+        return { inputs: [...unread] };
+      },
+    },
+  });
+  expect(answer).toMatchObject({
+    behavior: 'allow',
+    updatedInput: { answers: { 'Which prices?': 'All of them' } },
+  });
+  expect(turns[1]?.prompt).toContain('The footer, too.');
+  expect(turns[1]?.prompt).not.toContain('All of them');
+  const question = { text: 'Which prices?', answers: ['All', 'Only bread'] };
+  expect(sent('activity')).toContainEqual(expect.objectContaining({ question }));
+  // It leaves the window, and the other one stays there.
+  const withdrawn = shown.indexOf(null);
+  expect(shown[withdrawn + 1]).toMatchObject({ permission: {} });
+});
+
 test('an attempt tells that its AI is at its limit, and until when', async () => {
   const limitedUntil = Date.UTC(2030, 0, 1);
   const permission = { provider: 'Claude', kind: 'tool', subject: [] };

@@ -1,7 +1,6 @@
-import { type ActionQuestion, attemptRequests } from '../../../shared/cloud/index.ts';
+import type { ActionQuestion } from '../../../shared/cloud/index.ts';
 import { type Asker, WAITING_FOR_COMMAND } from '../../../shared/runs/index.ts';
 import type { ProviderRunOptions, SessionDescriptor } from '../../ai/providers/index.ts';
-import { ask } from '../../cloud/call/index.ts';
 import { UNATTENDED_COMMAND_LIMIT, whileToolIsHeld } from '../../website-access/commands/index.ts';
 import { type Attempt, INTERRUPTED } from './attempt.ts';
 import { firstPrompt, followUpPrompt, LOOKING, onlyLooks, type PromptFacts } from './prompt.ts';
@@ -36,9 +35,9 @@ interface AgentWork {
 
 /** Has the agent work until nobody has written to it any more. Answers its last report. */
 export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<TaskReport> {
-  const { task, place, view, stage, commands, finished } = attempt;
+  const { task, place, view, stage, commands, finished, words } = attempt;
   const { facts } = work;
-  let prompt = firstPrompt(facts, await newWords(attempt, false));
+  let prompt = firstPrompt(facts, await words.take(false));
   let previousMessageId: string | undefined;
   await stage(`Starting ${WORK[task.phase]} for ${task.title}.`);
 
@@ -64,7 +63,7 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
     await view.complete(reportText(report, notes));
     attempt.signal.throwIfAborted();
 
-    const followUps = await newWords(attempt, true);
+    const followUps = await words.take(true);
     if (!followUps.length) return report;
     await finished.forget();
     if (turn === MOST_TURNS)
@@ -83,17 +82,6 @@ const unansweredReport = (said: string, { text }: ActionQuestion): TaskReport =>
   disposition: 'waiting_for_user',
   question: text,
 });
-
-/** What people have written since, which counts as read from now on. Once nothing waits, sealing ends the writing. */
-async function newWords({ api, place, heard, task: { attempt } }: Attempt, seal: boolean) {
-  const { readInputs } = attemptRequests;
-  const { inputs } = await ask(api, readInputs, { ...place, body: { attempt, seal } });
-  const received = inputs.map(({ id }) => id);
-  if (received.length)
-    await ask(api, readInputs, { ...place, body: { attempt, received, seal: false } });
-  heard.push(...inputs.map(({ text }) => String(text)));
-  return inputs;
-}
 
 /** Why the AI tool gave a turn up. */
 export class TurnFailure extends Error {

@@ -111,7 +111,7 @@ export async function carryOut(attempt: Attempt) {
     const { files, note } = changed;
     if (note) await view.add(note);
     const { repository, revision } = reviewed;
-    const madeFor = { order: orderOf(task, attempt.heard), repository, revision };
+    const madeFor = { order: orderOf(task, attempt.words.heard), repository, revision };
     await finished.keep({
       kind: 'prepared',
       input: { ...place, body: { ...body, files } },
