@@ -86,7 +86,12 @@ export interface Tables {
     tokens: string | null;
   };
   github_accounts: { login: string; user_id: string | null; key_hash: string | null };
-  github_repositories: { owner: string; name: string; created_at: Time };
+  github_repositories: {
+    owner: string;
+    name: string;
+    created_at: Time;
+    workspace_id: string | null;
+  };
   github_collaborators: {
     owner: string;
     name: string;

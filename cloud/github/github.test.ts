@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { accountRequests, websiteSourceRequests } from '../../shared/cloud/index.ts';
+import { accountRequests, teamRequests, websiteSourceRequests } from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../seed/index.ts';
 import {
   PASSWORD,
@@ -247,6 +247,48 @@ test('a new repository takes a website’s theme, and gives up only what GitHub 
   expect(await seed('README.md')).toMatchObject({ replacedExisting: ['README.md'] });
   expect(await seed('style.css')).toMatchObject({ status: 200, replacedExisting: [] });
   expect(await seed('other.css')).toMatchObject({ status: 409 });
+});
+
+test('what was made for a website stays with its workspace, and whoever leaves takes only their own along', async () => {
+  const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Orchard Lane')
+    .executeTakeFirstOrThrow();
+  const place = { org: site.workspace_id, site: site.id };
+  const ed = await cloud.person('ed@example.com');
+  const { key = '' } = await (await connect(ed)).allow('ed-stone');
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: place.org, user_id: ed.user.id, role: 'admin' })
+    .execute();
+  const create = (repository: string) =>
+    ed.ask(websiteSourceRequests.create, { ...place, body: { repository } });
+  const read = (repository: string) =>
+    gitAgainst(cloud.origin).clone(`ed-stone:${key}`, repository);
+  const left = async () =>
+    (await owner.ask(teamRequests.memberAccess, { org: place.org, user: ed.user.id }))
+      .reachesAnyway;
+  const accessPage = async (repository: string, { cookie } = owner) =>
+    (await fetch(`${cloud.origin}/github/${repository}/settings/access`, { headers: { cookie } }))
+      .status;
+
+  await create('ed-stone/orchard');
+  await read('ed-stone/orchard');
+  expect(await owner.send(websiteSourceRequests.seedState, place)).toMatchObject({ status: 200 });
+  expect([await accessPage('ed-stone/orchard'), await left()]).toEqual([200, []]);
+  // His own, which he lets the website use.
+  const own = { owner: 'ed-stone', name: 'starter' };
+  await cloud.github.create(ed.user.id, own);
+  const body = { repository: 'ed-stone/starter', match: false };
+  await ed.ask(websiteSourceRequests.bind, { ...place, body });
+  expect([await accessPage('ed-stone/starter'), await left()]).toEqual([404, ['ed-stone/starter']]);
+
+  await owner.ask(teamRequests.removeMember, { org: place.org, user: ed.user.id });
+  await expect(read('ed-stone/orchard')).rejects.toThrow();
+  expect(await accessPage('ed-stone/orchard', ed)).toBe(404);
+  await read('ed-stone/starter');
 });
 
 function gitAgainst(origin: string) {

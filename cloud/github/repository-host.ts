@@ -38,10 +38,14 @@ export interface RepositoryHost {
   reach(userId: string, repository: RepositoryPlace): Promise<ReachedRepository | undefined>;
   /** The same for a name that somebody has written. */
   find(userId: string, repository: RepositoryName): Promise<ReachedRepository | undefined>;
-  /** Makes a private one, with nothing in it. The service may have to be let in first, at `installUrl`. */
+  /**
+   * Makes a private one, with nothing in it. The service may have to be let in first, at `installUrl`. One that it keeps
+   * itself belongs to the workspace for whose website it is made.
+   */
   create(
     userId: string,
     repository: RepositoryName,
+    workspaceId?: string,
   ): Promise<{ repository: ReachedRepository; installUrl?: string }>;
   /** What it holds. Whoever asks has looked before whether the person may read or write there. */
   open(repository: RepositoryPlace): Repository;

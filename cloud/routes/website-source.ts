@@ -99,7 +99,7 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
     const login = await gitHubLogin(store, user.id);
     const wanted = repositoryNamed(body.repository);
     if (!wanted) throw new Refusal(400, 'Choose a repository.');
-    const { repository, installUrl } = await store.github.create(user.id, wanted);
+    const { repository, installUrl } = await store.github.create(user.id, wanted, parts.org);
     if (installUrl) {
       const { owner, name } = repository;
       const place = { site_id: parts.site, user_id: user.id, login, owner, name };

@@ -7,6 +7,7 @@ import { keyState } from '../base/records.ts';
 import type { Database } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import { highest, readAccess } from '../rights/index.ts';
+import { codeReachedAnyway } from './reached-code.ts';
 
 /** What one member may do in the workspace, as a manager of it sees and changes it. */
 export async function readMemberAccess(
@@ -53,6 +54,7 @@ export async function readMemberAccess(
 
   const { email, role, all_sites, access_revision } = member;
   return {
+    reachesAnyway: await codeReachedAnyway(database, { workspaceId: workspace, userId }),
     member: { email, role, all_sites },
     editable: access.everywhere !== 'operate',
     roleEditable: userId !== viewerId && role !== 'owner' && role !== 'support',

@@ -107,10 +107,22 @@ async function accessPage(database: Database, repository: RepositoryName, error 
     .where('other.name', '=', name)
     .orderBy('other.login')
     .execute();
+  const workspace = await database
+    .selectFrom('github_repositories as repository')
+    .innerJoin('workspaces', 'workspaces.id', 'workspace_id')
+    .select('workspaces.name')
+    .where('repository.owner', '=', owner)
+    .where('repository.name', '=', name)
+    .executeTakeFirst();
   return plainPage(
     `Who has access to ${fullName(repository)}`,
     html`<ul>
-        <li><b>${owner}</b>: owner</li>
+        ${
+          workspace
+            ? html`<li>The owners of the workspace <b>${workspace.name}</b></li>
+                <li><b>${owner}</b>: write, as long as they belong to it</li>`
+            : html`<li><b>${owner}</b>: owner</li>`
+        }
         ${others.map(
           ({ login, access, user_id, email }) =>
             html`<li><b>${login}</b>: ${access}${user_id ? '' : email ? question(login, email) : ', once somebody has connected this name and you have confirmed them'}</li>`,

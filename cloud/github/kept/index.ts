@@ -36,8 +36,8 @@ export function keptRepositories(keeping: Keeping): RepositoryHost {
     }),
     reach,
     find: (userId, named) => reach(userId, { ...named, github_id: null }),
-    create: async (userId, named) => ({
-      repository: await createKept(keeping, (await connection(userId)).login, named),
+    create: async (userId, named, workspaceId) => ({
+      repository: await createKept(keeping, (await connection(userId)).login, named, workspaceId),
     }),
     open: (repository) => repositoryIn(join(folder, folderOf(repository))),
     pass: (request, repository, path) =>

@@ -40,6 +40,7 @@ export async function createKept(
   { database, folder }: Keeping,
   login: string,
   repository: RepositoryName,
+  workspaceId?: string,
 ): Promise<ReachedRepository> {
   const named = written(repository);
   if (named.owner !== login.toLowerCase())
@@ -47,7 +48,7 @@ export async function createKept(
   await prepareFolder(join(folder, folderOf(named)));
   const added = await database
     .insertInto('github_repositories')
-    .values(named)
+    .values({ ...named, workspace_id: workspaceId ?? null })
     .onConflict((conflict) => conflict.doNothing())
     .returning('name')
     .executeTakeFirst();
@@ -56,8 +57,9 @@ export async function createKept(
 }
 
 /**
- * Those of the names that a person has connected, and those that others share with such a name, from when the
- * repository's owner has confirmed that it is this person's.
+ * Those that a person has of their own, and those that others share with a name of theirs, from when it was confirmed that
+ * it is this person's. What was made for a workspace is its owners'; whoever has made it works there as long as they belong
+ * to it.
  */
 export async function keptFor(
   database: Database,
@@ -73,8 +75,29 @@ export async function keptFor(
         .onRef('other.name', '=', 'repository.name')
         .on('other.user_id', '=', userId),
     )
+    .leftJoin('current_members as member', (join) =>
+      join
+        .onRef('member.workspace_id', '=', 'repository.workspace_id')
+        .on('member.user_id', '=', userId),
+    )
     .select(['repository.owner', 'repository.name', 'account.user_id', 'access'])
-    .where(({ or, eb }) => or([eb('account.user_id', '=', userId), eb('access', 'is not', null)]))
+    .select(['repository.workspace_id', 'member.role'])
+    .select(({ exists, selectFrom }) =>
+      exists(
+        selectFrom('resource_grants')
+          .select('resource_grants.id')
+          .whereRef('resource_grants.workspace_id', '=', 'repository.workspace_id')
+          .where('resource_grants.user_id', '=', userId)
+          .where('resource_grants.access', '=', 'operate'),
+      ).as('is_guest'),
+    )
+    .where(({ or, eb }) =>
+      or([
+        eb('account.user_id', '=', userId),
+        eb('member.role', '=', 'owner'),
+        eb('access', 'is not', null),
+      ]),
+    )
     .$if(only !== undefined, (query) => {
       const { owner, name } = written(only as RepositoryName);
       return query.where('repository.owner', '=', owner).where('repository.name', '=', name);
@@ -82,12 +105,12 @@ export async function keptFor(
     .orderBy('repository.owner')
     .orderBy('repository.name')
     .execute();
-  return found.map(({ owner, name, user_id, access }) => ({
-    owner,
-    name,
-    github_id: null,
-    branch: 'main',
-    isOwn: user_id === userId,
-    access: user_id === userId ? 'write' : (access ?? 'read'),
-  }));
+  return found.flatMap(({ owner, name, user_id, access, workspace_id, role, is_guest }) => {
+    const hasMade = user_id === userId;
+    const isOwn = workspace_id ? role === 'owner' : hasMade;
+    const mayWrite = isOwn || (hasMade && (role !== null || is_guest));
+    const granted = mayWrite ? 'write' : access;
+    if (!granted) return [];
+    return { owner, name, github_id: null, branch: 'main', isOwn, access: granted };
+  });
 }

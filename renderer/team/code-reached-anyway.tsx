@@ -1,0 +1,16 @@
+import { teamRequests } from '../../shared/cloud/index.ts';
+import { useRemote } from '../cloud/index.ts';
+import { useT } from '../language/index.ts';
+import { useWorkspace } from '../window/index.ts';
+
+/** Before somebody is removed: what of the websites' code that doesn't take from them. */
+export function CodeReachedAnyway({ userId }: { userId: string }) {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const { value } = useRemote(teamRequests.memberAccess, { org: orgId, user: userId });
+  return value?.reachesAnyway?.length ? (
+    <p className="wrap-anywhere text-warn">
+      {t('common.codeReachedAnyway', { names: value.reachesAnyway.join(', ') })}
+    </p>
+  ) : null;
+}
