@@ -629,4 +629,8 @@ export default {
     'Each run is carried out on the live website at once, also where Auto-run is off.',
   agentModelNowhere:
     'None of the chosen computers has the AI model {model}. Choose another model or computer in Settings.',
+  unsavedEdits: 'Save or discard your edits first.',
+  unsavedSave: 'Save',
+  unsavedDiscard: 'Discard',
+  review: 'Review',
 } as const;

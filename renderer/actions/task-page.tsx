@@ -126,6 +126,8 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
     }
   }
 
+  const saveEdits = () => act('update', written.changes);
+
   async function startChat(): Promise<Chat> {
     setPending(true);
     setFailure('');
@@ -200,6 +202,14 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                   panel.current?.querySelector('textarea')?.focus({ preventScroll: true });
                 }}
               />
+              {isDirty && (
+                <UnsavedEdits
+                  disabled={isLocked}
+                  canSave={draft.title.trim() !== ''}
+                  onSave={saveEdits}
+                  onDiscard={written.discard}
+                />
+              )}
               <p role="status" className="text-muted text-small">
                 {notice?.next === nextAction(task).label && notice.text}
               </p>
@@ -287,7 +297,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                   }
                   isLocked={isLocked}
                   onEdit={written.edit}
-                  onSave={() => act('update', written.changes)}
+                  onSave={saveEdits}
                   onDiscard={written.discard}
                   onApply={(proposal) => act('update', proposal, true)}
                 />
@@ -326,6 +336,31 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
         </>
       )}
     </TaskParts>
+  );
+}
+
+type UnsavedEditsProps = {
+  disabled: boolean;
+  canSave: boolean;
+  onSave: () => void;
+  onDiscard: () => void;
+};
+
+/** Beside the decisions that wait for them, as the edits themselves may lie far below. */
+function UnsavedEdits({ disabled, canSave, onSave, onDiscard }: UnsavedEditsProps) {
+  const text = useT();
+  return (
+    <div className="flex flex-wrap items-center gap-2">
+      <p role="status" className="text-small text-warn">
+        {text('actions.unsavedEdits')}
+      </p>
+      <Button size="sm" disabled={disabled || !canSave} onClick={onSave}>
+        {text('actions.unsavedSave')}
+      </Button>
+      <Button size="sm" variant="outline" disabled={disabled} onClick={onDiscard}>
+        {text('actions.unsavedDiscard')}
+      </Button>
+    </div>
   );
 }
 

@@ -1,4 +1,9 @@
-import type { ActionDecision, ActionFields, ListedAction } from '../../shared/cloud/index.ts';
+import {
+  type ActionDecision,
+  type ActionFields,
+  IN_REVIEW,
+  type ListedAction,
+} from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
 import {
   Button,
@@ -20,6 +25,8 @@ type TaskParametersProps = {
   /** Without them the status only stands there. */
   actions?: boolean;
   labeled?: boolean;
+  /** Leads to what is to be looked at before it can be decided. */
+  onReview?: () => void;
 };
 
 type Decision = {
@@ -50,7 +57,7 @@ function decisionsFor(task: ListedAction): readonly Decision[] {
 
 /** The status and the priority of an Action, to be seen and changed. */
 export function TaskParameters(props: TaskParametersProps) {
-  const { task, disabled, onAction, onPriority, actions = true, labeled = false } = props;
+  const { task, disabled, onAction, onPriority, actions = true, labeled = false, onReview } = props;
   const t = useT();
   const { decide, question } = useAskedDecline(task, onAction);
   const status = (
@@ -61,6 +68,11 @@ export function TaskParameters(props: TaskParametersProps) {
       <span className="text-muted">
         {isStopped(task) ? t('actions.TaskListStopped') : taskNames(task.status)}
       </span>
+      {onReview && IN_REVIEW.includes(task.status) && (
+        <Button size="sm" onClick={onReview}>
+          {t('actions.review')}
+        </Button>
+      )}
       {actions &&
         decisionsFor(task).map(({ action, label, isMain }) => (
           <Button

@@ -56,6 +56,7 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
       <TaskParameters
         task={task}
         disabled={disabled}
+        onReview={onOpen}
         onAction={onDecide}
         onPriority={(priority) => onDecide('update', { priority })}
       />

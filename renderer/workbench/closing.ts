@@ -76,16 +76,17 @@ export class Closing {
     this.remove(tab);
   }
 
-  private remove(tab: WorkbenchTab) {
+  /** The website's next new conversation takes up what was written in one that goes without having begun. */
+  leaveWords(tab: WorkbenchTab) {
+    if (tab.kind !== 'chat' || tab.chatId) return;
     const { userId, orgId, data } = this.workbench.around;
-    forgetDestination(userId);
-    if (tab.kind === 'chat' && !tab.chatId)
-      leaveNewConversation({
-        personId: userId,
-        orgId,
-        siteId: data.sites.find(({ id }) => id === tab.siteId)?.id,
-        tabId: tab.id,
-      });
+    const siteId = data.sites.find(({ id }) => id === tab.siteId)?.id;
+    leaveNewConversation({ personId: userId, orgId, siteId, tabId: tab.id });
+  }
+
+  private remove(tab: WorkbenchTab) {
+    forgetDestination(this.workbench.around.userId);
+    this.leaveWords(tab);
     this.workbench.changeSite(tab.siteId, (view) => closeTab(view, tab.id, tab.siteId));
     this.workbench.focusAfterChange(focusActiveTab);
   }

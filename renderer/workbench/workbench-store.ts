@@ -16,6 +16,8 @@ import {
   selectSite,
   selectTab,
   type TabKind,
+  tabsOf,
+  viewOf,
   type WorkbenchLayout,
   type WorkbenchTab,
   type WorkbenchView,
@@ -118,8 +120,15 @@ export class WorkbenchStore {
   say = (text: string, isOver?: Notice['isOver']) => this.change({ notice: { text, isOver } });
 
   /** Two changes in one event both count. */
-  update = (next: (layout: WorkbenchLayout) => WorkbenchLayout) =>
-    this.change({ layout: next(this.state.layout) });
+  update = (next: (layout: WorkbenchLayout) => WorkbenchLayout) => {
+    const { layout } = this.state;
+    const changed = next(layout);
+    // There is room for so many views: the one that was chosen longest ago may have made place.
+    const gone = Object.keys(layout.views).filter((siteId) => !changed.views[siteId]);
+    for (const tab of gone.flatMap((siteId) => tabsOf(viewOf(layout, siteId))))
+      this.closing.leaveWords(tab);
+    this.change({ layout: changed });
+  };
 
   changeSite(siteId: string, next: (view: WorkbenchView) => WorkbenchView) {
     this.update((layout) => changeView(layout, siteId, next));
