@@ -489,6 +489,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
       appWindow.show();
     },
     beginSignIn: () => authClient.begin(),
+    userId: signedInPerson,
   });
 
   return {

@@ -188,6 +188,8 @@ export default {
   siteConnectorsNotSetUp: 'Not set up',
   siteConnectorsReady: 'Ready to set up',
   siteConnectorsNeedsProperty: '{account} · choose a property',
+  siteConnectorsNotUsedNoAccount:
+    'Not used on this website. To use it again, connect an account in Connectors first.',
   siteConnectorsAttentionAccount:
     "This website's account needs to be connected again. Reconnect it in Connectors, or choose another account.",
   siteConnectorsAttentionAccountShort: 'Reconnect the account',
@@ -261,6 +263,7 @@ export default {
     'This account was disconnected or reconnected while you signed in. Start again.',
   accountsManagersOnly: 'Ask a workspace owner, admin or editor to connect or disconnect accounts.',
   accountsMembersOnly: 'Only members of this workspace use its connected accounts.',
+  connectorMembersOnly: 'Only members of this workspace can use this connector.',
   accountsReload: 'Reload Connectors and try again.',
   accountsStartAgain: 'Start a new connection in Trellane.',
   accountsChooseReconnect: 'Choose the account to reconnect.',

@@ -49,6 +49,14 @@ export function ConnectorPage({ connector, accounts, figma, contentsquare }: Con
   );
 
   function own(): ReactNode {
+    if (data.shared && (connector.id === 'figma' || connector.id === 'hotjar'))
+      return (
+        <>
+          <Heading connector={connector} />
+          <p>{t(connector.description)}</p>
+          <p>{t('connections.connectorMembersOnly')}</p>
+        </>
+      );
     switch (connector.id) {
       case 'figma':
         return window.trellane ? (

@@ -101,7 +101,15 @@ export function ConnectorSetting(props: ConnectorSettingProps) {
               </label>
             ))}
           </fieldset>
-          {binding?.state === 'detached' && <p>{t('connections.siteConnectorsNotUsedLong')}</p>}
+          {binding?.state === 'detached' && (
+            <p>
+              {t(
+                accounts.length
+                  ? 'connections.siteConnectorsNotUsedLong'
+                  : 'connections.siteConnectorsNotUsedNoAccount',
+              )}
+            </p>
+          )}
           {isSingle && chosen && (
             <PropertyChoice
               key={chosen}

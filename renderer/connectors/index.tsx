@@ -20,8 +20,8 @@ function ConnectorsPanel() {
   const { orgId: org } = useWorkspace();
   const { route } = useNavigation();
   const accounts = useRemote(connectorRequests.accounts, { org });
-  const figma = usePersonalConnection(org, 'figma');
-  const contentsquare = usePersonalConnection(org, 'hotjar');
+  const figma = usePersonalConnection('figma');
+  const contentsquare = usePersonalConnection('hotjar');
   const [choice, setChoice] = useState(EVERYTHING);
   const selected = catalog.find(({ id }) => id === route.section);
   const followed = useRef<string>(undefined);

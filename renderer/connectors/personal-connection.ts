@@ -6,7 +6,7 @@ import {
   type PersonalConnectionStatus,
 } from '../../shared/cloud/index.ts';
 import { ask, isSaidAbove, keepAnswer, keptAnswer, onReturn } from '../cloud/index.ts';
-import { useLoad } from '../window/index.ts';
+import { useLoad, useWorkspace } from '../window/index.ts';
 import { connectorError } from './connector-error.ts';
 
 /** How the person's own connection to a service stands, as far as anything is known. */
@@ -37,10 +37,10 @@ export const settled = ({ status, account }: ServiceConnectorStatus): PersonalCo
   ...(account && { account }),
 });
 
-export function usePersonalConnection(
-  org: string,
-  provider: 'figma' | 'hotjar',
-): PersonalConnection {
+/** Closed to people who have been given single websites only, so that they have none. */
+export function usePersonalConnection(provider: 'figma' | 'hotjar'): PersonalConnection {
+  const { orgId: org, data } = useWorkspace();
+  const isClosed = data.shared;
   const row =
     provider === 'figma'
       ? connectorRequests.personalFigma
@@ -60,6 +60,7 @@ export function usePersonalConnection(
     [path],
   );
   useLoad(async (isWanted) => {
+    if (isClosed) return;
     try {
       const isHere = provider === 'figma' && window.trellane !== undefined;
       const next = isHere ? settled(await askFigma(org, 'status')) : await ask(row, { org });
@@ -67,8 +68,9 @@ export function usePersonalConnection(
     } catch (reason) {
       if (!(await isSaidAbove()) && isWanted()) setFailure(connectorError(reason));
     }
-  }, `${path} ${reading}`);
+  }, `${path} ${isClosed} ${reading}`);
   const readAgain = useCallback(() => setReading((count) => count + 1), []);
   useEffect(() => onReturn(readAgain), [readAgain]);
-  return { status, failure, report, readAgain };
+  const known = isClosed ? ({ provider, status: 'unavailable' } as const) : status;
+  return { status: known, failure, report, readAgain };
 }

@@ -34,10 +34,14 @@ const entry: SiteConnectorEntry = {
 
 type Settings = ReturnType<typeof useSettings>;
 
-type CardProps = { onDrawn: (settings: Settings) => void; initial: SiteConnectorEntry };
+type CardProps = {
+  onDrawn: (settings: Settings) => void;
+  onConflict: (text: string) => void;
+  initial: SiteConnectorEntry;
+};
 
-function Card({ onDrawn, initial }: CardProps) {
-  onDrawn(useSettings({ org: id, site: id, provider: entry.provider }, initial, () => {}));
+function Card({ onDrawn, onConflict, initial }: CardProps) {
+  onDrawn(useSettings({ org: id, site: id, provider: entry.provider }, initial, onConflict));
   return null;
 }
 
@@ -50,9 +54,11 @@ async function shown(initial = entry) {
   const onDrawn = (settings: Settings) => {
     drawn.settings = settings;
   };
-  await act(() => screen.render(<Card onDrawn={onDrawn} initial={initial} />));
+  const onConflict = vi.fn();
+  await act(() => screen.render(<Card {...{ onDrawn, onConflict, initial }} />));
   return {
     bridge,
+    onConflict,
     drawn,
     leave: () => act(() => screen.unmount()),
     isNow: (kind: string) => vi.waitFor(() => expect(drawn.settings?.state.kind).toBe(kind)),
@@ -78,6 +84,16 @@ test('notes whose save has failed are saved with the next choice', async () => {
   await act(async () => drawn.settings?.change({ resourceId: 'shop' }));
   await isNow('saved');
   expect(drawn.settings?.entry.binding).toMatchObject({ resourceId: 'shop', notes: 'Since May' });
+  await leave();
+});
+
+test('settings are read anew where somebody else has disconnected their account', async () => {
+  const { bridge, onConflict, leave, type } = await shown();
+  const message = 'This account is no longer connected.';
+  const refusal = { message, status: 409, code: 'account_not_found' };
+  bridge.mockResolvedValueOnce({ __trellaneApiError: refusal });
+  await type('Since May');
+  await vi.waitFor(() => expect(onConflict).toHaveBeenCalledWith(message));
   await leave();
 });
 

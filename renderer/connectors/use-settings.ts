@@ -21,7 +21,8 @@ export function useSettings(
       notes.isSaved(answer.binding?.notes ?? '');
       return answer;
     },
-    isStale: (code) => code === 'revision_conflict',
+    // Somebody else may have disconnected its account, too.
+    isStale: (code) => code === 'revision_conflict' || code === 'account_not_found',
     onStale: onConflict,
   });
   const change = (changed: Partial<ConnectorSettingsChange>) =>

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { CloudRequestError } from '../../base/errors/index.ts';
 import { createRegistration, registrationIntent } from './registration.ts';
 
 const id = '3f2b8c1e-9d4a-4b6c-8e7f-0123456789ab';
@@ -23,7 +24,11 @@ test.each<[string, string | undefined]>([
 
 function start() {
   const api = vi.fn(async (path: string): Promise<unknown> => ({ path }));
-  const state = { registrationHandoff: undefined as string | undefined, signingOut: false };
+  const state = {
+    registrationHandoff: undefined as string | undefined,
+    signingOut: false,
+    person: 'ada',
+  };
   const steps: string[] = [];
   const registration = createRegistration({
     state,
@@ -31,6 +36,7 @@ function start() {
     startBrowserBridge: async () => ({ ready: false }),
     showMainWindow: async () => void steps.push('window'),
     beginSignIn: async () => void steps.push('browser'),
+    userId: () => state.person,
   });
   return { state, steps, api, ...registration };
 }
@@ -53,6 +59,17 @@ test('a hand-off link shows the window, starts the sign-in, and stays until the 
     {},
   ]);
   expect(await registration('landing')).toBeNull();
+});
+
+test('somebody else’s link is refused once, and still leads its own person', async () => {
+  const { api, state, openRegistration, registration } = start();
+  await openRegistration(link);
+  const refusal = new CloudRequestError('This set-up link is not available.', 404);
+  api.mockRejectedValueOnce(refusal);
+  await expect(registration('landing')).rejects.toThrow(refusal);
+  expect(await registration('landing')).toBeNull();
+  state.person = 'ben';
+  expect(await registration('landing')).toEqual({ path: `/api/registration/handoffs/${id}` });
 });
 
 test('a link during sign-out is not remembered, and one during the acknowledgement is not lost', async () => {

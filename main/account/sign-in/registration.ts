@@ -1,5 +1,6 @@
 import { asSent, registrationRequests } from '../../../shared/cloud/index.ts';
 import { SCHEME } from '../../../shared/product.ts';
+import { CloudRequestError } from '../../base/errors/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 import type { IdentityState } from '../personal-services/index.ts';
 
@@ -22,8 +23,25 @@ export function createRegistration(options: {
   /** Waits until the app is ready, then brings its window to the front. */
   showMainWindow: () => Promise<void>;
   beginSignIn: () => Promise<void>;
+  /** Who is signed in. */
+  userId: () => string | undefined;
 }) {
-  const { state, api, startBrowserBridge, showMainWindow, beginSignIn } = options;
+  const { state, api, startBrowserBridge, showMainWindow, beginSignIn, userId } = options;
+  /** Somebody else’s link: its own person may still come, and this one has read so. */
+  let foreign: { handoff: string; userId: string | undefined } | undefined;
+
+  async function landing(handoff: string) {
+    const person = userId();
+    if (foreign?.handoff === handoff && foreign.userId === person) return null;
+    try {
+      return await ask(api, asSent(registrationRequests.handoff), { handoff });
+    } catch (error) {
+      if (error instanceof CloudRequestError && error.status === 404)
+        foreign = { handoff, userId: person };
+      throw error;
+    }
+  }
+
   return {
     /** A link that is no hand-off, or comes during sign-out, does nothing. */
     async openRegistration(link: string) {
@@ -41,7 +59,7 @@ export function createRegistration(options: {
       }
       const handoff = state.registrationHandoff;
       if (!handoff) return null;
-      if (action === 'landing') return ask(api, asSent(registrationRequests.handoff), { handoff });
+      if (action === 'landing') return landing(handoff);
       const answer = await ask(api, asSent(registrationRequests.acknowledgeHandoff), {
         handoff,
       });
