@@ -2,9 +2,14 @@ import { type ReactNode, useState } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
 import { Input } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import type { InventoryAccount, InventoryWebsite } from './inventory.ts';
+import { type InventoryAccount, type InventoryWebsite, noWebsiteToAddHint } from './inventory.ts';
 import { InventoryAccountList } from './inventory-account.tsx';
-import { isAccountConnected, isCustomServerHosting, isServerRefused } from './kinds.ts';
+import {
+  hasHostingInventory,
+  isAccountConnected,
+  isCustomServerHosting,
+  isServerRefused,
+} from './kinds.ts';
 
 /** Fewer than these are found by looking. */
 const SEARCHED_FROM = 6;
@@ -21,7 +26,9 @@ export function InventoryWebsites({ hosting, accounts, row }: InventoryWebsitesP
   const [search, setSearch] = useState('');
   const websites = accounts.flatMap((account) => account.websites);
   const filter = search.trim().toLowerCase();
-  const shown = accounts.flatMap((account) => {
+  /** Nobody has looked what there is: that is no empty account. */
+  const isUnseen = !websites.length && !hasHostingInventory(hosting);
+  const shown = (isUnseen ? [] : accounts).flatMap((account) => {
     const found = matching(account, filter);
     return found ? [{ account, found }] : [];
   });
@@ -59,6 +66,9 @@ export function InventoryWebsites({ hosting, accounts, row }: InventoryWebsitesP
               : 'websites.HostingInventoryConnectThisHostingToDiscoverIts',
           )}
         </p>
+      )}
+      {accounts.length > 0 && isUnseen && (
+        <p className="text-muted">{noWebsiteToAddHint(hosting)}</p>
       )}
       {filter && !shown.length && (
         <p className="text-muted">{t('websites.HostingInventoryNoMatchingWebsitesOrAccounts')}</p>
