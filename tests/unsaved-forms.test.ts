@@ -92,7 +92,7 @@ const inApp: Form[] = [
         .getByRole('button', { name: /^Harbor Bakery/ })
         .click();
     },
-    field: 'Additional website instructions',
+    field: 'Additional website instructions (optional)',
   },
   {
     name: 'branch for publishing',

@@ -1112,4 +1112,5 @@ export default {
     one: '{count} current website',
     other: '{count} current websites',
   },
+  fieldOptional: '(optional)',
 } as const;

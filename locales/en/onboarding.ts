@@ -234,4 +234,14 @@ export default {
   stagingSourceYoursDescription: "On this website's server or another server you connect.",
   stagingSourceBrightfen: 'Brightfen staging',
   stagingSourceBrightfenDescription: 'Coming later',
+  setupNeedsAi:
+    '“Website setup” opens once an AI is connected, which does the work, and GitHub, which keeps your websites’ code. Until then you can add a hosting and its websites under Hostings.',
+  setupNeedsGitHub:
+    '“Website setup” opens once GitHub is connected, which keeps your websites’ code and each change of it. Without it you can add a hosting and its websites under Hostings.',
+  websitesReady: 'Your websites',
+  websitesReadyText: {
+    one: 'You can work on {count} website already. Choose it in the list of websites, and write to the agent.',
+    other:
+      'You can work on {count} websites already. Choose one in the list of websites, and write to the agent.',
+  },
 } as const;

@@ -1159,4 +1159,5 @@ export default {
     many: '{count} поточних сайтів',
     other: '{count} поточного сайту',
   },
+  fieldOptional: '(необов’язково)',
 } satisfies Translation<typeof en>;

@@ -82,7 +82,7 @@ export function TaskDetails(props: TaskDetailsProps) {
           )}
         </Section>
       ))}
-      {draft && (
+      {draft && !isPreview && (
         <div className="flex gap-2">
           <Button disabled={isLocked || !title.trim()} onClick={onSave}>
             {t('actions.TaskPageSaveChanges')}

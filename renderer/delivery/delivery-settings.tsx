@@ -75,6 +75,7 @@ export function DeliverySettings({
           <TextareaField
             label={t('actions.DeliverySettingsDeploymentAndRollbackInstructions')}
             placeholder={t('actions.DeliverySettingsDescribeTheApprovedReleaseRouteSource')}
+            isOptional
             rows={4}
             maxLength={6000}
             value={picked.instructions}

@@ -29,12 +29,20 @@ export function GetStarted() {
     return <ClientRepoSetup key={`${id} ${orgId} ${handedOver.siteId}`} site={handedOver} />;
   const mayEdit = editsWorkspace(data);
   if (mayEdit) return <SetupWizard key={`${id} ${orgId} ${number}`} />;
+  const count = data.sites.length;
   return (
     <div className="mx-auto flex max-w-180 flex-col items-start gap-4 p-6">
-      <PageTop
-        title={t('onboarding.WebsiteOnboardingSetUpAWebsite')}
-        text={t('onboarding.WebsiteOnboardingAWorkspaceOwnerAdministratorOrEditor')}
-      />
+      {count ? (
+        <PageTop
+          title={t('onboarding.websitesReady')}
+          text={t('onboarding.websitesReadyText', { count })}
+        />
+      ) : (
+        <PageTop
+          title={t('onboarding.WebsiteOnboardingSetUpAWebsite')}
+          text={t('onboarding.WebsiteOnboardingAWorkspaceOwnerAdministratorOrEditor')}
+        />
+      )}
       <Button onClick={finishLater}>{t('onboarding.WebsiteOnboardingBackToWorkspace')}</Button>
     </div>
   );

@@ -47,6 +47,11 @@ export function SetupProgress(props: SetupProgressProps) {
           {t('onboarding.websiteSetupTab')}
         </Page>
       </div>
+      {!isDisabled && atAccounts && (!progress.ai || !progress.github) && (
+        <p className="text-muted text-small">
+          {t(progress.ai ? 'onboarding.setupNeedsGitHub' : 'onboarding.setupNeedsAi')}
+        </p>
+      )}
       {!atAccounts && current !== 'ready' && (
         <ol className="flex flex-wrap gap-1">
           {steps.map((step, index) => {

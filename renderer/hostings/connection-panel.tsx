@@ -200,17 +200,18 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
                 {isSiteGround(hosting) && (
                   <SiteGroundSetup hosting={hosting} {...connection} context={context} />
                 )}
+                {verifiesServerAccessManually(hosting) && (
+                  <ManualSteps
+                    {...{ hosting, ...connection, context, suggestedServer }}
+                    isWanted={section === 'manual'}
+                  />
+                )}
+                {/* A form that waits to be filled in stands before the conversation, which is as long as the page. */}
                 {!isLed && hasChat && !isEmbedded && (
                   <ConnectionChat
                     hosting={hosting}
                     isWanted={section === 'connection'}
                     isShown={tab === 'connection'}
-                  />
-                )}
-                {verifiesServerAccessManually(hosting) && (
-                  <ManualSteps
-                    {...{ hosting, ...connection, context, suggestedServer }}
-                    isWanted={section === 'manual'}
                   />
                 )}
                 {isAdmTools(hosting) && (

@@ -1,5 +1,6 @@
 import { Label as Primitive } from 'radix-ui';
 import { type ComponentProps, type ReactNode, useId } from 'react';
+import { useT } from '../language/index.ts';
 import { Button } from './button.tsx';
 import { part } from './part.ts';
 
@@ -43,15 +44,21 @@ export const FileField = ({
   </label>
 );
 
-export function TextareaField({
-  label,
-  id,
-  ...props
-}: ComponentProps<typeof Textarea> & { label: ReactNode }) {
+type TextareaFieldProps = ComponentProps<typeof Textarea> & {
+  label: ReactNode;
+  /** Says so: a large empty field looks like something that is missing. */
+  isOptional?: boolean;
+};
+
+export function TextareaField({ label, id, isOptional = false, ...props }: TextareaFieldProps) {
+  const t = useT();
   const ownId = useId();
   return (
     <div className="form-field">
-      <Label htmlFor={id ?? ownId}>{label}</Label>
+      <Label htmlFor={id ?? ownId}>
+        {label}
+        {isOptional && ` ${t('common.fieldOptional')}`}
+      </Label>
       <Textarea id={id ?? ownId} {...props} />
     </div>
   );

@@ -171,6 +171,7 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
         </details>
         <TextareaField
           label={text('actions.SkillPageAdditionalWebsiteContext')}
+          isOptional
           rows={4}
           maxLength={12_000}
           value={form.context}

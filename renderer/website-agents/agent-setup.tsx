@@ -117,6 +117,7 @@ export function AgentSetup(props: AgentSetupProps) {
           ))}
           <TextareaField
             label={t('actions.ScheduledAgents26')}
+            isOptional
             rows={3}
             maxLength={12_000}
             value={context}

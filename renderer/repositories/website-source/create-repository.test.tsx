@@ -12,6 +12,7 @@ vi.mock('../../window/index.ts', async () => ({
     const [fields, setFields] = useState(initial);
     return { fields, edit: setFields, saved() {} };
   },
+  useWorkspace: () => ({ data: { sites: [{ id: 's', url: 'https://www.bakery.example/' }] } }),
 }));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -29,6 +30,7 @@ test('a repository that Trellane can’t reach is given access, or up for anothe
     });
   const press = () => act(async () => button.click());
 
+  expect(field.value).toBe('studio/bakery.example');
   await type('studio/theme');
   ask.mockResolvedValueOnce({ bound: false, repository: 'studio/theme' });
   await press();

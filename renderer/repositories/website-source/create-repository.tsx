@@ -3,7 +3,7 @@ import { gitHubRequests, websiteSourceRequests } from '../../../shared/cloud/ind
 import { ask } from '../../cloud/index.ts';
 import { Button, Failure, TextField } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
-import { useDraft, useOperation } from '../../window/index.ts';
+import { useDraft, useOperation, useWorkspace } from '../../window/index.ts';
 
 type RepositorySuggestionProps = {
   suggestion: { repository: string; reason: string };
@@ -35,6 +35,9 @@ export function RepositorySuggestion(props: RepositorySuggestionProps) {
   );
 }
 
+/** Named after the address, which differs for each website and has only letters that GitHub takes. */
+const suggestedName = (url = '') => URL.parse(url)?.hostname.replace(/^www\./, '') ?? '';
+
 type CreateWebsiteRepositoryProps = {
   orgId: string;
   siteId: string;
@@ -47,7 +50,11 @@ type CreateWebsiteRepositoryProps = {
 export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
   const { orgId, siteId, login, onCreated } = props;
   const t = useT();
-  const draft = useDraft(`repository:${siteId}`, () => ({ name: login ? `${login}/` : '' }));
+  const { data } = useWorkspace();
+  const site = data.sites.find(({ id }) => id === siteId);
+  const draft = useDraft(`repository:${siteId}`, () => ({
+    name: login && `${login}/${suggestedName(site?.url)}`,
+  }));
   const { name } = draft.fields;
   /** Made, but the service does not reach it yet. */
   const [created, setCreated] = useState<{ repository: string; installUrl?: string }>();
