@@ -3,11 +3,10 @@ import { expect, test } from 'vitest';
 import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { keepWords, keptName, keptWords } from '../window/index.ts';
 import { selectSite, tabsOf, viewOf } from './layout/index.ts';
-import { MAX_VIEWS } from './layout/records.ts';
 import { WorkbenchStore } from './workbench-store.ts';
 
 test('words in a new conversation wait for the next one when so many websites were opened that its view goes', () => {
-  const sites = Array.from({ length: MAX_VIEWS + 1 }, (_, number) => ({ id: `w${number}` }));
+  const sites = Array.from({ length: 200 }, (_, number) => ({ id: `w${number}` }));
   const workbench = new WorkbenchStore({
     userId: 'ada',
     orgId: 'studio',
