@@ -7,6 +7,7 @@ import {
   type User,
   WHOLE_EMAIL,
 } from '../../shared/cloud/index.ts';
+import { isObject } from '../../shared/parsed.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import type { DeliverMail } from '../base/mail.ts';
 import type { Database } from '../database/index.ts';
@@ -164,11 +165,7 @@ export function createSignIn(options: SignInOptions) {
   });
 
   const guesses = new GuessLimit(database);
-  async function signInByPassword(request: Request): Promise<Response> {
-    const { email } = await request
-      .clone()
-      .json()
-      .catch(() => ({}));
+  async function signInByPassword(request: Request, { email }: Fields): Promise<Response> {
     const address = getIP(request.headers, service.options) ?? '';
     const answer = await guesses.attempt(`${email}`.toLowerCase(), address, () =>
       service.handler(request),
@@ -240,13 +237,13 @@ export function createSignIn(options: SignInOptions) {
       // Other forms of a body would be read by the library alone, past our own checks.
       if (incoming.body && !JSON_TYPE.test(incoming.headers.get('content-type') ?? ''))
         throw new Refusal(400, 'This request is not valid.');
-      const request = incoming.body ? await readable(incoming) : incoming;
-      if (path === SIGN_IN_PATHS.signUp) await demandOwnAddress(request.clone());
+      const { request, fields } = await readOnce(incoming);
+      if (path === SIGN_IN_PATHS.signUp) demandOwnAddress(fields);
       if (
         path === SIGN_IN_PATHS.signUp &&
         !(isRegistrationOpen && !request.headers.get(INVITATION))
       ) {
-        const invitation = await checkInvitation(database, request.clone());
+        const invitation = await checkInvitation(database, request.headers, fields);
         request.headers.set(INVITATION, provesAddress(invitation) ? PROOF : 'no proof');
       }
       // The library takes a session that it could not read for none.
@@ -254,7 +251,7 @@ export function createSignIn(options: SignInOptions) {
         throw new Refusal(401, 'Sign in to continue.');
       const isPassword = path === SIGN_IN_PATHS.signIn;
       const answer = await inOwnWords(
-        await (isPassword ? signInByPassword(request) : service.handler(request)),
+        await (isPassword ? signInByPassword(request, fields) : service.handler(request)),
       );
       if (ENDS_SESSIONS.includes(path)) onSessionEnd();
       // It also reports success when it could not end the session.
@@ -270,12 +267,21 @@ export function createSignIn(options: SignInOptions) {
 const TOO_MANY_GUESSES =
   'Too many wrong passwords were tried for this account. Try again in a quarter of an hour.';
 
-/** The same request, with nothing in its texts that the database could not hold. */
-async function readable(request: Request): Promise<Request> {
-  const headers = new Headers(request.headers);
+/** What a body says, as far as anybody has checked it. */
+type Fields = Record<string, unknown>;
+
+/**
+ * The same request, with nothing in its texts that the database could not hold, and what it says. The library alone may
+ * read its body: Node 20.19 can end that of a request which was cloned.
+ */
+async function readOnce(incoming: Request): Promise<{ request: Request; fields: Fields }> {
+  if (!incoming.body) return { request: incoming, fields: {} };
+  const { url, method } = incoming;
+  const headers = new Headers(incoming.headers);
   headers.delete('content-length');
-  const body = JSON.stringify(await readJson(request, MOST_BYTES));
-  return new Request(request.url, { method: request.method, headers, body });
+  const sent = await readJson(incoming, MOST_BYTES);
+  const request = new Request(url, { method, headers, body: JSON.stringify(sent) });
+  return { request, fields: isObject(sent) ? sent : {} };
 }
 
 /** All that the sign-in library offers besides stays closed. */
@@ -288,16 +294,14 @@ const ENDS_SESSIONS: readonly string[] = [SIGN_IN_PATHS.newPassword, SIGN_IN_PAT
 const userOf = ({ id, email, name }: User): User => ({ id, email, name });
 
 /** The account of this address works for clients, so nobody gets it by asking. */
-async function demandOwnAddress(request: Request) {
-  const { email } = await request.json().catch(() => ({}));
+function demandOwnAddress({ email }: Fields) {
   if (String(email).trim().toLowerCase() === SUPPORT_ADDRESS)
     throw new Refusal(403, 'This address belongs to our support. Sign up with your own.');
 }
 
 /** An invitation makes an account for the invited address only. */
-async function checkInvitation(database: Database, request: Request) {
-  const invitation = await openInvitation(database, request.headers.get(INVITATION) ?? '');
-  const { email } = await request.json().catch(() => ({}));
+async function checkInvitation(database: Database, headers: Headers, { email }: Fields) {
+  const invitation = await openInvitation(database, headers.get(INVITATION) ?? '');
   if (!invitation || String(email).toLowerCase() !== invitation.email)
     throw new Refusal(403, 'Creating an account needs an invitation to this e-mail address.');
   return invitation;

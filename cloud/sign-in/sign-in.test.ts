@@ -2,6 +2,8 @@ import { createHash, createHmac, randomBytes } from 'node:crypto';
 import { mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { sql } from 'kysely';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import {
@@ -232,6 +234,21 @@ test('a forgotten password is replaced by a link that is good once, which ends a
   const signIn = async (password: string) =>
     (await post(SIGN_IN_PATHS.signIn, { email: user.email, password })).status;
   expect([await signIn(PASSWORD), await signIn(newPassword)]).toEqual([403, 200]);
+});
+
+test('nobody is refused because the memory is cleaned up meanwhile, as Node 20.19 did', async () => {
+  const owner = await cloud.person('tidy@example.com');
+  const { id: org } = await owner.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const email = 'new@tidy.example';
+  await owner.ask(teamRequests.invite, { org, body: { email, role: 'editor' } });
+  const headers = { 'x-trellane-invite': cloud.mailedLink().split('#invite=')[1] ?? '' };
+  setFlagsFromString('--expose-gc');
+  const cleaning = setInterval(runInNewContext('gc'), 3);
+  const account = { email, password: PASSWORD, name: 'New' };
+  const made = await post(SIGN_IN_PATHS.signUp, account, headers);
+  const signedIn = await post(SIGN_IN_PATHS.signIn, { email, password: PASSWORD });
+  clearInterval(cleaning);
+  expect([made.status, signedIn.status]).toEqual([200, 200]);
 });
 
 test('what no database could hold is left out of a sign-in', async () => {
