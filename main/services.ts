@@ -275,6 +275,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
       runNextTask({
         ...assessment,
         orgId,
+        appVersion,
         appStart,
         aiTools,
         workingFolders,
@@ -446,6 +447,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
   const taskTick = createTaskTick({
     state,
     session: account.session,
+    appVersion,
     appStart,
     aiTools,
     runsAi: platform.providerRuntime.available,

@@ -100,6 +100,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     });
     const options: TaskRunnerOptions = {
       person: session,
+      appVersion: '0.1.0',
       appStart: createAppStart(root),
       orgId: site.workspace_id,
       root,

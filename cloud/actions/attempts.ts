@@ -334,6 +334,7 @@ export const failAttempt = (
     error,
     canceled,
     limitedUntil,
+    unreadBy,
     keepsPermission = false,
     sourcePlace,
   }: Pick<z.infer<typeof attemptRequests.fail.body>, 'error' | 'canceled'> &
@@ -354,20 +355,27 @@ export const failAttempt = (
     // What was allowed once may have been done, unless its computer knows that it was not.
     const isLeft = keepsPermission && !canceled && task.question?.isAllowed === true;
     const question = task.question && { ...task.question, isAllowed: isLeft };
-    if (limitedUntil && task.selection) {
+    if (limitedUntil && task.selection)
       await noteLimits(open, attempt, { [task.selection.provider]: limitedUntil });
-      // Nothing has begun, so that whoever could take it up before may do so again.
-      if (!(await hasChanged(open, attempt))) {
-        const { status, device_id = task.device_id } = attempt.former ?? {};
-        const to = status === 'in_progress' ? 'between_phases' : 'queued';
-        await changeTask(open, task, 'hand_back', { to, device_id, question }, { note: error });
-        return;
-      }
-    }
+    if (unreadBy !== undefined)
+      await open
+        .updateTable('task_attempts')
+        .set({ unread_by: unreadBy })
+        .where('id', '=', attempt.id)
+        .execute();
     // The rounds of a website's agent go to the next of its runners.
-    if (error === MODEL_UNAVAILABLE && task.phase === 'generate' && task.source.kind === 'agent') {
+    const isRound = task.phase === 'generate' && task.source.kind === 'agent';
+    if (isRound && (error === MODEL_UNAVAILABLE || unreadBy !== undefined)) {
       const nobodys = { user_id: null, device_id: null, question: task.question };
       await changeTask(open, task, 'hand_back', { to: 'queued', ...nobodys }, { note: error });
+      return;
+    }
+    // Where nothing has begun, whoever could take it up before may do so again.
+    const isLimited = limitedUntil !== undefined && task.selection !== null;
+    if (unreadBy !== undefined || (isLimited && !(await hasChanged(open, attempt)))) {
+      const { status, device_id = task.device_id } = attempt.former ?? {};
+      const to = status === 'in_progress' ? 'between_phases' : 'queued';
+      await changeTask(open, task, 'hand_back', { to, device_id, question }, { note: error });
       return;
     }
     await breakOff(open, attempt, { error, canceled });

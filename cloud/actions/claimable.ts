@@ -54,6 +54,16 @@ const EXCLUSIONS: Record<Exclusion, Rule> = {
 
   access: (task, { workable }) => task.not(isAmong(sql.ref('tasks.site_id'), workable)),
 
+  /** Its app has given it back since it was last ordered, as others of the same version would. */
+  'newer-app': ({ exists, selectFrom }, { claim }) =>
+    exists(
+      selectFrom('task_attempts')
+        .select('task_attempts.id')
+        .whereRef('task_id', '=', 'tasks.id')
+        .where('unread_by', '=', claim.appVersion ?? null)
+        .where('ended_at', '>=', sql<Date>`coalesce(tasks.queued_at, tasks.created_at)`),
+    ),
+
   copy: (task, { claim }) => (claim.keepsCopies === false ? beginsOnCopy : task.lit(false)),
 
   'copy-elsewhere': (task, asking) =>
@@ -189,7 +199,7 @@ async function isSteered(database: Database, taskId: string, { workspaceId, user
 export async function askingBy(
   database: Database,
   workspaceId: string,
-  { user_id: userId, device_id, name, models, keeps_copies }: Computer,
+  { user_id: userId, device_id, name, models, keeps_copies, app_version }: Computer,
 ): Promise<Asking> {
   const access = await readAccess(database, workspaceId, userId);
   return {
@@ -202,6 +212,7 @@ export async function askingBy(
       capabilities: ['agent-source'],
       models,
       keepsCopies: keeps_copies,
+      appVersion: app_version ?? undefined,
     },
   };
 }

@@ -13,12 +13,14 @@ export async function noteComputer(
     models = {},
     limits = {},
     keepsCopies = true,
+    appVersion = null,
   }: {
     deviceId: string;
     deviceName: string;
     models?: KnownModels | undefined;
     limits?: AiLimits | undefined;
     keepsCopies?: boolean | undefined;
+    appVersion?: string | null | undefined;
   },
 ) {
   const seen = {
@@ -26,6 +28,7 @@ export async function noteComputer(
     seen_at: new Date(),
     models: JSON.stringify(models),
     keeps_copies: keepsCopies,
+    app_version: appVersion,
   };
   await database
     .insertInto('runner_devices')
@@ -72,6 +75,7 @@ export interface Computer {
   models: KnownModels;
   limits: AiLimits;
   keeps_copies: boolean;
+  app_version: string | null;
 }
 
 /**
@@ -81,7 +85,7 @@ export interface Computer {
 export const computersOf = (database: Database, workspaceId: string): Promise<Computer[]> =>
   database
     .selectFrom('runner_devices')
-    .select(['user_id', 'device_id', 'name', 'models', 'limits', 'keeps_copies'])
+    .select(['user_id', 'device_id', 'name', 'models', 'limits', 'keeps_copies', 'app_version'])
     .select(({ fn, selectFrom }) =>
       fn<Date>('greatest', [
         'runner_devices.seen_at',

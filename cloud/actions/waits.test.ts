@@ -174,6 +174,40 @@ test.each(Object.keys(KEPT_FROM))('an Action’s page names %s', async (name) =>
   expect(waitsFor).toMatchObject(reason ?? {});
 });
 
+test('what an app can’t read holds up nothing else, and waits for a newer one only where none is there', async () => {
+  await cloud.database.deleteFrom('runner_devices').execute();
+  const { org, approve } = await workspace('versions');
+  const computer = (deviceName: string, appVersion: string) => {
+    const device = { deviceId: randomUUID(), deviceName, appVersion, capabilities: [] };
+    return {
+      claim: async () => (await robin.ask(attemptRequests.claim, { org, body: device })).task,
+      /** Takes up the Action that is expected, and ends it with an error or unread. */
+      async gives({ task, title }: { task: string; title: string }, how: { unreadBy?: string }) {
+        const taken = await this.claim();
+        expect(taken?.title).toBe(title);
+        const body = { attempt: taken?.attempt ?? '', error: 'Ended.', canceled: false, ...how };
+        await robin.ask(attemptRequests.fail, { org, task, body });
+      },
+    };
+  };
+  const [strange, usual] = [await approve('Of a new kind'), await approve('As ever')];
+  const read = () => robin.ask(actionRequests.read, strange);
+
+  const [old, twin] = [computer('Old', '1'), computer('Twin', '1')];
+  await old.gives(strange, { unreadBy: '1' });
+  await old.gives(usual, {});
+  expect([await old.claim(), await twin.claim()]).toEqual([null, null]);
+  expect((await read()).waitsFor).toMatchObject({ isOwn: true, newerReason: 'newer-app' });
+
+  const updated = computer('New', '2');
+  await updated.gives(strange, {});
+  // What is ordered anew may be another thing by now.
+  const retry = { action: 'retry', revision: (await read()).task.revision } as const;
+  await robin.ask(actionRequests.decide, { ...strange, body: retry });
+  await old.gives(strange, { unreadBy: '1' });
+  expect((await read()).waitsFor).toMatchObject({ computer: 'New', reason: 'moment' });
+});
+
 test('an Action that is taken up while its page is read does not wait for itself', async () => {
   await cloud.database.deleteFrom('runner_devices').execute();
   const { org, approve } = await workspace('itself');

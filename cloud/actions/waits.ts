@@ -20,7 +20,9 @@ export async function waitsFor(database: Database, task: Task, viewerId: string)
       exclusion: await exclusionOf(database, task, worker),
     });
   const able = workers.filter(({ exclusion }) => !exclusion);
-  const next = able.find(({ isOn }) => isOn) ?? able[0] ?? workers[0];
+  // Whatever else keeps a computer from it may pass.
+  const later = workers.find(({ exclusion }) => exclusion !== 'newer-app');
+  const next = able.find(({ isOn }) => isOn) ?? able[0] ?? later ?? workers[0];
   if (!next) return;
   const { userId, computer, exclusion, isOn } = next;
   const { name: person } = await database

@@ -498,6 +498,8 @@ export interface Tables {
     backup: Json<AttemptBackup | null>;
     delivered: Generated<boolean>;
     former: Json<{ status: ActionStatus; device_id: string | null } | null>;
+    /** The version of the app that could not read the Action. */
+    unread_by: string | null;
     ended_at: Date | null;
   };
   keys_to_withdraw: {
@@ -537,6 +539,7 @@ export interface Tables {
     models: Json<KnownModels>;
     limits: Json<AiLimits>;
     keeps_copies: Generated<boolean>;
+    app_version: string | null;
   };
   skills: {
     id: Generated<string>;

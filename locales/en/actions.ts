@@ -596,6 +596,8 @@ export default {
   waitsAccessOwn: 'Waits until you may work on this website again.',
   waitsAccessOther: 'Waits until {person} may work on this website again.',
   waitsOnlyThere: 'The others that are on can’t do it now.',
+  waitsNewerOwn: 'Needs a newer Trellane: update the app on your computer.',
+  waitsNewerOther: 'Needs a newer Trellane: {person} has to update the app.',
   waitsWords:
     'Somebody who may open the website’s hosting has to read and save this agent’s instructions first.',
   waitsRunners: 'Waits until Trellane is open on a computer that was chosen for this agent.',

@@ -1,6 +1,7 @@
 export default {
   draftLeft: 'This is what you typed earlier. It is not saved yet.',
   draftDiscard: 'Discard it',
+  newerValue: 'Update Trellane to see this',
   draftNewer: 'Somebody has saved a newer version meanwhile.',
   draftReplace: 'Replace it with mine',
   // What is under way where somebody's access is about to end.

@@ -223,6 +223,7 @@ export default {
   sourceUnchanged: 'Local preparation produced no source changes.',
   heldFilesChanged:
     'Files that the website’s repository holds have changed on the website during this work. The next delivery would undo that: make the change in the repository.',
+  needsNewerApp: 'This Action needs a newer Trellane.',
   modelUnavailable:
     'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.',
   reportUnfinished: 'Agent did not return a complete structured task report.',

@@ -4,6 +4,7 @@ import type { Translation } from '../messages.ts';
 export default {
   draftLeft: 'Це те, що ви ввели раніше. Воно ще не збережене.',
   draftDiscard: 'Відкинути',
+  newerValue: 'Оновіть Trellane, щоб це побачити',
   draftNewer: 'Тим часом хтось зберіг новішу версію.',
   draftReplace: 'Замінити її моєю',
   // What is under way where somebody's access is about to end.

@@ -108,6 +108,8 @@ function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boole
       return t('actions.scheduleNoAi', { computer });
     case 'words':
       return t('actions.waitsWords');
+    case 'newer-app':
+      return t(isOwn ? 'actions.waitsNewerOwn' : 'actions.waitsNewerOther', { person });
     case 'repository':
       return isOwn
         ? t('actions.waitsRepositoryOwn')
@@ -141,6 +143,10 @@ function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boole
       return isOwn
         ? t('actions.waitsMomentOwn', { computer })
         : t('actions.waitsMomentOther', { computer, person });
+    default:
+      // Only a newer service knows it.
+      reason satisfies never;
+      return t('common.newerValue');
   }
 }
 

@@ -25,8 +25,12 @@ export const getLocale = () => locale;
 export const t = <Key extends MessageKey>(key: Key, ...values: MessageValues<Key>) =>
   translate(locale, keyHere(key), ...values);
 
-/** What speaks of a Mac has other words for people without one. */
-function keyHere<Key extends MessageKey>(key: Key): Key {
+/**
+ * What speaks of a Mac has other words for people without one. Tables of labels have none for a value that only a newer
+ * service knows.
+ */
+function keyHere<Key extends MessageKey>(key: Key | undefined): Key {
+  if (!key) return 'common.newerValue' as Key;
   const name = key.slice(key.indexOf('.') + 1);
   const isOther = thisComputer().system !== 'macos' && Object.hasOwn(english.elsewhere, name);
   return isOther ? (`elsewhere.${name}` as Key) : key;

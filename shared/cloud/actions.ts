@@ -72,6 +72,8 @@ const NEWER_WAIT_REASONS = [
   /** Its person has not verified their access to the website’s repository, or may not work there. */
   'repository',
   'access',
+  /** None of the person’s computers has an app that can read it. */
+  'newer-app',
   /** Another computer of the person has the local copy, or the AI. */
   'copy-elsewhere',
   'ai-elsewhere',
@@ -544,6 +546,9 @@ export const NO_WORKING_COPY =
 export const NO_LOCAL_ROUTE =
   'The local-first workflow is not active on this computer. Continue its workflow setup before this Action.';
 
+/** Why an attempt ends whose app can't read the Action. */
+export const NEEDS_NEWER_APP = 'This Action needs a newer Trellane.';
+
 /** Why an attempt fails whose computer lacks the AI tool or the model of its Action. */
 export const MODEL_UNAVAILABLE =
   'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.';
@@ -560,6 +565,8 @@ export type KnownModels = z.infer<typeof knownModels>;
 const aiLimits = z.partialRecord(providerId, time.nullable());
 export type AiLimits = z.infer<typeof aiLimits>;
 
+const appVersion = z.string().max(100);
+
 /** What the task runner of a desktop does, from the claim to the end of an attempt. */
 export const attemptRequests = {
   claim: request('POST', '/api/workspaces/{org}/workflow/claim', {
@@ -575,6 +582,7 @@ export const attemptRequests = {
       limits: aiLimits.optional(),
       /** Whether copies of websites can be on this computer, as older apps don’t say. */
       keepsCopies: z.boolean().optional(),
+      appVersion: appVersion.optional(),
       /** Exactly this assessment, or nothing. */
       assessmentId: id.optional(),
       siteId: id.optional(),
@@ -692,6 +700,8 @@ export const attemptRequests = {
       canceled: z.boolean(),
       /** Its AI is at its limit until then. */
       limitedUntil: time.optional(),
+      /** The version of the app, which can't read the Action and has begun nothing of it. */
+      unreadBy: appVersion.optional(),
       /** What people have allowed once was not done yet. */
       keepsPermission: z.boolean().optional(),
       /** The folder of the website's source in its WordPress, where the attempt has worked in one. */

@@ -1,7 +1,10 @@
 import { hostname } from 'node:os';
-import { attemptRequests } from '../../../shared/cloud/index.ts';
+import { z } from 'zod';
+import { attemptRequests, NEEDS_NEWER_APP, reading } from '../../../shared/cloud/index.ts';
+import { readKnown } from '../../../shared/known-fields.ts';
 import { studyDevice } from '../../account/device-id/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
+import type { ClaimedTask } from './attempt.ts';
 import { handOverKept, isStillKept } from './finished-work.ts';
 import type { TaskRunnerOptions } from './options.ts';
 import { runAttempt } from './run-attempt.ts';
@@ -28,20 +31,18 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
     });
   }
   // Not bound to the signal: an Action that is handed out late has to be given back.
-  const { task } = await ask(api, attemptRequests.claim, {
-    org: orgId,
-    body: {
-      deviceId,
-      startId,
-      ...(formerId && { formerStartId: formerId }),
-      capabilities: ['agent-source'],
-      deviceName: hostname().slice(0, 200) || 'Desktop',
-      models: aiTools.knownModels(),
-      limits: aiTools.limits(),
-      ...(options.withoutCopies && { keepsCopies: false }),
-      ...(assessmentId && { assessmentId }),
-      ...(siteId && { siteId }),
-    },
+  const task = await claimed(api, orgId, {
+    deviceId,
+    startId,
+    ...(formerId && { formerStartId: formerId }),
+    capabilities: ['agent-source'],
+    deviceName: hostname().slice(0, 200) || 'Desktop',
+    appVersion: options.appVersion,
+    models: aiTools.knownModels(),
+    limits: aiTools.limits(),
+    ...(options.withoutCopies && { keepsCopies: false }),
+    ...(assessmentId && { assessmentId }),
+    ...(siteId && { siteId }),
   });
   if (!task) return { idle: true };
   if (
@@ -55,6 +56,30 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
   options.claimed?.(task.id);
   const error = await runAttempt(options, task);
   return error === undefined ? { id: task.id, finished: true } : { id: task.id, error };
+}
+
+const anyClaim = reading(
+  attemptRequests.claim,
+  z.object({ task: z.looseObject({ id: z.string(), attempt: z.string() }).nullable() }),
+);
+
+/**
+ * The Action that waits first. One that only a newer app can read goes back, for the person's other computers: the service
+ * gives it to no app of this version again.
+ */
+async function claimed(
+  api: CloudCall,
+  org: string,
+  body: z.input<typeof attemptRequests.claim.body> & { appVersion: string },
+): Promise<ClaimedTask | null> {
+  for (;;) {
+    const answer = await ask(api, anyClaim, { org, body });
+    const known = readKnown(attemptRequests.claim.answer, answer).data;
+    if (known || !answer.task) return known?.task ?? null;
+    const { id, attempt } = answer.task;
+    const unread = { error: NEEDS_NEWER_APP, canceled: false, unreadBy: body.appVersion };
+    await tell(api, attemptRequests.fail, { org, task: id, body: { attempt, ...unread } });
+  }
 }
 
 const SYNC_EVERY = 30_000;

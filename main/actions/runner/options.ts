@@ -14,6 +14,7 @@ import type { LocalActionRuntime } from './prompt.ts';
 export interface TaskRunnerParts {
   /** In whose name it works. */
   person: Session;
+  appVersion: string;
   /** An attempt belongs to the start of the app that took it up. */
   appStart: () => Promise<AppStart>;
   aiTools: AgentTools;

@@ -161,6 +161,17 @@ test('nothing to do, and an assessment of somebody else, leave no trace', async 
   );
 });
 
+test('what only a newer app can read goes back, and the next Action is carried out', async () => {
+  const unread = { id: randomUUID(), attempt: 'two', source: { kind: 'of-tomorrow' } };
+  const waiting = [{ task: unread }];
+  const { result, task, sent } = await attempt({
+    appVersion: '0.1.0',
+    answers: { claim: () => waiting.shift() },
+  });
+  expect(result).toEqual({ id: task.id, finished: true });
+  expect(sent('failure')).toMatchObject([{ attempt: 'two', canceled: false, unreadBy: '0.1.0' }]);
+});
+
 const related = (files: Record<string, string>, changes = {}): ActionSource => {
   const instructions = files['SKILL.md'] ?? '';
   const packageSha256 = hashOf(JSON.stringify(Object.entries(files)));
