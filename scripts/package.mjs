@@ -17,16 +17,16 @@ if (process.platform === 'darwin') {
 }
 run(process.execPath, 'scripts/build.mjs');
 
-// The service answers every released app in a form that it reads; scripts/answers.test.ts compares them.
+// Each released app and service goes on understanding the others: scripts/versions.test.ts compares what they say.
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 const released = join(root, 'shared/cloud/released');
-const { module } = await runnerImport(join(root, 'scripts/answers.ts'), {
+const { module } = await runnerImport(join(root, 'scripts/versions.ts'), {
   configFile: false,
   logLevel: 'error',
   plugins,
 });
 mkdirSync(released, { recursive: true });
-const rows = Object.entries(module.presentAnswers()).map((row) =>
+const rows = Object.entries(module.presentRequests()).map((row) =>
   row.map((one) => JSON.stringify(one)).join(':'),
 );
 writeFileSync(join(released, `${version}.json`), `{\n${rows.join(',\n')}\n}\n`);

@@ -1,9 +1,8 @@
 import type { Page as Tab } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { PAGES, type PageEntry } from '../renderer/pages/index.ts';
-import { type Page, routeUrl } from '../renderer/routes/index.ts';
 import { type LabelKey, loadTexts, translate } from '../shared/texts/index.ts';
 import { axeFaults, type Look } from './support/axe.ts';
+import { pageAddresses } from './support/page-addresses.ts';
 import { type Example, startExample } from './support/window.ts';
 
 /** Of the web console; those of one website or hosting are the app's. */
@@ -68,25 +67,6 @@ test('whoever asks for a staging website gets its route, whatever they had chose
   await expect.poll(() => route('Direct to production').isChecked()).toBe(true);
 });
 
-/** Every page of the app with each of its sections; one of a hosting and of an Action among them. */
-async function addresses() {
-  const first = async (table: 'hostings' | 'tasks') =>
-    (await example.cloud.database.selectFrom(table).select('id').executeTakeFirstOrThrow()).id;
-  const hosting = await first('hostings');
-  const sections: Partial<Record<Page, readonly string[]>> = {
-    connectors: ['figma', 'analytics', 'hotjar', 'clarity'],
-    actions: [await first('tasks')],
-  };
-  return Object.entries<PageEntry>(PAGES).flatMap(([name, { section }]) => {
-    const page = name as Page;
-    const known = section instanceof RegExp ? sections[page] : section;
-    const hostingId = page === 'hosting-connection' ? { hostingId: hosting } : {};
-    return ['', ...(known ?? [])].map((section) =>
-      routeUrl({ page, section, ...hostingId }, true).replace('#', ''),
-    );
-  });
-}
-
 /** What opens above a page, by the button for it. */
 const OPENERS: [address: string, button: LabelKey][] = [
   ['/', 'common.PanesPaneActions'],
@@ -117,7 +97,7 @@ test.each(['en', 'uk'] as const)(
       exclude: ['aside'],
       rules: { 'color-contrast': { enabled: language === 'en' } },
     };
-    for (const address of await addresses()) {
+    for (const address of await pageAddresses(example.cloud.database)) {
       await page.goto(`${example.cloud.origin}/#${address}`);
       await isSound(page, address, look);
     }

@@ -1,0 +1,113 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+import { type Form, lostByApp, lostByService, presentRequests, type Requests } from './versions.ts';
+
+// People update the app when they like, and some before their service. So every released app works with the present
+// service, and the present app with every released service: `npm run package` keeps what each release says and reads.
+
+const RELEASED = 'shared/cloud/released';
+const releases = existsSync(RELEASED) ? readdirSync(RELEASED) : [];
+
+test('apps and services of all released versions understand the present ones', () => {
+  const present = presentRequests();
+  for (const release of releases) {
+    const former: Requests = JSON.parse(readFileSync(join(RELEASED, release), 'utf8'));
+    const lost = [...lostByService(former, present), ...lostByApp(present, former)];
+    expect({ release, lost }).toEqual({ release, lost: [] });
+  }
+});
+
+const formOf = (form: z.ZodType) => z.toJSONSchema(form, { io: 'input' }) as Form;
+const nothing = formOf(z.object({}).optional());
+const answering = (form: z.ZodType): Requests => ({
+  'GET /x': { query: nothing, body: nothing, answer: formOf(form) },
+});
+const taking = (form: z.ZodType): Requests => ({
+  'POST /x': { query: nothing, body: formOf(form), answer: nothing },
+});
+
+const former = z.object({
+  id: z.string().max(5),
+  state: z.enum(['on', 'off']),
+  note: z.string().optional(),
+  rows: z.array(z.object({ count: z.int() })),
+  kind: z.union([z.object({ a: z.literal(1) }), z.null()]),
+  any: z.json().optional(),
+});
+const { id, state, rows, kind } = former.shape;
+
+test.each<[string, z.ZodType, string[]]>([
+  ['gains a field', former.extend({ more: z.string() }), []],
+  ['leaves out what may be missing', z.object({ id, state, rows, kind }), []],
+  ['says less', former.extend({ state: z.literal('on'), id: z.string().max(3) }), []],
+  ['loses a field', former.omit({ id: true }), ['GET /x may lack id']],
+  ['may lack a field', former.extend({ id: id.optional() }), ['GET /x may lack id']],
+  ['has a new word', former.extend({ state: z.enum(['on', 'new']) }), ['GET /x state can be new']],
+  ['has another type', former.extend({ id: z.number() }), ['GET /x id is no string any more']],
+  ['has longer texts', former.extend({ id: z.string() }), ['GET /x id has another maxLength']],
+  [
+    'may hold nothing',
+    former.extend({ rows: z.array(z.object({ count: z.int().nullable() })) }),
+    ['GET /x rows [] count is no integer any more'],
+  ],
+  [
+    'has another way',
+    former.extend({ kind: z.union([kind, z.object({ a: z.literal(2) })]) }),
+    ['GET /x kind a can be 2'],
+  ],
+])('an answer that %s is told from one that an older app reads', (_, now, lost) => {
+  expect(lostByService(answering(former), answering(now))).toEqual(lost);
+  expect(lostByService(answering(former), {})).toEqual(['GET /x is gone']);
+});
+
+const sent = z.strictObject({
+  name: z.string().max(5),
+  kind: z.enum(['site', 'shop']),
+  step: z.discriminatedUnion('action', [
+    z.strictObject({ action: z.literal('begin'), resume: z.boolean() }),
+    z.strictObject({ action: z.literal('end') }),
+  ]),
+});
+const step = z.discriminatedUnion('action', [
+  ...sent.shape.step.options,
+  z.strictObject({ action: z.literal('wait'), until: z.string() }),
+]);
+
+test.each<[string, z.ZodType, byService: string[], byApp: string[]]>([
+  ['may say more', sent.extend({ more: z.string().optional() }), [], []],
+  ['has to say more', sent.extend({ more: z.string() }), ['POST /x body may lack more'], []],
+  ['need not say all', sent.partial({ kind: true }), [], ['POST /x body may lack kind']],
+  [
+    'has a new word, longer texts and a new step',
+    sent.extend({ kind: z.enum(['site', 'shop', 'app']), name: z.string(), step }),
+    [],
+    [],
+  ],
+  [
+    'has other words',
+    sent.extend({ kind: z.enum(['blog']) }),
+    ['POST /x body kind can be site', 'POST /x body kind can be shop'],
+    ['POST /x body kind can be blog'],
+  ],
+  [
+    'has shorter texts',
+    sent.extend({ name: z.string().max(3) }),
+    ['POST /x body name has another maxLength'],
+    [],
+  ],
+])(
+  'a request that %s is told from one that both versions understand',
+  (_, now, byService, byApp) => {
+    expect(lostByService(taking(sent), taking(now))).toEqual(byService);
+    expect(lostByApp(taking(now), taking(sent))).toEqual(byApp);
+    expect(lostByApp(taking(now), {})).toEqual([]);
+  },
+);
+
+test('an app reads the answers of a service that says less than the next one', () => {
+  const now = former.extend({ more: z.string().optional() });
+  expect(lostByApp(answering(now), answering(former))).toEqual([]);
+  expect(lostByApp(answering(now.required()), answering(former))).toContain('GET /x may lack more');
+});
