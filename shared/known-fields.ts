@@ -25,6 +25,13 @@ export function readKnown<Schema extends z.ZodType>(schema: Schema, sent: unknow
   return schema.safeParse(known(sent, [form as Form], $defs as Definitions));
 }
 
+/** The same where nothing goes on without it. */
+export function parseKnown<Schema extends z.ZodType>(schema: Schema, sent: unknown) {
+  const { data, error } = readKnown(schema, sent);
+  if (error) throw error;
+  return data as z.output<Schema>;
+}
+
 function known(sent: unknown, forms: Form[], definitions: Definitions): unknown {
   const ways = forms.flatMap((form) => waysOf(form, definitions));
   const isAnything = !ways.length || ways.some(({ type }) => type === undefined);

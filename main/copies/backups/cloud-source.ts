@@ -15,6 +15,7 @@ import {
   copyFilePage,
   copyFolderPage,
 } from '../../../shared/cloud/index.ts';
+import { parseKnown } from '../../../shared/known-fields.ts';
 import type { CopyOrder, CopySnapshotSource, SiteCopyReceipt } from '../jobs/index.ts';
 import { type FormerCopy, formerCopy } from './former-copy.ts';
 
@@ -52,7 +53,7 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
   const revision = `${source.binding}:${operationId}`;
 
   async function ask<Answer>(schema: z.ZodType<Answer>, request: CopyAction, signal: AbortSignal) {
-    return schema.parse(await transport.rpc(request, signal));
+    return parseKnown(schema, await transport.rpc(request, signal));
   }
 
   async function status(signal: AbortSignal): Promise<CopyExport> {

@@ -1,5 +1,6 @@
 import { type CopySource, copyRequests, copySource, filled } from '../../../shared/cloud/index.ts';
 import { userErrorMessage } from '../../../shared/errors/index.ts';
+import { parseKnown } from '../../../shared/known-fields.ts';
 import {
   CopyDatabaseError,
   type CopyDatabaseRuntime,
@@ -36,7 +37,7 @@ export function backupOrder(order: BackupOrder): CopyOrder {
   const openExport = cloudCopySource({
     transport: {
       current: async (signal) =>
-        copySource.parse(await call.ask(filled(copyRequests.source, { org, site }), signal)),
+        parseKnown(copySource, await call.ask(filled(copyRequests.source, { org, site }), signal)),
       rpc(request, signal) {
         const place = { org, site, operation: operationId };
         return call.ask(

@@ -7,6 +7,7 @@ import {
   type WayBackRequest,
 } from '../../../shared/bridge/index.ts';
 import { type CopySource, copyRequests, copySource, filled } from '../../../shared/cloud/index.ts';
+import { parseKnown } from '../../../shared/known-fields.ts';
 import type { Session } from '../../account/session/index.ts';
 import { exclusiveQueue, standingAt } from '../../base/files/index.ts';
 import {
@@ -124,7 +125,7 @@ export class WebsiteBackups {
     const { orgId: org, siteId: site, action } = call.request;
     if (context?.kind === 'setup' && !IN_SETUP.includes(action)) throw new Error(CONTEXT_CHANGED);
     const answer = await call.ask(filled(copyRequests.source, { org, site }));
-    const source = copySource.parse(answer);
+    const source = parseKnown(copySource, answer);
     // Only a person looks at the copy itself before it counts.
     const localFirst = !context && source.localFirst;
     return this.#inOrder(() => this.#answer(call, { ...source, localFirst }));
