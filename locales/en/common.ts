@@ -116,7 +116,8 @@ export default {
     'Whoever {hosting} is shared with can work on every website that is added to it later.',
   codeReachedAnyway:
     'They still reach this code afterwards, as it is their own or they were let into it: {names}. End that where it lies, or choose another repository for its website.',
-  sharedWithoutServer: 'Until then, the people below see this website, but don’t reach its server.',
+  sharedWithoutServer:
+    'The people below see this website, but don’t reach its server as long as it has no key of its own.',
   ResourceSharingEmailAddress: 'Email address',
   ResourceSharingLoadingSharing: 'Loading sharing…',
   ResourceSharingThis: 'This',

@@ -23,8 +23,9 @@ test.each([
   ['who may be given another one', { role: 'reviewer' }, 20, true],
   ['to whom one was shared', { role: 'reviewer', shared: true }, 20, true],
   ['who sees them all', { role: 'owner' }, 60, false],
+  ['who may have been removed meanwhile', { role: 'owner' }, 301, true],
 ])(
-  'new access is looked for without a touch of the window only for somebody who may get it: %s',
+  'a window that nobody touches looks soon for somebody who may get an access, and seldom for others: %s',
   async (_, data, seconds, looks) => {
     vi.useFakeTimers();
     Object.assign(window, { trellane: {} });

@@ -6,6 +6,8 @@ import type { WindowState, WindowStore } from '../window/index.ts';
 const TICK_EVERY = 15_000;
 /** For whoever sits before a window without websites, and was just told that they may see one. */
 const LOOK_EVERY = 4000;
+/** For everybody: they may have been removed, or signed out from elsewhere, and what they left open shows it for no longer. */
+const LOOK_AT_LEAST_EVERY = 5 * 60_000;
 
 /**
  * Lets the main process take up waiting tasks, in each workspace in turn: regularly, at once when Actions have changed
@@ -82,11 +84,13 @@ export function useForegroundRefresh(
   { user, orgId, error, data }: WindowState,
   refreshProvider: () => Promise<void>,
 ) {
-  const isActive = Boolean(window.trellane && user);
+  const isSignedIn = Boolean(user);
+  const isHere = window.trellane !== undefined;
   const isUpToDate = orgId !== '' && !error;
   const isGivenAccess = data.shared || !managesWorkspace(data);
-  const looksAgain = !isUpToDate || isGivenAccess;
-  const every = isUpToDate && data.awaits_access ? LOOK_EVERY : TICK_EVERY;
+  const looksOften = isHere && (!isUpToDate || isGivenAccess);
+  const often = isUpToDate && data.awaits_access ? LOOK_EVERY : TICK_EVERY;
+  const every = looksOften ? often : LOOK_AT_LEAST_EVERY;
 
   const updateWorkspaces = useEffectEvent(async () => {
     if (document.hidden || store.getState().busy) return;
@@ -97,7 +101,7 @@ export function useForegroundRefresh(
   useEffect(() => onReturn(() => store.refresh()), [store]);
 
   useEffect(() => {
-    if (!isActive) return;
+    if (!isSignedIn) return;
     let isUpdating = false;
     async function update() {
       if (isUpdating) return;
@@ -105,17 +109,19 @@ export function useForegroundRefresh(
       await updateWorkspaces();
       isUpdating = false;
     }
+    const timer = setInterval(update, every);
     const onForeground = () => {
       refreshProvider().catch(() => {});
       update();
     };
-    window.addEventListener('focus', onForeground);
-    document.addEventListener('visibilitychange', onForeground);
-    const timer = looksAgain ? setInterval(update, every) : undefined;
+    if (isHere) {
+      window.addEventListener('focus', onForeground);
+      document.addEventListener('visibilitychange', onForeground);
+    }
     return () => {
       window.removeEventListener('focus', onForeground);
       document.removeEventListener('visibilitychange', onForeground);
       clearInterval(timer);
     };
-  }, [isActive, looksAgain, every, refreshProvider]);
+  }, [isSignedIn, isHere, every, refreshProvider]);
 }
