@@ -487,10 +487,10 @@ async function shareCode(
     if (gitHubAccount) await saveAccount(cloud, id, gitHubAccount());
     const login = name.toLowerCase();
     const shared = { login, user_id: id, access: 'write' as const };
-    for (const { created_at: _, ...repository } of repositories)
+    for (const { owner, name: repository } of repositories)
       await database
         .insertInto('github_collaborators')
-        .values({ ...repository, ...shared })
+        .values({ owner, name: repository, ...shared })
         .execute();
   }
 }
