@@ -219,6 +219,10 @@ export default {
   editsOnTheirWay:
     'What the agent changed in the context or in skills is still on its way to Trellane.',
   taskStop: 'Stop',
+  workerBeside:
+    'A computer works on this Action now. You see its work here once your AI has answered.',
+  queuedForAi: 'Your waiting messages go to your AI, and not to that computer.',
+  queuedToWorker: 'Give them to the computer that works',
   workerAsks: '{person}’s computer asks:',
   workerAsksOwn: 'Your computer asks:',
   workerAsksItsPerson:

@@ -56,8 +56,7 @@ function ShownConversation(props: ShownConversationProps) {
     const { thread } = conversation;
     let known = false;
     const tell = () => {
-      const { isRunning, queue } = thread.getState();
-      const isBusy = isRunning || queue.length > 0;
+      const { isBusy } = thread;
       if (isBusy !== known) report(isBusy);
       known = isBusy;
     };

@@ -6,6 +6,7 @@ import {
   useEffectEvent,
   useLayoutEffect,
   useState,
+  useSyncExternalStore,
 } from 'react';
 import type { Chat } from '../../shared/cloud/index.ts';
 import { forgetKeptWords, usePerson } from '../window/index.ts';
@@ -92,6 +93,21 @@ export function useKeptConversation(wanted: Wanted) {
     keepAs: (chatId: string) => conversation && kept.set(name(chatId), conversation),
   };
 }
+
+/** The conversation as this window keeps it, while a reply runs there or words wait for one. */
+export function useBusyConversation(
+  orgId: string,
+  chatId: string | undefined,
+): Conversation | undefined {
+  const scope = useContext(Scope);
+  const conversation = chatId ? kept.get(`${scope}:${orgId}:${chatId}`) : undefined;
+  const isBusy = useSyncExternalStore(
+    conversation?.thread.subscribe ?? toNothing,
+    () => conversation?.thread.isBusy ?? false,
+  );
+  return isBusy ? conversation : undefined;
+}
+const toNothing = () => () => {};
 
 type ClosedTab = { personId: string; orgId: string; siteId: string | undefined; tabId: string };
 

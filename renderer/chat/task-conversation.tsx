@@ -24,11 +24,13 @@ import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
 import { EditsOnTheirWay } from './edits-on-their-way.tsx';
 import type { ChatPanelProps } from './index.tsx';
 import { KeptConversation } from './kept-conversation.tsx';
+import { useBusyConversation } from './kept-conversations.tsx';
 import { MessageList } from './message-list/index.tsx';
 import { ProblemReports } from './problem-reports/index.tsx';
 import { savedImagesOf, statuses } from './saved-thread.ts';
 import type { ThreadMessage } from './thread/messages.ts';
 import { useStayAtEnd } from './use-stay-at-end.ts';
+import { WorkerBeside } from './worker-beside.tsx';
 import { WorkerQuestion } from './worker-question.tsx';
 
 const POLL_EVERY = 2000;
@@ -86,14 +88,20 @@ const inOwnLanguage = (text: string) =>
 
 type TaskConversationProps = ChatPanelProps & { taskId: string };
 
-/** While a worker holds the Action, people watch it and write to it; else they discuss the Action with their AI. */
+/**
+ * While a worker holds the Action, people watch it and write to it; else they discuss the Action with their AI. Who does
+ * that when a worker begins keeps the reply in sight, and what waits for its end.
+ */
 export function TaskConversation(props: TaskConversationProps) {
   const { orgId, taskId, initialDraft, composerDisabled } = props;
   const text = useT();
   const { feed, error, reload } = useFeed(orgId, taskId);
   const words = useDraft<Words>(`worker:${orgId}:${taskId}`, () => ({ text: '' }));
   const history = useMemo(() => (feed ? taskMessages(orgId, feed) : []), [orgId, feed]);
-  const isLive = feed !== undefined && (feed.working || !feed.canSend);
+  const chatId = props.chat?.id ?? feed?.chatId;
+  const talk = useBusyConversation(orgId, chatId);
+  const isTalking = useRunningReply(orgId, chatId, { isJoined: talk !== undefined, feed });
+  const isLive = feed !== undefined && !isTalking && (feed.working || !feed.canSend);
   const place = useFieldFocus(isLive);
   const sentId = words.fields.sent?.id;
   const hasArrived = sentId !== undefined && feed?.messages.some(({ id }) => id === sentId);
@@ -122,6 +130,7 @@ export function TaskConversation(props: TaskConversationProps) {
             className="m-3"
           />
         )}
+        {talk && feed.working && <WorkerBeside orgId={orgId} feed={feed} conversation={talk} />}
         <div className="min-h-0 flex-1">
           {isLive ? (
             <LiveTaskConversation
@@ -147,6 +156,26 @@ export function TaskConversation(props: TaskConversationProps) {
       </div>
     </TaskDiscussion>
   );
+}
+
+/** Whether a reply runs in the conversation, also one that a reloaded window has yet to join. */
+function useRunningReply(
+  orgId: string,
+  chatId: string | undefined,
+  { isJoined, feed }: { isJoined: boolean; feed: TaskActivityFeed | undefined },
+): boolean {
+  const [runs, setRuns] = useState<boolean>();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each look at the worker is one at the reply, too
+  useEffect(() => {
+    if (!chatId || isJoined || runs === false) return;
+    let isWanted = true;
+    const found = (live: unknown) => isWanted && setRuns(Boolean(live));
+    window.trellane?.runAttach({ orgId, chatId }).then(found, () => {});
+    return () => {
+      isWanted = false;
+    };
+  }, [orgId, chatId, isJoined, runs, feed]);
+  return isJoined || runs === true;
 }
 
 /** Whoever writes goes on in the field that takes the place of theirs, when a worker begins or has ended. */

@@ -54,6 +54,11 @@ export class Thread {
 
   getState = () => this.state;
 
+  /** Also between a reply and what has waited for its end. */
+  get isBusy() {
+    return this.state.isRunning || this.state.queue.length > 0;
+  }
+
   subscribe = (listener: () => void) => {
     this.listeners.add(listener);
     return () => {

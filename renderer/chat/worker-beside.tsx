@@ -1,0 +1,52 @@
+import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
+import { ask } from '../cloud/index.ts';
+import { Alert, AlertDescription, Button, Failure } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useOperation, useStore } from '../window/index.ts';
+import type { Conversation } from './conversation.ts';
+
+type WorkerBesideProps = { orgId: string; feed: TaskActivityFeed; conversation: Conversation };
+
+/** A worker has begun while the person still talks with their AI: who gets the words that wait there? */
+export function WorkerBeside({ orgId, feed, conversation }: WorkerBesideProps) {
+  const t = useT();
+  const { thread, composer } = conversation;
+  const { queue } = useStore(thread);
+  const { isBusy, failure, operate } = useOperation();
+  // It reads no pictures.
+  const forWorker = queue.filter(({ images }) => !images.length);
+
+  const handOver = () =>
+    operate(async () => {
+      const { taskId: task, attempt, revision } = feed;
+      for (const message of forWorker) {
+        const { id, text } = message;
+        // The reply may end meanwhile, and the next one must not answer it as well.
+        thread.removeQueued(id);
+        const body = { id, text, attempt, revision };
+        await ask(actionRequests.write, { org: orgId, task, body }).catch((refusal) => {
+          composer.putBack([message]);
+          throw refusal;
+        });
+      }
+    });
+  return (
+    <Alert role="note" className="m-3">
+      <AlertDescription className="flex flex-col items-start gap-2">
+        <p>{t('chat.workerBeside')}</p>
+        {queue.length > 0 && <p>{t('chat.queuedForAi')}</p>}
+        {forWorker.length > 0 && (
+          <Button
+            variant="outline"
+            size="sm"
+            disabled={isBusy || !feed.accepting}
+            onClick={handOver}
+          >
+            {t('chat.queuedToWorker')}
+          </Button>
+        )}
+        <Failure text={failure} />
+      </AlertDescription>
+    </Alert>
+  );
+}
