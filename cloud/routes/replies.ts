@@ -3,7 +3,8 @@ import { taskOfChat } from '../actions/index.ts';
 import { settleReplies } from '../agent-tools/index.ts';
 import { noteReply } from '../base/known-replies.ts';
 import { setupOfChat } from '../delivery/index.ts';
-import type { Routes } from '../http/route.ts';
+import type { Routes, Services } from '../http/route.ts';
+import type { EndedReplies } from '../instances/index.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { demandRepositoryAccess } from '../team/handed-over.ts';
 
@@ -38,17 +39,17 @@ export const replyRoutes: Routes<typeof replyRequests> = {
     return {};
   }),
 
-  settleReply: inWorkspace('see', async ({ database, servers, user, parts }) => {
-    const ended = { chatId: parts.chat, userId: user.id, incidentId: parts.message };
-    servers.endReplies(ended);
-    await settleReplies(database, ended);
-    return {};
-  }),
+  settleReply: inWorkspace('see', ({ user, parts, ...services }) =>
+    end(services, { chatId: parts.chat, userId: user.id, incidentId: parts.message }),
+  ),
 
-  settle: inWorkspace('see', async ({ database, servers, user, parts }) => {
-    const ended = { chatId: parts.chat, userId: user.id };
-    servers.endReplies(ended);
-    await settleReplies(database, ended);
-    return {};
-  }),
+  settle: inWorkspace('see', ({ user, parts, ...services }) =>
+    end(services, { chatId: parts.chat, userId: user.id }),
+  ),
 };
+
+async function end({ database, servers }: Services, ended: EndedReplies) {
+  servers.endReplies(ended);
+  await settleReplies(database, ended);
+  return {};
+}

@@ -72,8 +72,8 @@ export interface Action {
   /** For a computer of the person who has ordered it. */
   waiting: boolean;
   orderedBy: Person | undefined;
-  /** The conversation that does it itself. */
-  takenUpIn: string | null;
+  /** The message whose reply does it itself. */
+  doneFor: string | null;
   /** The folder of the backup that leads back from it. */
   wayBack: string | undefined;
   stage: string | undefined;
@@ -100,8 +100,6 @@ export interface Conversation {
   org: string;
   site: Website;
   person: Person;
-  /** Its reply has an access to the website. */
-  isAnswering: boolean;
   /** By their ids. */
   messages: readonly string[];
 }
@@ -123,7 +121,7 @@ const TASK = [
   'error',
   'waiting',
   'user_id',
-  'taken_up_in',
+  'incident_id',
   'delivery',
   'live',
   'origin',
@@ -147,6 +145,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     settings,
     plans,
     setups,
+    accesses,
     runs,
     looks,
     servers,
@@ -162,11 +161,6 @@ export async function lookAround({ cloud: { database }, people }: World) {
     chats: database
       .selectFrom('chats')
       .select(['id', 'title', 'workspace_id', 'site_id', 'user_id'])
-      .select(({ exists, selectFrom }) =>
-        exists(
-          selectFrom('project_runs').select('project_runs.id').whereRef('chat_id', '=', 'chats.id'),
-        ).as('answering'),
-      )
       .where('task_id', 'is', null)
       .orderBy('created_at'),
     messages: database.selectFrom('messages').select(['id', 'chat_id']),
@@ -190,6 +184,10 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .select(['id', 'site_id', 'user_id', 'device_id', 'revision'])
       .where('state', 'in', ['preparing', 'attention'])
       .orderBy('created_at'),
+    accesses: database
+      .selectFrom('project_runs')
+      .select('incident_id')
+      .where('renewed_at', '>', sql<Date>`now() - interval '15 minutes'`),
     runs: database.selectFrom('schedule_runs').select(['schedule_id', 'task_id']),
     // What has become last of each schedule's looks: one has asked something, has seen all, or was answered.
     looks: database
@@ -252,7 +250,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
             : undefined,
         waiting: task.waiting,
         orderedBy: person(task.user_id),
-        takenUpIn: task.taken_up_in,
+        doneFor: task.incident_id,
         wayBack: task.live?.backup?.folder,
         stage: task.delivery?.stage,
         hasSource: Boolean(task.delivery?.artifact),
@@ -279,7 +277,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     conversations: chats.flatMap((chat): Conversation[] => {
       const site = website(chat.site_id);
       const owner = person(chat.user_id);
-      const { id, title: name, workspace_id: org, answering } = chat;
+      const { id, title: name, workspace_id: org } = chat;
       return site && owner
         ? [
             {
@@ -288,7 +286,6 @@ export async function lookAround({ cloud: { database }, people }: World) {
               org,
               site,
               person: owner,
-              isAnswering: Boolean(answering),
               messages: messages.filter(({ chat_id }) => chat_id === id).map(({ id }) => id),
             },
           ]
@@ -322,6 +319,8 @@ export async function lookAround({ cloud: { database }, people }: World) {
         : [];
     }),
     servers,
+    /** The messages whose replies have given a sign of life lately. */
+    heardOf: new Set(accesses.map(({ incident_id }) => incident_id)),
 
     /** Computers work there, or are about to. */
     isLively: (site: Website) =>

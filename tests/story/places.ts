@@ -21,6 +21,9 @@ export const MARKS = 'story.txt';
 /** Its files are also in the repository of a website. */
 export const THEME = 'wp-content/themes/harbor';
 
+/** In seconds, as the service lets an agent have one run. */
+export const LONGEST_COMMAND = 900;
+
 /** Nobody listens there. */
 const NOWHERE = '127.0.0.1:9';
 
@@ -49,8 +52,26 @@ export async function startPlaces() {
     const home = example.servers[hostname]?.home ?? '';
     return { url: `https://${host}`, file: join(exampleSitePath(home, host), MARKS) };
   });
+  const homes = Object.values(example.servers).map(({ home }) => home);
+  const begun = new Set<string>();
+  const processOf = (name: string) =>
+    homes
+      .map((home) => join(home, `${name}.pid`))
+      .flatMap((file) => (existsSync(file) ? Number(readFileSync(file, 'utf8')) : []))
+      .find((id) => id && existsSync(`/proc/${id}/cwd`));
+  function endCommands() {
+    for (const id of [...begun].map(processOf)) if (id) process.kill(id);
+    begun.clear();
+  }
   return {
     servers: JSON.stringify(example.servers),
+
+    /** A command that lasts longer than the story. */
+    lasting(name: string) {
+      begun.add(name);
+      return `echo $$ >${name}.pid; exec sleep ${LONGEST_COMMAND}`;
+    },
+    lasts: (name: string) => processOf(name) !== undefined,
 
     /** What works have left on the website, in their order. */
     marksOn(url: string): string[] {
@@ -65,6 +86,7 @@ export async function startPlaces() {
 
     clear() {
       manner = 'at once';
+      endCommands();
       for (const { file } of files) {
         rmSync(file, { force: true });
         cpSync('shared/example-theme', join(dirname(file), THEME), { recursive: true });
@@ -72,6 +94,7 @@ export async function startPlaces() {
     },
 
     async close() {
+      endCommands();
       for (const detour of detours) detour.close();
       await example.close();
     },

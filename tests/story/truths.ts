@@ -48,13 +48,12 @@ export const TRUTHS: readonly Truth[] = [
   },
   {
     sentence: 'Nothing waits without a reason that a person can act upon.',
-    against: ({ actions, attempts, conversations }, { computers }) =>
+    against: ({ actions, attempts, heardOf }, { computers }) =>
       actions
         .filter(({ status, waiting, error }) => status === 'in_progress' && !waiting && !error)
-        .filter(({ id, takenUpIn }) => {
+        .filter(({ id, doneFor }) => {
           const isAnswering =
-            conversations.some((one) => one.id === takenUpIn && one.isAnswering) ||
-            computers.some(({ reply }) => reply?.chat === takenUpIn);
+            heardOf.has(doneFor) || computers.some(({ reply }) => reply?.message === doneFor);
           return !isAnswering && !attempts.some(({ action }) => action.id === id);
         })
         .map(({ name }) => `${name} is in progress, and nobody works on it`),

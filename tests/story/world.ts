@@ -111,6 +111,10 @@ export interface Reply {
   message: string;
   run: string;
   site: Website;
+  /** That the conversation is about. */
+  action?: string;
+  /** Of its agent, which take long. */
+  commands: string[];
 }
 
 /** The content, or why there is none. */

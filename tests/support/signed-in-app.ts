@@ -26,12 +26,16 @@ export async function startSignedIn(
   };
 }
 
-/** One computer of that person; they may have several. */
-export async function startSignedInApp(origin: string, environment: Record<string, string>) {
+/** One computer of that person, who may have several, or of somebody else. */
+export async function startSignedInApp(
+  origin: string,
+  environment: Record<string, string>,
+  email = EXAMPLE_ACCOUNT,
+) {
   const app = await startApp({ apiOrigin: origin, environment });
   await app.page.getByRole('button', { name: 'Continue in browser' }).click();
   while (!app.opened().length) await pause(50);
-  await app.openLink(await signInLink(origin, app.opened()[0] ?? ''));
+  await app.openLink(await signInLink(origin, app.opened()[0] ?? '', email));
   await app.page.getByText('Harbor Bakery').first().waitFor();
   return app;
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import { commandRecord } from '../../../cloud/website-server/index.ts';
 import {
   type ActionStatus,
@@ -11,6 +12,7 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
 import type { Action, Conversation, Now, Website } from '../now.ts';
+import { LONGEST_COMMAND } from '../places.ts';
 import type { Computer, Person, Reply, World } from '../world.ts';
 import { runOnWebsite } from './command.ts';
 import { claim, markOf } from './computers.ts';
@@ -37,9 +39,10 @@ const progress = (
   action: Action,
   status: ActionStatus,
 ) =>
-  world.ask(person, actionRequests.useTool, {
+  world.ask(person, actionRequests.useReplyTool, {
     org: reply.org,
     chat: reply.chat,
+    message: reply.message,
     body: { operation: 'progress', id: action.id, revision: action.revision, status, note: '' },
   });
 
@@ -65,18 +68,72 @@ async function say(
   return answer;
 }
 
-/** The reply is over, however it has ended. */
+/** Writes in a conversation and has the computer answer. */
+async function converse(
+  world: World,
+  computer: Computer,
+  { title, ...about }: Pick<Reply, 'org' | 'chat' | 'site' | 'action'> & { title: string },
+) {
+  const { person } = computer;
+  const { org, chat } = about;
+  const message = randomUUID();
+  const asked = { id: message, role: 'user', content: title, status: 'complete' } as const;
+  await say(world, person, { org, chat, body: { ...asked, images: [], provider: null } });
+  const body = { incidentId: message };
+  const access = await world.ask(person, websiteAccessRequests.open, { org, chat, body });
+  if (access.content) computer.reply = { ...about, message, run: access.content.id, commands: [] };
+  return access;
+}
+
+/** What replies have in hand, each with the message that it answers. */
+async function inHand({ cloud, places }: World, replies: readonly Reply[]) {
+  const actions = await cloud.database
+    .selectFrom('tasks')
+    .select(['title as name', 'incident_id as message'])
+    .where('status', '=', 'in_progress')
+    .where('taken_up_in', 'is not', null)
+    .execute();
+  const commands = replies.flatMap(({ message, commands }) =>
+    commands.filter(places.lasts).map((name) => ({ name, message })),
+  );
+  return [...actions, ...commands].filter((work) =>
+    replies.some(({ message }) => message === work.message),
+  );
+}
+
+/** The reply is over, however it has ended. What others have in hand in its conversation stays with them. */
 async function end(world: World, computer: Answering, isStopped: boolean) {
   const { person, reply } = computer;
-  const place = { org: reply.org, chat: reply.chat };
+  const { org, chat, message } = reply;
   Object.assign(computer, { reply: undefined });
-  if (isStopped)
-    await world.ask(person, replyRequests.settle, { ...place, body: { canceled: true } });
-  const body = saved(randomUUID(), reply.message, isStopped ? 'canceled' : 'complete');
-  const answer = await say(world, person, { ...place, body });
-  await world.ask(person, websiteAccessRequests.end, { org: reply.org, run: reply.run });
+  const others = () =>
+    world.computers.flatMap((one) =>
+      one.state === 'on' && one.reply?.chat === chat ? one.reply : [],
+    );
+  const before = await inHand(world, others());
+  if (isStopped || reply.commands.length)
+    await world.ask(person, replyRequests.settleReply, {
+      ...{ org, chat, message },
+      body: { canceled: true },
+    });
+  const body = saved(randomUUID(), message, isStopped ? 'canceled' : 'complete');
+  const answer = await say(world, person, { org, chat, body });
+  // A command that is told to end takes a moment.
+  if (before.some(({ name }) => world.places.lasts(name))) await pause(500);
+  const goingOn = others();
+  const after = await inHand(world, goingOn);
+  const lost = before.find(
+    (work) =>
+      goingOn.some((one) => one.message === work.message) &&
+      !after.some(({ name }) => name === work.name),
+  );
+  if (lost) throw new Broken('A reply ends only what it has begun itself.', lost.name);
+  await world.ask(person, websiteAccessRequests.end, { org, run: reply.run });
   return answer;
 }
+
+const idle = (_: Now, { computers }: World) =>
+  computers.filter(({ state, work, reply }) => state === 'on' && !work && !reply);
 
 /** Those that answer about another website of the server on which North Trail lies. */
 const besideTrail = (now: Now, world: World) =>
@@ -93,8 +150,7 @@ export const CONVERSATIONS = [
   step<Computer>({
     name: 'answers a question about a website',
     often: 4,
-    to: (_, { computers }) =>
-      computers.filter(({ state, work, reply }) => state === 'on' && !work && !reply),
+    to: idle,
     async does({ world, now, thing, drawing }) {
       const { person } = thing;
       const sites = now.websites.filter(
@@ -109,18 +165,83 @@ export const CONVERSATIONS = [
         body: { title, siteId: site.id },
       });
       if (!made.content) return made;
-      const place = { org, chat: made.content.id };
-      const message = randomUUID();
-      const asked = { id: message, role: 'user', content: title, status: 'complete' } as const;
-      await say(world, person, { ...place, body: { ...asked, images: [], provider: null } });
-      const access = await world.ask(person, websiteAccessRequests.open, { ...place, body: {} });
-      if (access.content) thing.reply = { ...place, message, run: access.content.id, site };
-      return access;
+      return converse(world, thing, { org, chat: made.content.id, site, title });
+    },
+  }),
+  step<Computer>({
+    name: 'answers a question about an Action',
+    often: 8,
+    to: idle,
+    async does({ world, now, thing, drawing }) {
+      const { person } = thing;
+      const open = now.actions.filter(
+        ({ site, phase }) =>
+          phase !== 'generate' && !site.isDisabled && now.may(person, 'work', site),
+      );
+      // Rather where somebody talks already, and where there is something to be done.
+      const isDiscussed = ({ id }: Action) =>
+        world.computers.some(({ reply }) => reply?.action === id);
+      const action = drawing.one(open, (one) =>
+        isDiscussed(one) ? 40 : BEGINNINGS.includes(one.status) ? 5 : 1,
+      );
+      if (!action) return;
+      const { org, id, site, title } = action;
+      const chat = await world.ask(person, actionRequests.openChat, { org, task: id });
+      if (!chat.content) return chat;
+      return converse(world, thing, { org, chat: chat.content.id, site, title, action: id });
+    },
+  }),
+  step<Computer & { other: Reply }>({
+    name: 'answers where its person’s other computer does',
+    often: 4,
+    to: (now, world) =>
+      idle(now, world).flatMap((one) =>
+        world.computers.flatMap(({ person, reply }) =>
+          person === one.person && reply ? { ...one, other: reply } : [],
+        ),
+      ),
+    expected: () => 'either',
+    does({ world, thing: { name, other } }) {
+      const { org, chat, site, action } = other;
+      const computer = world.computers.find((one) => one.name === name) as Computer;
+      const about = { org, chat, site, title: 'And this?', ...(action && { action }) };
+      return converse(world, computer, about);
+    },
+  }),
+  step<Answering>({
+    name: 'has its agent begin a command that takes long',
+    often: 4,
+    to: answering,
+    expected: () => 'either',
+    async does({ world, now, thing: { person, reply } }) {
+      const site = now.websites.find(({ id }) => id === reply.site.id);
+      const name = randomUUID();
+      let isOver = false;
+      // The agent waits for its end, and the story doesn't.
+      world
+        .ask(person, appOperationRequests.run, {
+          org: reply.org,
+          body: {
+            requestId: randomUUID(),
+            sourceChatId: reply.chat,
+            incidentId: reply.message,
+            operation: 'hosting.server.execute',
+            resourceId: site?.hosting,
+            data: { command: world.places.lasting(name), timeoutSeconds: LONGEST_COMMAND },
+          },
+        })
+        .catch(() => {})
+        .finally(() => {
+          isOver = true;
+        });
+      while (!isOver && !world.places.lasts(name)) await pause(50);
+      reply.commands.push(name);
+      return undefined;
     },
   }),
   step<Answering>({
     name: 'has its agent take up an Action itself',
-    often: 6,
+    often: 10,
     to: (now, world) =>
       answering(now, world).filter((one) => actionsOf(now, one, BEGINNINGS).length > 0),
     expected: () => 'either',
@@ -138,7 +259,7 @@ export const CONVERSATIONS = [
     async does({ world, now, thing, drawing }) {
       const { person, reply } = thing;
       const action = drawing.one(
-        actionsOf(now, thing, ['in_progress']).filter(({ takenUpIn }) => takenUpIn === reply.chat),
+        actionsOf(now, thing, ['in_progress']).filter(({ doneFor }) => doneFor === reply.message),
       );
       if (!action) return;
       world.note('ordered', action.id);

@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
+import type { Person } from '../cloud/test-cloud.ts';
+import { actionRequests } from '../shared/cloud/index.ts';
+import { placeAiTools } from './support/ai-tools.ts';
+import { type RunningApp, startApp } from './support/app.ts';
+import { connectAiTool, startSignedIn, startSignedInApp } from './support/signed-in-app.ts';
+import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
+
+describe.skipIf(!hasSshServer)('two people with an app each', () => {
+  const environment = { TRELLANE_AI_TOOLS: placeAiTools().folder };
+  let started: Awaited<ReturnType<typeof startSignedIn>>;
+  let server: Awaited<ReturnType<typeof serveExampleWebsites>>;
+  let robins: RunningApp;
+  let junes: RunningApp;
+  let june: Person;
+  let site: { id: string; workspace_id: string };
+
+  beforeAll(async () => {
+    started = await startSignedIn(environment);
+    const { cloud } = started;
+    server = await serveExampleWebsites(cloud);
+    robins = started.app;
+    site = await cloud.database
+      .selectFrom('websites')
+      .select(['id', 'workspace_id'])
+      .where('name', '=', 'Harbor Bakery')
+      .executeTakeFirstOrThrow();
+    june = await cloud.person('june@example.com');
+    const member = { workspace_id: site.workspace_id, user_id: june.user.id };
+    await cloud.database
+      .insertInto('members')
+      .values({ ...member, role: 'admin' })
+      .execute();
+    await cloud.database.deleteFrom('tasks').execute();
+    junes = await startSignedInApp(cloud.origin, environment, june.user.email);
+    for (const { page } of [robins, junes]) await connectAiTool(page, 'Claude');
+  });
+  afterAll(async () => {
+    await junes?.stop();
+    await started?.stop();
+    server?.close();
+  });
+
+  async function addAction(title: string, details: string) {
+    const { id } = await started.cloud.database
+      .insertInto('tasks')
+      .values({
+        workspace_id: site.workspace_id,
+        site_id: site.id,
+        ...{ title, details, status: 'backlog', origin: 'human' },
+        source: JSON.stringify(CONVERSATION_SOURCE),
+        selection: JSON.stringify({ provider: 'claude-code', model: 'sonnet' }),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    for (const { page } of [robins, junes]) {
+      await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+      await page.getByRole('button', { name: 'Actions', exact: true }).first().click();
+      await page.getByRole('tab', { name: /^Backlog/ }).click();
+      await page.getByRole('button', { name: title, exact: true }).click();
+    }
+    return id;
+  }
+  const standing = async (task: string) =>
+    (await june.ask(actionRequests.read, { org: site.workspace_id, task })).task.status;
+  async function say({ page }: RunningApp, text: string) {
+    const field = page.locator('.task-discussion textarea');
+    await field.fill(text);
+    await field.press('Enter');
+  }
+
+  test('talk about an Action, and neither’s reply ends what the other’s agent does of it', async () => {
+    const task = await addAction('Write the menu', 'Soup.');
+    const progress = { id: task, revision: 1, status: 'in_progress', note: 'I begin.' };
+    const thought = join(mkdtempSync(join(tmpdir(), 'thoughts-')), 'over');
+    await say(
+      robins,
+      `#tool trellane_task_progress ${JSON.stringify(progress)}\n#think ${thought}\n#say Written.`,
+    );
+    await expect.poll(() => standing(task)).toBe('in_progress');
+
+    await say(junes, '#say It needs bread.');
+    await junes.page.getByText('It needs bread.', { exact: true }).waitFor();
+    await junes.page.getByRole('button', { name: 'Stop response' }).waitFor({ state: 'hidden' });
+    expect(await standing(task)).toBe('in_progress');
+
+    const asked = `And wine? ${randomUUID()}`;
+    await say(junes, `#say I look for it.\n#silent ${asked}`);
+    await junes.page.getByText('I look for it.', { exact: true }).waitFor();
+    const { profile } = junes;
+    await junes.kill();
+    junes = await startApp({ apiOrigin: started.cloud.origin, profile, environment });
+    const interrupted = () =>
+      started.cloud.database
+        .selectFrom('messages')
+        .select('status')
+        .where('content', 'like', 'I look for it.%')
+        .execute();
+    await expect.poll(interrupted).toEqual([{ status: 'canceled' }]);
+    expect(await standing(task)).toBe('in_progress');
+
+    writeFileSync(thought, '');
+    await expect.poll(() => standing(task)).toBe('waiting_for_user');
+  });
+
+  test('answer what an Action asks on the other’s computer', async () => {
+    const task = await addAction('Raise the prices', '#question Which prices? All, Only bread');
+    const { revision } = (await june.ask(actionRequests.read, { org: site.workspace_id, task }))
+      .task;
+    const body = { action: 'approve', revision } as const;
+    await june.ask(actionRequests.decide, { org: site.workspace_id, task, body });
+    const question = robins.page.getByRole('group', { name: 'Which prices?' });
+    await question.getByText('june’s computer asks:').waitFor({ timeout: 120_000 });
+    await question.getByRole('button', { name: 'All', exact: true }).click();
+    await question.waitFor({ state: 'detached', timeout: 60_000 });
+    await robins.page.getByText('You chose: All').first().waitFor();
+  });
+});
