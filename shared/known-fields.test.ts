@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
+import { separate } from './cloud/index.ts';
 import { readKnown } from './known-fields.ts';
 
 const form = z.strictObject({
@@ -43,6 +44,22 @@ test.each([
   ['says what belongs to another way', { ...whole, act: { kind: 'open', force: true } }],
 ])('what %s stays refused, also where it says more', (_, sent) => {
   expect(readKnown(form, { ...sent, more: 1 }).success).toBe(false);
+});
+
+test('an entry that can’t be read takes no others along, where each stands for itself', () => {
+  const kind = z.enum(['figma', 'clarity']);
+  const entries = z.array(z.object({ kind, uses: z.array(z.object({ kind })).optional() }));
+  const lists = z.object({ own: separate(entries.max(3)), files: entries });
+  const [figma, clarity, later] = [{ kind: 'figma' }, { kind: 'clarity' }, { kind: 'later' }];
+  const deep = { kind: 'figma', uses: [clarity, later] };
+  const own = [later, figma, deep, clarity];
+  expect(readKnown(lists, { own: own.slice(1), files: [figma] }).data).toEqual({
+    own: [figma, clarity],
+    files: [figma],
+  });
+  expect(readKnown(lists, { own: [figma], files: [figma, later] }).success).toBe(false);
+  expect(readKnown(lists, { own, files: [] }).success).toBe(false);
+  expect(readKnown(lists, { own: [later], files: [] }).success).toBe(false);
 });
 
 test('what may be anything is kept whole beside fields that are left out', () => {

@@ -11,18 +11,26 @@ interface Form {
   properties?: Record<string, Form>;
   additionalProperties?: boolean | Form;
   items?: Form;
+  /** One entry that can't be read takes no others along. */
+  isSeparate?: boolean;
 }
 type Definitions = Record<string, Form>;
 
 /**
- * Reads what an app or a service of another version has sent: fields that this one doesn't know are left out of it. What
- * another way of the same form has is known, and stays refused where it doesn't belong.
+ * Reads what an app or a service of another version has sent: fields that this one doesn't know are left out of it, and so
+ * is an entry of a list of `separate` ones that it can't read. What another way of the same form has is known, and stays
+ * refused where it doesn't belong.
  */
 export function readKnown<Schema extends z.ZodType>(schema: Schema, sent: unknown) {
-  const read = schema.safeParse(sent);
-  if (read.success) return read;
+  const whole = schema.safeParse(sent);
+  if (whole.success) return whole;
   const { $defs = {}, ...form } = z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' });
-  return schema.safeParse(known(sent, [form as Form], $defs as Definitions));
+  const definitions = $defs as Definitions;
+  const understood = known(sent, [form as Form], definitions);
+  const read = schema.safeParse(understood);
+  const unread = read.error?.issues.map(({ path }) => entryOn(path, form as Form, definitions));
+  if (!unread?.every((entry) => entry !== undefined)) return read;
+  return schema.safeParse(without(understood, new Set(unread)));
 }
 
 /** The same where nothing goes on without it. */
@@ -45,6 +53,32 @@ function known(sent: unknown, forms: Form[], definitions: Definitions): unknown 
       .map(([name, value]) => ({ name, value, inside: ways.flatMap((way) => inField(way, name)) }))
       .filter(({ inside }) => inside.length)
       .map(({ name, value, inside }) => [name, known(value, inside, definitions)]),
+  );
+}
+
+/** The entry of a list of separate ones in which a fault lies. */
+function entryOn(path: readonly PropertyKey[], form: Form, definitions: Definitions) {
+  let forms = [form];
+  for (const [depth, name] of path.entries()) {
+    const ways = forms.flatMap((one) => waysOf(one, definitions));
+    if (ways.some(({ isSeparate }) => isSeparate)) return path.slice(0, depth + 1).join('/');
+    forms = ways.flatMap((way) => way.items ?? inField(way, String(name)));
+  }
+  return undefined;
+}
+
+function without(sent: unknown, entries: ReadonlySet<string>, path = ''): unknown {
+  const isLeft = (name: string | number) => !entries.has(`${path}${name}`);
+  const inside = (value: unknown, name: string | number) =>
+    without(value, entries, `${path}${name}/`);
+  if (Array.isArray(sent)) {
+    const left = sent.map(inside).filter((_, index) => isLeft(index));
+    // Without any, it would say that there is nothing.
+    return left.length ? left : sent;
+  }
+  if (!isObject(sent)) return sent;
+  return Object.fromEntries(
+    Object.entries(sent).map(([name, value]) => [name, inside(value, name)]),
   );
 }
 

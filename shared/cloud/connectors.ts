@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { id, request, time } from './request.ts';
+import { id, request, separate, time } from './request.ts';
 import { writtenNotes } from './written.ts';
 
 /** "reconnect": the outside service has ended its access, and a person has to sign in there again. */
@@ -16,13 +16,15 @@ export type ConnectorAccount = z.output<typeof connectorAccount>;
 
 const accountCatalogue = z.object({
   canManage: z.boolean(),
-  connectors: z.array(
-    z.object({
-      provider: z.string(),
-      /** Accounts can be connected now. */
-      available: z.boolean(),
-      accounts: z.array(connectorAccount),
-    }),
+  connectors: separate(
+    z.array(
+      z.object({
+        provider: z.string(),
+        /** Accounts can be connected now. */
+        available: z.boolean(),
+        accounts: z.array(connectorAccount),
+      }),
+    ),
   ),
 });
 export type WorkspaceAccountCatalogue = z.output<typeof accountCatalogue>;
@@ -86,7 +88,7 @@ const rememberedReference = z.object({
 export const siteConnectorsView = z.object({
   canEdit: z.boolean(),
   disabled: z.boolean(),
-  connectors: z.array(siteConnectorEntry).max(50),
+  connectors: separate(z.array(siteConnectorEntry).max(50)),
   // A damaged block is dropped, and the rest still counts.
   figmaReferences: z
     .object({

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { hostingProviderIds } from '../hosting-providers.ts';
-import { id, request, time } from './request.ts';
+import { id, request, separate, time } from './request.ts';
 import { seenIdentity, sitePath, website } from './websites.ts';
 import { writtenName } from './written.ts';
 
@@ -156,7 +156,7 @@ export const hostingRequests = {
     answer: z.object({
       host: z.object({ provider: anyProvider, status: z.string() }),
       connection: hostingConnection,
-      sites: z.array(website),
+      sites: separate(z.array(website)),
     }),
   }),
   /** Only once no website is linked to it. */

@@ -63,6 +63,10 @@ export interface CloudRequest<
   maxBytes: number;
 }
 
+/** In answers: a list of which an older app reads all entries that it knows. */
+export const separate = <Entry extends z.ZodType>(list: z.ZodArray<Entry>) =>
+  list.meta({ isSeparate: true });
+
 /** Callers send either no body or an empty object when there is nothing to say. */
 const nothing = z.object({}).optional();
 /** Answers always hold a JSON body: callers read it before they look at the status. */

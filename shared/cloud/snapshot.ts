@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { chat } from './chats.ts';
 import { hosting } from './hostings.ts';
-import { id, time } from './request.ts';
+import { id, separate, time } from './request.ts';
 import { workspaceRole } from './roles.ts';
 import { website } from './websites.ts';
 
@@ -12,8 +12,8 @@ export const workspaceSnapshot = z.object({
   role: workspaceRole,
   /** Seen only through websites or hostings that are shared with the person. */
   shared: z.boolean(),
-  sites: z.array(website),
-  hosting: z.array(hosting),
+  sites: separate(z.array(website)),
+  hosting: separate(z.array(hosting)),
   hosting_servers: z.array(
     z.object({
       id,
@@ -67,24 +67,28 @@ export const workspaceSnapshot = z.object({
   website_key_providers: z.array(z.string()),
   /** The person's own. */
   chats: z.array(chat),
-  members: z.array(
-    z.object({
-      user_id: z.string(),
-      email: z.string(),
-      role: workspaceRole,
-      /** Nobody has opened a website to them yet. */
-      awaits_access: z.boolean().optional(),
-    }),
+  members: separate(
+    z.array(
+      z.object({
+        user_id: z.string(),
+        email: z.string(),
+        role: workspaceRole,
+        /** Nobody has opened a website to them yet. */
+        awaits_access: z.boolean().optional(),
+      }),
+    ),
   ),
-  invites: z.array(
-    z.object({
-      id,
-      email: z.string(),
-      role: workspaceRole,
-      expires_at: time,
-      /** "sent", "failed", "pending", or another word while the service sends no mail. */
-      delivery: z.string(),
-    }),
+  invites: separate(
+    z.array(
+      z.object({
+        id,
+        email: z.string(),
+        role: workspaceRole,
+        expires_at: time,
+        /** "sent", "failed", "pending", or another word while the service sends no mail. */
+        delivery: z.string(),
+      }),
+    ),
   ),
   skills: z.array(
     z.object({
@@ -97,15 +101,17 @@ export const workspaceSnapshot = z.object({
       description: z.string(),
     }),
   ),
-  skill_catalog: z.array(
-    z.object({
-      key: z.string(),
-      name: z.string(),
-      version: z.string(),
-      kind: z.enum(['review', 'execution']),
-      category: z.string(),
-      description: z.string(),
-    }),
+  skill_catalog: separate(
+    z.array(
+      z.object({
+        key: z.string(),
+        name: z.string(),
+        version: z.string(),
+        kind: z.enum(['review', 'execution']),
+        category: z.string(),
+        description: z.string(),
+      }),
+    ),
   ),
   site_skills: z.array(
     z.object({

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { releaseRing } from './account.ts';
-import { id, request } from './request.ts';
+import { id, request, separate } from './request.ts';
 import { workspaceRole } from './roles.ts';
 import { workspaceSnapshot } from './snapshot.ts';
 import { writtenName } from './written.ts';
@@ -17,7 +17,7 @@ export type WorkspaceRow = z.infer<typeof workspaceRow>;
 
 export const workspaceRequests = {
   list: request('GET', '/api/workspaces', {
-    answer: z.object({ workspaces: z.array(workspaceRow) }),
+    answer: z.object({ workspaces: separate(z.array(workspaceRow)) }),
   }),
   create: request('POST', '/api/workspaces', {
     /** The same request id makes no other; the name is that of the last one. */

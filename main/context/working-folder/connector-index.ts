@@ -1,4 +1,5 @@
 import { type SiteConnectorsView, siteConnectorsView } from '../../../shared/cloud/index.ts';
+import { readKnown } from '../../../shared/known-fields.ts';
 import { connectorPackage } from '../runtime-content/index.ts';
 
 type View = SiteConnectorsView;
@@ -32,7 +33,7 @@ const UNKNOWN =
 
 /** ".trellane/connectors/index.md": how this website's service connectors stand for this reply. */
 export function connectorIndex(answer: unknown, core: string): string {
-  const { data: view } = siteConnectorsView.safeParse(answer);
+  const { data: view } = readKnown(siteConnectorsView, answer);
   const lines = view
     ? [
         ...HEAD,
