@@ -15,6 +15,8 @@ const DOUBTED =
 const CLOSED = 'Until it knows, this key lets in nobody who has access to this website alone.';
 const STILL_LOOKING =
   'Trellane is still looking whether this website’s own key opens no other one. Try again in a minute.';
+const TOO_WIDE =
+  'This website’s own key opened more than the website. It was taken back, and nothing was shared.';
 
 /**
  * Judges a website's own login by what the server shows now. It signs in, and places nothing: one that was refused before
@@ -66,11 +68,12 @@ export async function lookAtDoubted(services: Services): Promise<void> {
   await Promise.all(doubted.map(({ site_id }) => lookAgain(services, site_id)));
 }
 
-/** For whoever is about to share one website: refuses where nobody can tell now what its login opens. */
+/** For whoever is about to share one website: refuses where its login opens others, too, or nobody can tell now. */
 export async function judgeAnew(services: Services, siteId: string): Promise<void> {
   if (!(await savedKey(services, siteId))?.login) return;
   const outcome = await lookAgain(services, siteId);
   if (outcome.state === 'checking') throw new Refusal(409, STILL_LOOKING);
+  if (outcome.state === 'not-isolated') throw new Refusal(409, `${TOO_WIDE} ${outcome.reason}`);
   if (outcome.state === 'failed')
     throw new Refusal(
       409,
