@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import { type Form, lostByApp, lostByService, presentRequests, type Requests } from './versions.ts';
+import { type Form, misunderstood, presentRequests, type Requests } from './versions.ts';
 
 // People update the app when they like, and some before their service. So every released app works with the present
 // service, and the present app with every released service: `npm run package` keeps what each release says and reads.
@@ -14,7 +14,7 @@ test('apps and services of all released versions understand the present ones', (
   const present = presentRequests();
   for (const release of releases) {
     const former: Requests = JSON.parse(readFileSync(join(RELEASED, release), 'utf8'));
-    const lost = [...lostByService(former, present), ...lostByApp(present, former)];
+    const lost = [...misunderstood(former, present), ...misunderstood(present, former, true)];
     expect({ release, lost }).toEqual({ release, lost: [] });
   }
 });
@@ -58,8 +58,8 @@ test.each<[string, z.ZodType, string[]]>([
     ['GET /x kind a can be 2'],
   ],
 ])('an answer that %s is told from one that an older app reads', (_, now, lost) => {
-  expect(lostByService(answering(former), answering(now))).toEqual(lost);
-  expect(lostByService(answering(former), {})).toEqual(['GET /x is gone']);
+  expect(misunderstood(answering(former), answering(now))).toEqual(lost);
+  expect(misunderstood(answering(former), {})).toEqual(['GET /x is gone']);
 });
 
 const sent = z.strictObject({
@@ -100,14 +100,16 @@ test.each<[string, z.ZodType, byService: string[], byApp: string[]]>([
 ])(
   'a request that %s is told from one that both versions understand',
   (_, now, byService, byApp) => {
-    expect(lostByService(taking(sent), taking(now))).toEqual(byService);
-    expect(lostByApp(taking(now), taking(sent))).toEqual(byApp);
-    expect(lostByApp(taking(now), {})).toEqual([]);
+    expect(misunderstood(taking(sent), taking(now))).toEqual(byService);
+    expect(misunderstood(taking(now), taking(sent), true)).toEqual(byApp);
+    expect(misunderstood(taking(now), {}, true)).toEqual([]);
   },
 );
 
 test('an app reads the answers of a service that says less than the next one', () => {
   const now = former.extend({ more: z.string().optional() });
-  expect(lostByApp(answering(now), answering(former))).toEqual([]);
-  expect(lostByApp(answering(now.required()), answering(former))).toContain('GET /x may lack more');
+  expect(misunderstood(answering(now), answering(former), true)).toEqual([]);
+  expect(misunderstood(answering(now.required()), answering(former), true)).toContain(
+    'GET /x may lack more',
+  );
 });

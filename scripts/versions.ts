@@ -40,59 +40,42 @@ export function presentRequests(): Requests {
   return requests;
 }
 
-/** What an app of a former version could not do with this service. Both read past fields that they do not know. */
-export const lostByService = (former: Requests, service: Requests): string[] =>
-  Object.entries(former).flatMap(([name, app]) => {
-    const now = service[name];
-    if (!now) return [`${name} is gone`];
-    return [
-      ...PARTS.flatMap((part) =>
-        misfits(now[part], app[part], placeOf(`${name} ${part}`, now[part], app[part])),
-      ),
-      ...misfits(app.answer, now.answer, placeOf(name, app.answer, now.answer)),
-    ];
-  });
-
 /**
- * What this app could not do any more with a service of a former version. That may refuse what is new, by itself: other
- * requests, words and sizes.
+ * What an app and a service would not understand of each other. Both read past fields that they do not know, and a service
+ * that is older `mayRefuse` what is new by itself: requests, words and sizes.
  */
-export const lostByApp = (app: Requests, former: Requests): string[] =>
-  Object.entries(app).flatMap(([name, now]) => {
-    const known = former[name];
-    if (!known) return [];
+export const misunderstood = (app: Requests, service: Requests, mayRefuse = false): string[] =>
+  Object.entries(app).flatMap(([name, own]) => {
+    const there = service[name];
+    if (!there) return mayRefuse ? [] : [`${name} is gone`];
     return [
       ...PARTS.flatMap((part) =>
-        misfits(known[part], now[part], {
-          ...placeOf(`${name} ${part}`, known[part], now[part]),
-          mayRefuse: true,
-        }),
+        misfits(there[part], own[part], { at: `${name} ${part}`, mayRefuse }),
       ),
-      ...misfits(now.answer, known.answer, placeOf(name, now.answer, known.answer)),
+      ...misfits(own.answer, there.answer, { at: name }),
     ];
   });
 
-/** Where a form that is read and one that is sent stand. */
 interface Place {
   at: string;
-  read: Form;
-  sent: Form;
-  /** Whoever reads it takes some of what can be sent, and refuses the rest. */
+  /** The whole forms of which these are parts. */
+  read?: Form;
+  sent?: Form;
   mayRefuse?: boolean;
   depth?: number;
 }
-const placeOf = (at: string, read: Form, sent: Form): Place => ({ at, read, sent });
 
 /** Deeper than any answer; forms that hold themselves go on for ever. */
 const DEEPEST = 20;
 
 function misfits(written: Form, given: Form, place: Place): string[] {
   const { at, mayRefuse = false, depth = 0 } = place;
-  const read = resolved(written, place.read);
-  const sent = resolved(given, place.sent);
+  const whole = { read: place.read ?? written, sent: place.sent ?? given };
+  const read = resolved(written, whole.read);
+  const sent = resolved(given, whole.sent);
   if (depth > DEEPEST || JSON.stringify(read) === JSON.stringify(sent)) return [];
   const within = (one: Form, other: Form, name = '') =>
-    misfits(one, other, { ...place, at: name ? `${at} ${name}` : at, depth: depth + 1 });
+    misfits(one, other, { ...place, ...whole, at: name ? `${at} ${name}` : at, depth: depth + 1 });
   const oneOf = (each: string[][]) =>
     each.some((problems) => !problems.length) ? [] : (each[0] ?? []);
 
