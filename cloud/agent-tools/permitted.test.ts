@@ -285,7 +285,7 @@ test('a person chooses the staging website, and a live one is none to choose', a
 
 test('a person reads whose a repository is before an agent gives it to a website', async () => {
   const { login: account } = await owner.ask(gitHubRequests.connection, { org });
-  for (const name of ['menus', 'orchard-lane'])
+  for (const name of ['menus', 'recipes', 'orchard-lane'])
     await cloud.database
       .insertInto('github_repositories')
       .values({ owner: account, name })
@@ -307,6 +307,14 @@ test('a person reads whose a repository is before an agent gives it to a website
   const bakery = { org, site: siteOf('Harbor Bakery').id };
   const repository = `${account}/orchard-lane`;
   await owner.ask(websiteSourceRequests.bind, { ...bakery, body: { repository } });
+  // What takes the place of the present one is asked about, also where the service suggests it or it is still to be made.
+  const present = `${account}/recipes`;
+  const place = { org, site: siteId };
+  await owner.ask(websiteSourceRequests.bind, { ...place, body: { repository: present } });
+  for (const name of ['forms', 'orchard-lane'])
+    expect(await choose(name)).toMatchObject([{ ...question, replaces: present }]);
+  expect(await choose('recipes')).toBeUndefined();
+  await cloud.database.deleteFrom('website_repositories').where('site_id', '=', siteId).execute();
   const taken = [{ ...question, holds: ['https://harborbakery.example'] }];
   expect(await choose('Orchard-Lane')).toMatchObject(taken);
   // Nor does a skill of its own go there unseen.

@@ -238,6 +238,22 @@ test('a new repository takes a website’s theme, and gives up only what GitHub 
   expect(await create('somebody/northtrail')).toMatchObject({ status: 400 });
   expect(await create('robin-vale/northtrail')).toMatchObject({ status: 200, bound: true });
   expect(await create('robin-vale/northtrail')).toMatchObject({ status: 409 });
+
+  // A colleague whose account doesn't reach it, and an agent that wants one for a plugin, take it from nobody.
+  const taken = {
+    status: 409,
+    error: expect.stringContaining('has the repository robin-vale/north'),
+  };
+  expect(await create('robin-vale/forms')).toMatchObject(taken);
+  const bind = (body: object) =>
+    owner.send(websiteSourceRequests.bind, { ...place, body: { ...body, repository: other } });
+  const other = 'robin-vale/harbor-bakery';
+  expect(await bind({})).toMatchObject(taken);
+  expect(await bind({ replaces: 'robin-vale/forms' })).toMatchObject(taken);
+  expect(await bind({ replaces: 'robin-vale/northtrail' })).toMatchObject({ repository: other });
+  expect(await create('robin-vale/forms')).toMatchObject({ status: 409 });
+  const back = { repository: 'robin-vale/northtrail', replaces: other };
+  await owner.ask(websiteSourceRequests.bind, { ...place, body: back });
   const seed = async (path: string) => {
     const { revision } = await owner.ask(websiteSourceRequests.seedState, place);
     const files = [{ path, content: 'YQ==', executable: false }];

@@ -13,12 +13,13 @@ export {
 } from './repository.ts';
 export type { RepositoryHost } from './repository-host.ts';
 export { websiteSourceProxy } from './source-proxy.ts';
-export { unfamiliarRepository, websitesIn } from './unfamiliar-repository.ts';
+export { repositoryToGive, unfamiliarRepository, websitesIn } from './unfamiliar-repository.ts';
 export { rememberAccess } from './verified-access.ts';
 export {
   bindReached,
   bindRepository,
   boundRepository,
+  demandFree,
   gitHubLogin,
   type Store,
   sourceOfWebsite,

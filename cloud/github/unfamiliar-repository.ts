@@ -43,6 +43,19 @@ export async function unfamiliarRepository(
   return known.includes(found.name) ? undefined : found;
 }
 
+/**
+ * The same before a website gets it, also one that is still to be made: the person is asked about whatever would take the
+ * place of its present one, too.
+ */
+export async function repositoryToGive(store: Store, choice: Choice) {
+  const found = await unfamiliarRepository(store, choice);
+  const { siteId, repository: name } = choice;
+  const bound = await boundRepository(store.database, siteId);
+  const replaces = bound && fullName(bound);
+  if (!replaces || replaces.toLowerCase() === name.toLowerCase()) return found;
+  return { siteId, name, holds: [], ...found, replaces };
+}
+
 /** The websites whose code a repository holds that the person reaches. */
 export async function websitesIn(
   store: Store,

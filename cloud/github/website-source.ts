@@ -76,6 +76,19 @@ export async function reachedSource(
   throw new Refusal(403, NO_ACCESS);
 }
 
+/** Refuses to take a website's repository from it, unless that is what the sender wants to replace. */
+export async function demandFree(
+  database: Database,
+  siteId: string,
+  { repository, replaces = '' }: { repository: string; replaces?: string | undefined },
+): Promise<void> {
+  const bound = await boundRepository(database, siteId);
+  const present = bound && fullName(bound);
+  const isMeant = (name: string) => name.toLowerCase() === present?.toLowerCase();
+  if (present && !isMeant(repository) && !isMeant(replaces))
+    throw new Refusal(409, `This website has the repository ${present}. It was not replaced.`);
+}
+
 /** Makes a repository that the person reaches the website's. Its default branch comes with it. */
 export async function bindRepository(
   store: Store,

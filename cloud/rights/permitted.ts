@@ -14,7 +14,9 @@ export interface Touched {
   /** A website that would become the staging website of a live one. */
   staging?: { live: string; website: { id: string } | NewWebsite } | undefined;
   /** A repository of which a person has to say that a website may use it. */
-  repository?: { siteId: string; name: string; holds: readonly string[] } | undefined;
+  repository?:
+    | { siteId: string; name: string; holds: readonly string[]; replaces?: string | undefined }
+    | undefined;
 }
 /** One that is not in the workspace yet. */
 interface NewWebsite {
@@ -180,10 +182,12 @@ async function aboutRepository(
   { repository }: Touched,
 ): Promise<PermissionQuestion[]> {
   if (!repository) return [];
-  const { siteId, name, holds } = repository;
+  const { siteId, name, holds, replaces } = repository;
   const address = (site: string) => addressOf(seen.find(({ id }) => id === site));
-  const id = JSON.stringify([siteId, name, holds]);
-  return [{ id, kind: 'repository', name, live: address(siteId), holds: holds.map(address) }];
+  const id = JSON.stringify([siteId, name, holds, replaces]);
+  const live = address(siteId);
+  const kind = 'repository';
+  return [{ id, kind, name, live, holds: holds.map(address), ...(replaces && { replaces }) }];
 }
 
 /**

@@ -17,7 +17,7 @@ import {
 } from '../agent-tools/index.ts';
 import type { Database } from '../database/index.ts';
 import { availableStaging } from '../delivery/index.ts';
-import { unfamiliarRepository, websitesIn } from '../github/index.ts';
+import { repositoryToGive, unfamiliarRepository, websitesIn } from '../github/index.ts';
 import { agentsRequestId } from '../http/answered-once.ts';
 import type { Route, Routes } from '../http/route.ts';
 import {
@@ -184,7 +184,7 @@ export const appOperationRoutes: Routes<typeof appOperationRequests> = {
         siteId && stagingSiteId ? { live: siteId, website: { id: stagingSiteId } } : undefined,
       repository:
         siteId && repository
-          ? await unfamiliarRepository(request, { siteId, userId: user.id, repository })
+          ? await repositoryToGive(request, { siteId, userId: user.id, repository })
           : undefined,
     });
     return {};

@@ -9,6 +9,7 @@ import {
   bindRepository,
   boundRepository,
   branchesOf,
+  demandFree,
   fullName,
   gitHubLogin,
   rememberAccess,
@@ -41,6 +42,7 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
 
   bind: inWorkspace('edit', async ({ parts, user, body, ...store }) => {
     const { repository, match } = body;
+    await demandFree(store.database, parts.site, body);
     if (match) {
       const { suggestion } = await suggestedRepository(store, parts.site, user.id);
       if (suggestion?.repository.toLowerCase() !== repository.toLowerCase())
@@ -99,6 +101,7 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
     const login = await gitHubLogin(store, user.id);
     const wanted = repositoryNamed(body.repository);
     if (!wanted) throw new Refusal(400, 'Choose a repository.');
+    await demandFree(store.database, parts.site, body);
     const { repository, installUrl } = await store.github.create(user.id, wanted, parts.org);
     if (installUrl) {
       const { owner, name } = repository;

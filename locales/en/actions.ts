@@ -280,6 +280,7 @@ export default {
   TaskPageCouldNotOpenTaskConversation: 'Could not open task conversation.',
   WorkflowSetupChatConnectYourAIAndChooseA2: 'Connect your AI and choose a model to start setup.',
   setupNeedsRepository: 'Choose the website’s repository first.',
+  setupNeedsAccess: 'Get access to the website’s repository first.',
   WorkflowSetupChatSettingUp: 'Setting up',
   WorkflowSetupChatSetupPending: 'Setup pending:',
   WorkflowSetupChatStarting: 'Starting…',

@@ -169,6 +169,7 @@ export default {
   ProviderPermissionRepository: '{provider} wants {live} to use the repository {name}.',
   ProviderPermissionOthersRepository:
     '{provider} wants {live} to use the repository {name}. It holds the code of {owners}: changes to one website would reach the other.',
+  PermissionReplacesRepository: 'It would take the place of {name}.',
   PermissionHiddenWebsite: 'a website that you don’t see',
   ProviderPermissionPress: '{provider} wants to press “{name}” in your hosting account.',
   connectTool: 'Connect {name}',

@@ -97,6 +97,9 @@ export default {
   OnboardingGitHubUseThisRepository: 'Use this repository',
   OnboardingGitHubRefreshing: 'Refreshing…',
   OnboardingGitHubRefreshRepositories: 'Refresh repositories',
+  repositoryClosed:
+    'This website’s code lies in {repository}, which your account @{login} can’t open. Ask {owner} to give you access there, then choose “Refresh repositories”.',
+  repositoryAnother: 'Use another repository',
   OnboardingWebsiteTheWebsiteConnectionCouldNotBe:
     'The website connection could not be verified. Try again.',
   OnboardingWebsiteTheConnectionDidNotReturnA:

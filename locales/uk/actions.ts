@@ -293,6 +293,7 @@ export default {
   WorkflowSetupChatConnectYourAIAndChooseA2:
     'Підключіть ШІ та виберіть модель, щоб почати налаштування.',
   setupNeedsRepository: 'Спочатку виберіть репозиторій сайту.',
+  setupNeedsAccess: 'Спочатку отримайте доступ до репозиторію сайту.',
   WorkflowSetupChatSettingUp: 'Налаштовуємо',
   WorkflowSetupChatSetupPending: 'Очікує на налаштування:',
   WorkflowSetupChatStarting: 'Запускаємо…',

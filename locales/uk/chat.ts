@@ -172,6 +172,7 @@ export default {
   ProviderPermissionRepository: '{provider} хоче, щоб {live} використовував репозиторій {name}.',
   ProviderPermissionOthersRepository:
     '{provider} хоче, щоб {live} використовував репозиторій {name}. У ньому зберігається код іншого сайту ({owners}): зміни на одному сайті потраплять і на інший.',
+  PermissionReplacesRepository: 'Він замінить {name}.',
   PermissionHiddenWebsite: 'сайт, якого ви не бачите',
   ProviderPermissionPress: '{provider} хоче натиснути «{name}» у вашому акаунті хостингу.',
   connectTool: 'Підключити {name}',

@@ -101,6 +101,9 @@ export default {
   OnboardingGitHubUseThisRepository: 'Використати цей репозиторій',
   OnboardingGitHubRefreshing: 'Оновлюємо…',
   OnboardingGitHubRefreshRepositories: 'Оновити репозиторії',
+  repositoryClosed:
+    'Код цього сайту зберігається в {repository}, але ваш обліковий запис @{login} не має туди доступу. Попросіть {owner} надати його, а потім натисніть «Оновити репозиторії».',
+  repositoryAnother: 'Використати інший репозиторій',
   OnboardingWebsiteTheWebsiteConnectionCouldNotBe:
     'Не вдалося перевірити підключення сайту. Спробуйте ще раз.',
   OnboardingWebsiteTheConnectionDidNotReturnA:

@@ -13,6 +13,8 @@ interface DeliverySettingsProps {
   delivery: WebsiteDelivery;
   /** Where it is chosen on the same page: a website without one gets no route. */
   repository?: string | null;
+  /** It has one that the person’s account doesn’t reach. */
+  isRepositoryClosed?: boolean;
   showsConversation?: boolean;
 }
 
@@ -20,6 +22,7 @@ interface DeliverySettingsProps {
 export function DeliverySettings({
   delivery,
   repository,
+  isRepositoryClosed = false,
   showsConversation = true,
 }: DeliverySettingsProps) {
   const t = useT();
@@ -93,7 +96,10 @@ export function DeliverySettings({
       <DeliverySetup
         delivery={delivery}
         isDisabled={!mayManage || repository === null || !canSetUp(picked.mode)}
-        before={repository === null && t('actions.setupNeedsRepository')}
+        before={
+          repository === null &&
+          t(isRepositoryClosed ? 'actions.setupNeedsAccess' : 'actions.setupNeedsRepository')
+        }
         showsConversation={showsConversation}
       />
     </Section>

@@ -28,7 +28,11 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
   const { connection } = useAccountConnections();
   const { login = '', gitHub } = connection ?? {};
   const { isBusy, failure, operate } = useOperation();
-  const { listed, hint, bound, isLoading, refresh } = repository;
+  const { listed, hint, bound, present, isLoading, refresh } = repository;
+  /** Somebody else's account reaches the website's repository. The person may still want another one. */
+  const [wantsAnother, setWantsAnother] = useState(false);
+  const isClosed = listed !== undefined && !bound && present !== null;
+  const isOffering = !isClosed || wantsAnother;
   const [query, setQuery] = useState('');
   const [picked, setPicked] = useState<string>();
   /** Those that the person did not want, of their AI's and of the service's proposals. */
@@ -74,7 +78,23 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
       {isLoading && !listed && (
         <Loading>{t('onboarding.OnboardingGitHubLoadingRepositories')}</Loading>
       )}
-      {!bound && proposal && (
+      {isClosed && (
+        <>
+          <p className="break-words">
+            {t('onboarding.repositoryClosed', {
+              repository: present,
+              login,
+              owner: present.split('/')[0] ?? '',
+            })}
+          </p>
+          {!wantsAnother && (
+            <Button variant="outline" onClick={() => setWantsAnother(true)}>
+              {t('onboarding.repositoryAnother')}
+            </Button>
+          )}
+        </>
+      )}
+      {isOffering && !bound && proposal && (
         <RepositorySuggestion
           suggestion={proposal}
           disabled={isLocked}
@@ -82,8 +102,8 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
           onChooseAnother={() => setDeclined((known) => [...known, proposal.repository])}
         />
       )}
-      {!bound && hint.ambiguous && <p>{ownedCopy(AMBIGUOUS)}</p>}
-      {repositories.length > 0 && (
+      {isOffering && !bound && hint.ambiguous && <p>{ownedCopy(AMBIGUOUS)}</p>}
+      {isOffering && repositories.length > 0 && (
         <>
           <div className="w-full">
             <TextField
@@ -129,7 +149,7 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
           {t('onboarding.OnboardingGitHubSelected')} {chosen}
         </p>
       )}
-      {listed && !repositories.length && !isLoading && (
+      {isOffering && listed && !repositories.length && !isLoading && (
         <p>{ownedCopy(noRepositoriesNote(login))}</p>
       )}
       {chosen && chosen === bound && (
@@ -138,7 +158,7 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
           {t('onboarding.OnboardingGitHubRepositoryConnected')}
         </p>
       )}
-      {repositories.length > 0 && chosen !== (bound ?? '') && (
+      {isOffering && repositories.length > 0 && chosen !== (bound ?? '') && (
         <Button disabled={isLocked || !chosen} onClick={() => chosen && use(chosen)}>
           <BusyText
             busy={isBusy}
@@ -147,12 +167,13 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
           />
         </Button>
       )}
-      {!bound && (
+      {isOffering && !bound && (
         <CreateWebsiteRepository
           key={login}
           orgId={orgId}
           siteId={siteId}
           login={login}
+          replaces={present}
           onCreated={(name) => {
             setPicked(undefined);
             repository.setBound(name);

@@ -4,14 +4,20 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { useRepository } from './use-repository.ts';
 
-const cloud = vi.hoisted(() => ({ isSilent: false, boundId: '1' }));
+const cloud = vi.hoisted(() => ({
+  isSilent: false,
+  boundId: '1',
+  bound: 'ann/bakery',
+  sent: [] as unknown[],
+}));
 vi.mock('../cloud/index.ts', async (original) => ({
   ...(await original<object>()),
-  ask: async ({ path }: { path: string }) => {
+  ask: async ({ path, method }: Request, { body }: { body?: { repository: string } }) => {
     if (cloud.isSilent) throw new Error('The service does not answer.');
     const repositories = [{ id: '1', name: 'ann/bakery' }];
     if (path.includes('/github/')) return { repositories };
-    return { repository: 'ann/bakery', id: cloud.boundId };
+    if (method === 'POST') cloud.sent.push(body);
+    return { repository: body?.repository ?? cloud.bound, id: cloud.boundId };
   },
 }));
 vi.mock('../window/index.ts', async () => ({
@@ -19,6 +25,10 @@ vi.mock('../window/index.ts', async () => ({
   useWindowEvent: () => {},
   useWorkspace: () => ({ orgId: 'o' }),
 }));
+interface Request {
+  path: string;
+  method: string;
+}
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -47,5 +57,19 @@ test('a website’s repository stays known while the service is silent, and is r
   Object.assign(cloud, { isSilent: false, boundId: '0' });
   await act(async () => latest?.refresh());
   expect(latest).toMatchObject({ bound: null, failure: '' });
+  await act(() => root.unmount());
+});
+
+test('a colleague’s repository is known by its name, and replaced only by whoever has read that', async () => {
+  Object.assign(cloud, { boundId: '7', bound: 'robin/bakery' });
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Reader />));
+  expect(latest).toMatchObject({ bound: null, present: 'robin/bakery' });
+  await act(async () => latest?.bind('ann/bakery'));
+  await act(async () => latest?.bind('ann/bakery'));
+  expect(cloud.sent).toEqual([
+    { repository: 'ann/bakery', replaces: 'robin/bakery' },
+    { repository: 'ann/bakery' },
+  ]);
   await act(() => root.unmount());
 });

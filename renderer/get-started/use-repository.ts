@@ -21,6 +21,8 @@ export function useRepository(siteId: string, hasAccount: boolean) {
   const [hint, setHint] = useState(NO_HINT);
   /** Undefined until it was read for the first time. */
   const [bound, setBound] = useState<string | null>();
+  /** The website's repository, whoever reaches it. */
+  const [present, setPresent] = useState<string | null>(null);
   const [failure, setFailure] = useState('');
   const [attempt, setAttempt] = useState(0);
 
@@ -37,7 +39,8 @@ export function useRepository(siteId: string, hasAccount: boolean) {
       if (!isWanted()) return;
       setListed(next);
       setHint(nextHint);
-      // One that this account does not reach is of no use to the person. Another may have got its name at GitHub.
+      setPresent(binding.repository);
+      // Another one may have got its name at GitHub.
       const reached = next.repositories.find(({ id, name }) =>
         binding.id ? id === binding.id : name === binding.repository,
       );
@@ -66,7 +69,9 @@ export function useRepository(siteId: string, hasAccount: boolean) {
     isLoading,
     listed,
     hint,
+    /** What the person's account reaches of it; null where it reaches nothing. */
     bound,
+    present,
     failure,
     refresh,
     setBound,
@@ -76,8 +81,11 @@ export function useRepository(siteId: string, hasAccount: boolean) {
       window.open(address, '_blank', 'noopener,noreferrer');
     },
     async bind(repository: string) {
-      const answer = await ask(websiteSourceRequests.bind, { ...place, body: { repository } });
+      const replaces = present && present !== repository ? { replaces: present } : {};
+      const body = { repository, ...replaces };
+      const answer = await ask(websiteSourceRequests.bind, { ...place, body });
       setBound(answer.repository);
+      setPresent(answer.repository);
     },
   };
 }

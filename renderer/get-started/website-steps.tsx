@@ -81,7 +81,11 @@ export function WebsiteSteps(props: WebsiteStepsProps) {
           repository={repository}
           suggested={suggestion?.repository}
         />
-        <DeliverySettings delivery={delivery} repository={repository.bound ?? null} />
+        <DeliverySettings
+          delivery={delivery}
+          repository={repository.bound ?? null}
+          isRepositoryClosed={repository.present !== null}
+        />
       </>
     );
   if (step === 'staging')

@@ -17,6 +17,8 @@ export const permissionQuestion = z.object({
   live: z.string().optional(),
   /** The websites whose code the repository holds already. One that the person doesn't see has no name. */
   holds: z.array(z.string()).optional(),
+  /** The repository that `live` has so far, and would lose. */
+  replaces: z.string().optional(),
 });
 export type PermissionQuestion = z.infer<typeof permissionQuestion>;
 export const ASK_FIRST = 'ask_first';

@@ -11,6 +11,8 @@ export const repositoryName = z
     /^[A-Za-z0-9_.-]+\/[A-Za-z0-9_.-]+$/,
     'Name the repository as owner/name, such as studio/bakery-theme.',
   );
+/** The website's present repository, where another one is to take its place. Without it nothing is replaced. */
+const replaces = repositoryName.optional();
 const place = '/api/workspaces/{org}/sites/{site}/repository';
 const BRANCHES = '/api/workspaces/{org}/sites/{site}/workflow/branches';
 const BRANCH_NAMES = 'Use a Git branch name, such as staging or main.';
@@ -41,6 +43,7 @@ export const websiteSourceRequests = {
       repository: repositoryName,
       /** Only when it still is the one that is suggested. */
       match: z.boolean().optional(),
+      replaces,
       runId: id.optional(),
     }),
     answer: z.object({ repository: repositoryName }),
@@ -86,7 +89,7 @@ export const websiteSourceRequests = {
     body: z.strictObject({ staging: branch, production: branch, revision: z.int32().min(0) }),
   }),
   create: request('POST', `${place}/create`, {
-    body: z.strictObject({ repository: repositoryName, runId: id.optional() }),
+    body: z.strictObject({ repository: repositoryName, replaces, runId: id.optional() }),
     answer: z.object({
       bound: z.boolean(),
       repository: repositoryName,

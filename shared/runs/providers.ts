@@ -58,6 +58,8 @@ export const askedPermission = z.object({
   live: z.string().optional(),
   /** The websites whose code a repository holds already; one that the person doesn’t see has no name. */
   holds: z.array(z.string()).optional(),
+  /** The repository that the website has so far, and would lose. */
+  replaces: z.string().optional(),
   /** What is carried out or touched: the person sees it to its end before they can allow it. */
   subject: z.array(permissionSubject),
 });

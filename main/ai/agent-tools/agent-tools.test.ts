@@ -21,7 +21,8 @@ function reply(answers: Answers = {}, options: Partial<AgentToolOptions> = {}) {
   const steps: ToolActivityStep[] = [];
   const api = vi.fn(async (path: string, _method?: string, _body?: unknown) => {
     const name = path.slice(path.lastIndexOf('/') + 1);
-    const known: Answers = { me: { user: robin }, admission: {}, ...answers };
+    const repository = { repository: 'a/b', branch: 'main' };
+    const known: Answers = { me: { user: robin }, admission: {}, repository, ...answers };
     const answer = known[name];
     const value = typeof answer === 'function' ? answer() : answer;
     if (value instanceof Error) throw value;
@@ -144,14 +145,15 @@ test('what the person declines is not sent again, and the agent reads why', asyn
 });
 
 test('a repository is bound with the access of the reply, which holds for its own website alone', async () => {
-  const bound = { repository: 'robin/shop' };
-  const place = { operation: 'match', repository: 'robin/shop' };
+  const bound = { repository: 'robin/shop', branch: 'main' };
+  const { repository } = bound;
+  const place = { operation: 'match', repository };
   const own = reply({ repository: bound });
   await own.call('github', { ...place, workspaceId: org, siteId: site });
-  expect(own.sent('/repository')[0]?.[2]).toEqual({ ...bound, match: true, runId: run });
+  expect(own.sent('/repository').at(-1)?.[2]).toEqual({ repository, match: true, runId: run });
   const general = reply({ repository: bound }, { siteId: null });
   await general.call('github', { ...place, operation: 'select', workspaceId: org, siteId: site });
-  expect(general.sent('/repository')[0]?.[2]).toEqual(bound);
+  expect(general.sent('/repository').at(-1)?.[2]).toEqual({ repository });
 });
 
 test('an Action needs an id of its own, and the agent cannot choose another operation', async () => {

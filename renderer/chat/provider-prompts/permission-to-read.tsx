@@ -30,7 +30,7 @@ export function PermissionToRead({ subject, onSight }: PermissionToReadProps) {
 }
 
 export function permissionSentence(permission: Omit<AskedPermission, 'subject'>) {
-  const { provider, kind, tool = '', name = '', live = '', holds = [] } = permission;
+  const { provider, kind, tool = '', name = '', live = '', holds = [], replaces } = permission;
   switch (kind) {
     case 'tool':
       return t('chat.ProviderPermissionTool', { provider, tool });
@@ -52,9 +52,12 @@ export function permissionSentence(permission: Omit<AskedPermission, 'subject'>)
       const named = holds.filter(Boolean);
       const hidden = holds.length > named.length ? [t('chat.PermissionHiddenWebsite')] : [];
       const owners = new Intl.ListFormat(getLocale()).format([...named, ...hidden]);
-      return owners
+      const wish = owners
         ? t('chat.ProviderPermissionOthersRepository', { provider, name, live, owners })
         : t('chat.ProviderPermissionRepository', { provider, name, live });
+      return replaces
+        ? `${wish} ${t('chat.PermissionReplacesRepository', { name: replaces })}`
+        : wish;
     }
     case 'press':
       return t('chat.ProviderPermissionPress', { provider, name });

@@ -19,7 +19,7 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 test('a repository that Trellane can’t reach is given access, or up for another name', async () => {
   document.body.innerHTML = '<div id="root"></div>';
   const root = createRoot(document.getElementById('root') as HTMLElement);
-  const props = { orgId: 'o', siteId: 's', login: 'studio', onCreated: vi.fn() };
+  const props = { orgId: 'o', siteId: 's', login: 'studio', replaces: null, onCreated: vi.fn() };
   await act(async () => root.render(<CreateWebsiteRepository {...props} />));
   const field = document.querySelector('input') as HTMLInputElement;
   const button = document.querySelector('button') as HTMLButtonElement;

@@ -42,13 +42,15 @@ type CreateWebsiteRepositoryProps = {
   orgId: string;
   siteId: string;
   login: string;
+  /** The website's repository so far. */
+  replaces: string | null;
   /** The new repository is the website's now. */
   onCreated: (repository: string) => void;
 };
 
 /** Makes a private repository for the website, below the person's own account. */
 export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
-  const { orgId, siteId, login, onCreated } = props;
+  const { orgId, siteId, login, replaces, onCreated } = props;
   const t = useT();
   const { data } = useWorkspace();
   const site = data.sites.find(({ id }) => id === siteId);
@@ -61,12 +63,10 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
   const [notice, setNotice] = useState('');
   const { isBusy, failure, operate } = useOperation();
   const place = { org: orgId, site: siteId };
+  const bodyOf = (repository: string) => ({ repository, ...(replaces && { replaces }) });
 
   async function create() {
-    const answer = await ask(websiteSourceRequests.create, {
-      ...place,
-      body: { repository: name },
-    });
+    const answer = await ask(websiteSourceRequests.create, { ...place, body: bodyOf(name) });
     if (answer.bound) return onCreated(answer.repository);
     const { repository, installUrl } = answer;
     setCreated({ repository, ...(installUrl && { installUrl }) });
@@ -81,7 +81,7 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
       setNotice(t('websites.CreateWebsiteRepositoryRepositoryCreatedAllowTrellaneAccessIn'));
       return;
     }
-    await ask(websiteSourceRequests.bind, { ...place, body: { repository } });
+    await ask(websiteSourceRequests.bind, { ...place, body: bodyOf(repository) });
     onCreated(repository);
   }
   const act = () =>

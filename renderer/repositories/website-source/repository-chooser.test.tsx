@@ -39,6 +39,6 @@ test('the repository of the same name at GitHub can take the place of one that T
   expect(use()?.disabled).toBe(true);
   await act(async () => document.querySelector<HTMLInputElement>('input[type=radio]')?.click());
   await act(async () => use()?.click());
-  expect(onUse).toHaveBeenCalledWith(name);
+  expect(onUse).toHaveBeenCalledWith(name, name);
   await act(() => root.unmount());
 });

@@ -13,7 +13,7 @@ type RepositoryChooserProps = {
   current: string | undefined;
   isBusy: boolean;
   error: string;
-  onUse: (repository: string) => void;
+  onUse: (repository: string, replaces: string | null) => void;
   onCreated: () => void;
   onClose: () => void;
 };
@@ -44,6 +44,7 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
   const isKnown = listed.value !== undefined && bound.value !== undefined;
   const { repositories = [], login = '', installUrl } = listed.value ?? {};
   const boundId = bound.value?.id ?? bound.value?.repository;
+  const replaces = bound.value?.repository ?? null;
   const chosen = repositories.find(({ id }) => id === (picked ?? boundId));
   const { connection } = useAccountConnections();
   const isKeptBesideGitHub = connection?.gitHub && bound.value?.repository && !bound.value.id;
@@ -72,7 +73,7 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
           )}
           <Button
             disabled={isBusy || !chosen || chosen.id === boundId}
-            onClick={() => chosen && onUse(chosen.name)}
+            onClick={() => chosen && onUse(chosen.name, replaces)}
           >
             {t('websites.RepositoryExplorerUseThisRepository')}
           </Button>
@@ -114,6 +115,7 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
           orgId={orgId}
           siteId={siteId}
           login={login}
+          replaces={replaces}
           onCreated={onCreated}
         />
       )}

@@ -39,7 +39,8 @@ function Explorer(props: RepositoryExplorerProps) {
     shown.setFailure('');
     setChoosing(isNow);
   }
-  const use = (repository: string) => shown.use(repository, () => setChoosing(false));
+  const use = (repository: string, replaces: string | null) =>
+    shown.use(repository, replaces, () => setChoosing(false));
 
   return (
     <div className="source-explorer">
@@ -47,7 +48,7 @@ function Explorer(props: RepositoryExplorerProps) {
         <RepositorySuggestion
           suggestion={hint.suggestion}
           disabled={isBusy}
-          onConnect={() => hint.suggestion && use(hint.suggestion.repository)}
+          onConnect={() => hint.suggestion && use(hint.suggestion.repository, null)}
           onChooseAnother={() => {
             setChoosesOther(true);
             choose(true);

@@ -114,9 +114,10 @@ export function useSource({ orgId, siteId, address }: Place, refreshKey: unknown
     opening,
     /** Where the person lets Trellane into their GitHub account, once they want to. */
     authorization,
-    use: (repository: string, onUsed: () => void) =>
+    use: (repository: string, replaces: string | null, onUsed: () => void) =>
       operate(async () => {
-        await ask(websiteSourceRequests.bind, { ...site, body: { repository } });
+        const body = { repository, ...(replaces && { replaces }) };
+        await ask(websiteSourceRequests.bind, { ...site, body });
         onUsed();
         tellAll();
       }, 'Could not connect repository.'),

@@ -47,11 +47,11 @@ const READING: readonly GitHubQuestion['operation'][] = [
   'file',
   'connection-guide',
 ];
-const BINDING: readonly GitHubQuestion['operation'][] = ['match', 'select'];
+const BINDING: readonly GitHubQuestion['operation'][] = ['match', 'select', 'create'];
 
 export const gitHubTool = appTool(
   'trellane_github',
-  'Binds a website to its GitHub repository, and gets or begins its source. Read "connection-guide" to settle the account and the binding in this conversation, and "guide" for a new repository from a theme. "status" reads the account and the binding, "repositories" what the account reaches. Ask for an authorization link with "connect" only when access is really missing or has expired. Use "select" or "create", which makes a private repository, only when the person asks for this setup, after you have looked at the current binding. A suggestion, one repository with its reason, may come with "status" and "repositories": during a requested setup bind exactly that one with "match", then read "status" back. When several look related, the person chooses. A repository that was created but not bound needs its existing app access, not another sign-in. A scaffold is not yet the website’s source. "files" and "file" read the source. "checkout" downloads it only when no suitable copy exists or another was asked for; a healthy copy comes back unchanged, with its localChanges and missingFiles counted and its history "full" or "latest-only". "seed" puts the verified local theme in sourcePath into a new or scaffold repository that the person asked for. It never replaces existing source; a starter README, LICENSE or .gitignore stays unless the theme has its own, and replacedExisting names those. Nothing is deployed or activated. Tell the person what leftOut names, and why.',
+  'Binds a website to its GitHub repository, and gets or begins its source. Read "connection-guide" to settle the account and the binding in this conversation, and "guide" for a new repository from a theme. "status" reads the account and the binding, "repositories" what the account reaches. Ask for an authorization link with "connect" only when access is really missing or has expired. Use "select" or "create", which makes a private repository, only when the person asks for this setup, after you have looked at the current binding. Both make it the website’s own: neither is for a plugin’s code or another project. The person is asked before it takes the place of the present one. A suggestion, one repository with its reason, may come with "status" and "repositories": during a requested setup bind exactly that one with "match", then read "status" back. When several look related, the person chooses. A repository that was created but not bound needs its existing app access, not another sign-in. A scaffold is not yet the website’s source. "files" and "file" read the source. "checkout" downloads it only when no suitable copy exists or another was asked for; a healthy copy comes back unchanged, with its localChanges and missingFiles counted and its history "full" or "latest-only". "seed" puts the verified local theme in sourcePath into a new or scaffold repository that the person asked for. It never replaces existing source; a starter README, LICENSE or .gitignore stays unless the theme has its own, and replacedExisting names those. Nothing is deployed or activated. Tell the person what leftOut names, and why.',
   input,
   ({ workspaceId, siteId, operation, repository }, conversation) => {
     const binds = BINDING.includes(operation);
@@ -118,7 +118,10 @@ async function perform(
       const { orgId, siteId, projectRunId } = options;
       const accessId = org === orgId && site === siteId ? projectRunId : undefined;
       const place = { org, site };
-      const body = { repository, ...(accessId && { runId: accessId }) };
+      const { repository: present } = await ask(api, websiteSourceRequests.binding, place);
+      // The person has just been asked about that.
+      const replaces = present && present !== repository ? { replaces: present } : {};
+      const body = { repository, ...replaces, ...(accessId && { runId: accessId }) };
       const answer =
         operation === 'create'
           ? await ask(api, websiteSourceRequests.create, { ...place, body })
