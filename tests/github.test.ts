@@ -103,8 +103,9 @@ test('a website’s code is made, begun and read at GitHub', async () => {
     bound: true,
     repository: 'robin-vale/North-Trail',
   });
+  const replaces = body.repository;
   const create = (repository: string) =>
-    robin.send(websiteSourceRequests.create, { ...place, body: { repository } });
+    robin.send(websiteSourceRequests.create, { ...place, body: { repository, replaces } });
   expect(await create(body.repository)).toMatchObject({ status: 409 });
   const { world } = gitHub;
   const company = { id: 1004, login: 'vale_company', name: 'Vale', members: ['robin-vale'] };

@@ -203,7 +203,8 @@ test('support is led through nothing, and whoever chooses a repository has shown
     .insertInto('github_repositories')
     .values({ owner: 'mia', name: 'own' })
     .execute();
-  await member.ask(websiteSourceRequests.bind, { ...place, body: { repository: 'mia/own' } });
+  const body = { repository: 'mia/own', replaces: 'agency/shop' };
+  await member.ask(websiteSourceRequests.bind, { ...place, body });
   expect(await handedOver(member)).toMatchObject([{ repository: 'mia/own', state: 'verified' }]);
 });
 

@@ -1,5 +1,6 @@
 export default {
   draftLeft: 'This is what you typed earlier. It is not saved yet.',
+  draftUnsaved: 'This is not saved yet.',
   draftDiscard: 'Discard it',
   newerValue: 'Update Trellane to see this',
   draftNewer: 'Somebody has saved a newer version meanwhile.',

@@ -3,6 +3,7 @@ import type { Translation } from '../messages.ts';
 
 export default {
   draftLeft: 'Це те, що ви ввели раніше. Воно ще не збережене.',
+  draftUnsaved: 'Це ще не збережено.',
   draftDiscard: 'Відкинути',
   newerValue: 'Оновіть Trellane, щоб це побачити',
   draftNewer: 'Тим часом хтось зберіг новішу версію.',

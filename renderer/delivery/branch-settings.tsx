@@ -81,6 +81,7 @@ function BranchDialog({ siteId, saved, readAgain, save, onClose }: BranchDialogP
   const draft = useDraft(`branches:${siteId}`, () => ({
     staging: saved.staging,
     production: saved.production,
+    revision: saved.revision,
   }));
   const { staging, production } = draft.fields;
   const note = useId();
@@ -89,14 +90,13 @@ function BranchDialog({ siteId, saved, readAgain, save, onClose }: BranchDialogP
   function submit(event: FormEvent) {
     event.preventDefault();
     operate(async () => {
-      try {
-        await save({ staging, production, revision: saved.revision });
-        draft.saved();
-      } catch (refusal) {
-        // Whoever has read that the names were changed may save theirs all the same.
-        await readAgain();
-        throw refusal;
-      }
+      await draft.save((names) =>
+        save(names).catch(async (refusal) => {
+          await readAgain();
+          throw refusal;
+        }),
+      );
+      draft.saved();
     });
   }
 

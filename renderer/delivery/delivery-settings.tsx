@@ -3,7 +3,7 @@ import { stagingRoute } from '../../shared/cloud/index.ts';
 import { Failure, Section, TextareaField } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { thisComputer } from '../this-computer/index.ts';
-import { LeftDraft, useWorkspace } from '../window/index.ts';
+import { useWorkspace } from '../window/index.ts';
 import { BranchSettings } from './branch-settings.tsx';
 import { DeliverySetup } from './delivery-setup.tsx';
 import { canSetUp, offeredRoutes, routeLabel } from './routes.ts';
@@ -43,7 +43,6 @@ export function DeliverySettings({
           aria-labelledby={heading}
           className="flex flex-col gap-4"
         >
-          <LeftDraft draft={delivery.draft} />
           <div role="radiogroup" aria-labelledby={heading} className="route-cards">
             {offeredRoutes(delivery.active?.mode).map(({ mode, label, stages }) => (
               <RouteCard

@@ -4,7 +4,7 @@ import { BusyText, Button, Failure, WithAi } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { OnboardingConversation, useStepChats } from '../setup-chats/index.ts';
 import { thisComputer } from '../this-computer/index.ts';
-import { PrimaryAction, useAi } from '../window/index.ts';
+import { LeftDraft, PrimaryAction, useAi } from '../window/index.ts';
 import { routeLabel } from './routes.ts';
 import type { WebsiteDelivery } from './use-delivery.ts';
 
@@ -47,7 +47,8 @@ export function DeliverySetup({
     if (!operationId) return;
     const { picked: target, revision } = delivery;
     if (await control.start({ operationId, revision, target })) setOperationId(undefined);
-    else await delivery.acceptCurrent();
+    // The settings may have changed, which the person then reads beside their own.
+    else await delivery.reload();
   }
 
   return (
@@ -125,6 +126,7 @@ export function DeliverySetup({
           {before && <span className="text-muted">{before}</span>}
         </ActionPlace>
       )}
+      {!isPending && delivery.isEditing && <LeftDraft draft={delivery.draft} isOpen />}
       {shows &&
         delivery.recommends &&
         view?.recommendation &&

@@ -14,6 +14,13 @@ import { useDeliverySetup } from './use-delivery-setup.ts';
 
 const DIRECT: Delivery = { mode: 'production', stagingSiteId: null, instructions: '' };
 
+interface EditedRoute extends Delivery {
+  /** Of the settings over which it lies. */
+  revision: number;
+  /** Of the AI's proposals, the one that the person did not take. */
+  declined: DeliveryMode | null;
+}
+
 interface Options {
   /** What their AI proposes. */
   suggested?: DeliveryMode | undefined;
@@ -38,16 +45,18 @@ export function useDelivery(siteId: string, options: Options = {}) {
   const active = setting?.delivery ?? DIRECT;
   const control = useDeliverySetup(siteId, recommends && mayManage);
   const { view, setup } = control;
-  /** Without a revision it counts on whatever the settings are now. */
-  const draft = useDraft<{ target?: Delivery; revision?: number | undefined }>(
-    `delivery:${orgId}:${siteId}`,
-    () => ({}),
+  /** What the person has changed lies over the settings of the moment, which are not known before they were read. */
+  const draft = useDraft<EditedRoute>(
+    `${isLoaded ? 'route' : 'unread route'}:${orgId}:${siteId}`,
+    () => ({ ...active, revision: setting?.revision ?? 0, declined: null }),
   );
-  const edit = draft.fields;
+  const { revision, declined, ...edited } = draft.fields;
+  const isEditing = isLoaded && !sameDelivery(edited, active);
   const settleEdit = useEffectEvent(() => {
-    // Whoever cancels a change may want to begin it anew with other instructions.
-    if (setup?.state === 'canceled' && edit.target) draft.edit({ revision: undefined });
-    else draft.discard();
+    const { state, target } = setup ?? {};
+    // Whoever cancels a change may want to begin it anew with other instructions, and a colleague’s change is another one.
+    const isDone = target?.mode === edited.mode && target.instructions === edited.instructions;
+    if (state === 'active' && isDone) draft.discard();
   });
 
   const wasPending = useRef(false);
@@ -64,22 +73,21 @@ export function useDelivery(siteId: string, options: Options = {}) {
   const suggestion =
     suggested &&
     canSetUp(suggested) &&
-    !edit.target &&
+    declined !== suggested &&
+    !isEditing &&
     !control.isPending &&
     setup?.state !== 'active'
       ? suggested
       : undefined;
-  const picked = edit.target ?? {
-    ...active,
-    ...(suggestion && { mode: suggestion }),
-  };
-  const current = setting?.revision ?? 0;
-  const isEditing = edit.target !== undefined;
+  const picked: Delivery = { ...edited, ...(suggestion && { mode: suggestion }) };
   const isOwn = setup?.owned || !localRoute(active.mode);
   const choose = (change: Partial<Delivery>) =>
     draft.edit({
-      target: { ...picked, ...change },
-      revision: edit.target ? edit.revision : current,
+      mode: picked.mode,
+      // Whoever looks at another route and comes back finds the staging website of the one in force.
+      ...(change.mode && { stagingSiteId: active.stagingSiteId }),
+      ...change,
+      ...(suggested && { declined: suggested }),
     });
 
   return {
@@ -95,7 +103,9 @@ export function useDelivery(siteId: string, options: Options = {}) {
     suggestion,
     /** What counts now, once any route was set up. */
     active: setting?.delivery_revision ? active : undefined,
-    revision: edit.revision ?? current,
+    revision: isEditing ? revision : (setting?.revision ?? 0),
+    /** They would change the route that counts. */
+    isEditing,
     /** Both the settings and the setup have been read; what was known stays known while they can't be. */
     isKnown: isLoaded && view !== undefined,
     route: workflowRoute(setup ?? null, active, picked, isEditing),
@@ -113,10 +123,5 @@ export function useDelivery(siteId: string, options: Options = {}) {
         mode: localRoute(active.mode) && canSetUp('local-first') ? 'local-first' : 'staging',
         stagingSiteId: null,
       }),
-    /** The person has read why their choice was refused: the next one counts on the settings as they are then. */
-    async acceptCurrent() {
-      draft.edit({ revision: undefined });
-      await reload();
-    },
   };
 }

@@ -44,11 +44,12 @@ test('what was typed is there again for its person and thing alone, on the versi
   expect(draft.fields.name).toBe('As it is');
   await leave();
   person.id = 'ada';
-  await show('skill', 2, { name: 'Theirs' });
+  await show('skill', 2, { name: 'Theirs', note: 'New' });
   expect(draft).toMatchObject({ fields: { name: 'Mine', revision: 1 }, isLeftOver: true });
 
+  // Only what was typed takes the place of theirs.
   await act(() => draft.replaceNewer?.());
-  expect(draft.fields).toMatchObject({ name: 'Mine', revision: 2 });
+  expect(draft.fields).toEqual({ name: 'Mine', note: 'New', revision: 2 });
   expect(draft.replaceNewer).toBeUndefined();
 
   await act(() => draft.discard());

@@ -152,7 +152,7 @@ const typedIn = <Fields extends object>(fields: Fields, start: Fields) =>
 
 /**
  * The record has got a newer version since the form was begun. What was typed goes on top of it, unless somebody else
- * has changed the same fields: then all of it stays on the version that it was begun on. An agent that proposes something
+ * has changed the same fields: then it stays on the version that it was begun on, beside all that was not typed. An agent that proposes something
  * else for a field was asked for that, and the field has the newest.
  */
 function caughtUp<Fields extends object>(state: State<Fields>, record: Fields): State<Fields> {
@@ -162,9 +162,10 @@ function caughtUp<Fields extends object>(state: State<Fields>, record: Fields): 
   const apart = typed.filter((key) =>
     [start, fields, ...sent].some((own) => isSame(record[key], own[key])),
   );
-  const joined = { ...record, ...Object.fromEntries(apart.map((key) => [key, fields[key]])) };
   const goesOnTop = apart.length === typed.length || 'proposal' in record;
-  return { ...state, record, start: record, fields: goesOnTop ? joined : fields };
+  const own = goesOnTop ? apart : [...typed, ...(VERSIONS as (keyof Fields)[])];
+  const kept = own.filter((key) => key in fields).map((key) => [key, fields[key]]);
+  return { ...state, record, start: record, fields: { ...record, ...Object.fromEntries(kept) } };
 }
 
 /** What is kept of a form: all of it, with what the record said in the fields that were typed. */
