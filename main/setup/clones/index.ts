@@ -4,6 +4,7 @@ import type { WorkRecord } from '../launched-work/index.ts';
 import { type CloneReply, cloneOperations } from './operations.ts';
 import { CloneProof } from './proof.ts';
 import { CLONE_PROCESS, type CloneRequestOptions, cloneRequests } from './requests.ts';
+import { isOf } from './source.ts';
 import { CloneStore, type CloneStoreOptions, CONTEXT_CHANGED, SIGNED_OUT } from './store.ts';
 import { siteCloneTools } from './tool.ts';
 
@@ -17,8 +18,7 @@ export interface WebsiteClonesOptions
 
 export type WebsiteClones = ReturnType<typeof createWebsiteClones>;
 
-const CHANGED =
-  'The saved clone’s production connection changed or is not qualified. Existing downloads are preserved.';
+const CLOSED = 'The website’s saved access can’t be used now. Existing downloads are preserved.';
 
 /** Has the person's AI copy websites to this computer, and proves what it brings. */
 export function createWebsiteClones(options: WebsiteClonesOptions) {
@@ -69,12 +69,9 @@ export function createWebsiteClones(options: WebsiteClonesOptions) {
         if (record?.verification.state !== 'passed') return null;
         const source = await store.source(record);
         check();
-        if (
-          source.problem ||
-          source.binding !== record.binding ||
-          source.environment !== 'production'
-        )
-          throw new Error(CHANGED);
+        // One of a former connection, or of what is a staging website now, is as good as none.
+        if (!isOf(record, source) || source.environment === 'staging') return null;
+        if (source.problem) throw new Error(CLOSED);
         const { receipt } = await options.jobs
           .inspect(store.scope(record))
           .catch(() => ({ receipt: undefined }));
@@ -85,7 +82,7 @@ export function createWebsiteClones(options: WebsiteClonesOptions) {
         const after = await store.source(record);
         await admit();
         check();
-        if (after.problem || after.binding !== record.binding)
+        if (after.problem || !isOf(record, after))
           throw new Error('The saved clone’s production connection changed during verification.');
         return structuredClone(receipt);
       });

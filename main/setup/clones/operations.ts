@@ -6,7 +6,7 @@ import { cloneGuide } from './guide.ts';
 import { CLONE_BLOCKERS, CLONE_PROBLEMS } from './problems.ts';
 import type { CloneProof } from './proof.ts';
 import { CLONE_STAGES, type CloneRecord, expectedSizes } from './record.ts';
-import type { CloneSource } from './source.ts';
+import { type CloneSource, isOf } from './source.ts';
 import { type CloneStore, destinationOf, type LiveClone, SIGNED_OUT } from './store.ts';
 
 export const cloneOperation = z.strictObject({
@@ -163,7 +163,7 @@ export function cloneOperations({ store, proof, native, forChat }: Options) {
       const source = await store.source(record).catch(() => undefined);
       if (!isCurrent()) return refused('The signed-in account changed. Stop.');
       if (!source) return refused(CLONE_PROBLEMS['hosting-access']);
-      if (source.binding !== record.binding)
+      if (!isOf(record, source))
         return refused(
           'This website’s saved connection changed after the clone started. Stop; the person restarts the clone from setup.',
         );

@@ -18,7 +18,7 @@ import {
 import { stagedTree } from './folders.ts';
 import { compareInventory, digestOf, examplesOf, type Listed } from './inventory.ts';
 import type { CloneRecord } from './record.ts';
-import type { CloneSource } from './source.ts';
+import { type CloneSource, isOf } from './source.ts';
 import { listedDatabaseSum, listedLinks, listedTables, missingList } from './source-lists.ts';
 import { type CloneStore, destinationOf, type LiveClone } from './store.ts';
 
@@ -232,7 +232,7 @@ export class CloneProof {
         tables,
         currentRevision: async () => {
           const now = await this.#store.source(record);
-          const isSame = now.binding === record.binding && !now.problem;
+          const isSame = isOf(record, now) && !now.problem;
           return isSame ? scope.sourceRevision : 'changed';
         },
         close() {},
@@ -293,8 +293,7 @@ export class CloneProof {
     await this.#store.inTurn(record.key, async () => {
       if (!isCurrent()) return;
       const source = await this.#store.source(record).catch(() => undefined);
-      if (source && !source.problem && source.binding === record.binding)
-        await this.#show(record, receipt);
+      if (source && !source.problem && isOf(record, source)) await this.#show(record, receipt);
     });
   }
 

@@ -13,7 +13,7 @@ import { CLONE_SKILL } from './guide.ts';
 import type { CloneProblem } from './problems.ts';
 import type { CloneProof } from './proof.ts';
 import type { CloneRecord } from './record.ts';
-import type { CloneSource } from './source.ts';
+import { type CloneSource, isOf } from './source.ts';
 import { type CloneStore, CONTEXT_CHANGED, type LiveClone } from './store.ts';
 import { cloneView, emptyCloneView } from './view.ts';
 
@@ -137,7 +137,7 @@ export function cloneRequests(options: CloneRequestOptions) {
     check();
     const live = store.live(key);
     if (isFresh) delete live.receipt;
-    let record = saved?.binding === source.binding ? saved : undefined;
+    let record = saved && isOf(saved, source) ? saved : undefined;
 
     if (source.problem) {
       const shown = record ?? saved;

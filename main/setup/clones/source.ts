@@ -15,8 +15,10 @@ import { CloneRefusal } from './problems.ts';
 
 /** What the cloud says of a website at this moment, as far as a clone depends on it. */
 export interface CloneSource {
-  /** Changes with the website's address, server or access, and with nothing else. */
+  /** Changes with the website's address, server or access, and where it becomes a staging website. */
   binding: string;
+  /** As earlier versions wrote it, which also counted how often the website was marked. */
+  formerBindings: readonly string[];
   environment: z.output<typeof environment>;
   problem: 'hosting-access' | null;
   website: { id: string; name: string; url: string; kind: string; platform: string | null };
@@ -74,6 +76,12 @@ const settings = reading(
   }),
 );
 
+/** Whether a clone that was begun with this binding shows the website as it is connected now. */
+export const isOf = (
+  { binding }: { binding: string },
+  source: Pick<CloneSource, 'binding' | 'formerBindings'>,
+): boolean => binding === source.binding || source.formerBindings.includes(binding);
+
 export async function describeCloneSource(
   api: CloudCall,
   actorId: string,
@@ -98,20 +106,28 @@ export async function describeCloneSource(
   const isUsable = !grant || grant.state === 'active' || grant.state === 'rotating';
   const mayClone = editsWorkspace(snapshot) && site.status === 'verified';
   const kind = environment.parse(kept?.environment);
-  return {
-    binding: hashOf(
+  // Whoever chooses a workflow marks the website as live, which changes nothing about it.
+  const mark = kind === 'staging' ? 'staging' : 'production';
+  const formerMarks = kind === 'staging' ? ['staging'] : ['production', 'unclassified'];
+  const bindingOf = (marked: object) =>
+    hashOf(
       JSON.stringify({
         actorId,
         orgId,
         siteId,
         url: site.url,
         hostingId: hosting.id,
-        environment: kind,
-        environmentRevision: kept?.revision ?? null,
+        ...marked,
         serverId: kept?.server_id ?? grant?.server_id ?? null,
         grantRevision: grant?.revision ?? null,
         enforcement: grant?.enforcement ?? null,
       }),
+    );
+  const times = [null, ...Array.from({ length: kept?.revision ?? 0 }, (_, before) => before + 1)];
+  return {
+    binding: bindingOf({ environment: mark }),
+    formerBindings: formerMarks.flatMap((environment) =>
+      times.map((environmentRevision) => bindingOf({ environment, environmentRevision })),
     ),
     environment: kind,
     problem: mayClone && isUsable ? null : 'hosting-access',

@@ -156,7 +156,8 @@ async function clone() {
 }
 
 test('a download becomes a proven copy, which stays one after a restart', async () => {
-  const { ask, tool, download, destination, endReply, receipt, restart, root } = await clone();
+  const { ask, tool, download, destination, endReply, receipt, restart, root, cloud } =
+    await clone();
   expect(await ask('status')).toMatchObject({ state: 'working', chatId, ready: false });
   const early = await tool({ operation: 'checkpoint', stage: 'files-received' });
   expect(early.error).toContain('Nothing was recorded.');
@@ -195,6 +196,13 @@ test('a download becomes a proven copy, which stays one after a restart', async 
     'website/index.php',
     'website/wp-content/a b.txt',
   ]);
+
+  // The website has moved: whoever needs a backup makes another one.
+  const grants = cloud.snapshot.website_grants;
+  const moved = { site_id: siteId, state: 'active', revision: 2, server_id: 'new' };
+  cloud.snapshot.website_grants = [moved];
+  expect(await receipt()).toBeNull();
+  cloud.snapshot.website_grants = grants;
 
   // A disk that was away for a moment costs no new download.
   const jobs = join(root, 'jobs');
