@@ -995,6 +995,16 @@ test('a website on which another one’s Actions are tried is not removed, nor d
   expect(removal).toMatchObject(refusal);
   const disabling = { org, site: staging, body: { expectedRevision } };
   expect(await owner.send(websiteRequests.disable, disabling)).toMatchObject(refusal);
+
+  // With a client who pauses, both go.
+  const setStatus = (id: string, status: string) =>
+    database.updateTable('websites').set({ status }).where('id', '=', id).execute();
+  await setStatus(site, 'disabled');
+  expect(await owner.send(websiteRequests.remove, { org, site: staging, body })).toMatchObject(
+    refusal,
+  );
+  expect(await owner.send(websiteRequests.disable, disabling)).toMatchObject({ status: 200 });
+  for (const id of [site, staging]) await setStatus(id, 'verified');
   await database.deleteFrom('workflow_settings').where('site_id', '=', site).execute();
 });
 

@@ -75,7 +75,8 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
 
   disable: inWorkspace('manage', async (request) => {
     const { database, parts, body } = request;
-    const live = await triedHereFirst(database, parts.site);
+    // A disabled website has no Actions until it is restored.
+    const live = await triedHereFirst(database, parts.site, ['disabled']);
     if (live)
       throw new Refusal(
         409,
@@ -163,14 +164,16 @@ async function demandHosting(database: Database, access: Access, siteId: string)
     );
 }
 
-/** The website whose Actions are tried on this one, if there is any. */
-async function triedHereFirst(database: Database, siteId: string) {
+/** The website whose Actions are tried on this one, if there is any beside those of this status. */
+async function triedHereFirst(database: Database, siteId: string, without: string[] = []) {
   const settings = await database
     .selectFrom('workflow_settings')
     .innerJoin('websites', 'websites.id', 'site_id')
-    .select(['name', 'delivery'])
+    .select(['name', 'status', 'delivery'])
     .where(({ eb, ref }) => eb(ref('delivery', '->>').key('stagingSiteId'), '=', siteId))
     .where('site_id', '!=', siteId)
     .execute();
-  return settings.find(({ delivery }) => stagingRoute(delivery.mode))?.name;
+  return settings.find(
+    ({ delivery, status }) => stagingRoute(delivery.mode) && !without.includes(status),
+  )?.name;
 }

@@ -41,16 +41,18 @@ export const isServerReady = ({ status, connection: { ssh } }: Hosting) =>
 export const isServerRefused = (hosting: Hosting) =>
   isCustomServerHosting(hosting) && !isServerReady(hosting);
 
+/** A person has entered its server, which has shown who it is. */
+export const isServerSeen = ({ connection: { ssh } }: Pick<Hosting, 'connection'>) =>
+  ssh?.fingerprint !== undefined || ssh?.pendingFingerprint !== undefined;
+
 /** Trellane gets into it, or is about to with what a person has entered: its websites can be chosen. */
 export function isHostingConnected(hosting: Hosting) {
   const { connection, status } = hosting;
   if (status === 'revoked') return false;
   if (isListedByAccount(hosting)) return isAccountConnected(hosting);
-  const { ssh } = connection;
-  const isSeen = ssh?.fingerprint !== undefined || ssh?.pendingFingerprint !== undefined;
   return (
     status === 'verified' ||
-    (isListedInBrowser(hosting) && isSeen) ||
+    (isListedInBrowser(hosting) && isServerSeen(hosting)) ||
     Object.values(ownAccesses(connection)).some(({ verifiedAt }) => verifiedAt)
   );
 }

@@ -9,7 +9,7 @@ import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import { notConnected } from '../websites/index.ts';
 import { addWebsiteChoices, type InventoryWebsite } from './inventory.ts';
-import { isCustomServerHosting, isListedInBrowser, isSiteGround } from './kinds.ts';
+import { isCustomServerHosting, isListedInBrowser, isServerSeen, isSiteGround } from './kinds.ts';
 
 /** What a person has chosen and typed for a new website. */
 export interface WebsiteDraft {
@@ -34,8 +34,12 @@ export type WebsiteSource =
 export function websiteSource(hosting: Hosting, data: WorkspaceSnapshot): WebsiteSource {
   const { sitegroundInventory, customDiscovery } = hosting.connection;
   const isExplored = isCustomServerHosting(hosting) && customDiscovery?.lastSuccess;
-  if (isExplored || (isListedInBrowser(hosting) && sitegroundInventory))
-    return { kind: 'found', ...addWebsiteChoices(hosting, data) };
+  if (isExplored || (isListedInBrowser(hosting) && sitegroundInventory)) {
+    const found = addWebsiteChoices(hosting, data);
+    // A guided run may have listed them and stopped, and the person gone on by hand.
+    const isByHand = isSiteGround(hosting) && isServerSeen(hosting) && !found.ready.length;
+    return isByHand ? { kind: 'by-hand' } : { kind: 'found', ...found };
+  }
   if (isSiteGround(hosting)) return { kind: 'by-hand' };
   const websites = listedWebsites(hosting, data);
   return websites.length ? { kind: 'listed', websites } : { kind: 'none' };

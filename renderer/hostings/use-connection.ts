@@ -5,8 +5,11 @@ import { openHostingDiscovery } from '../chat/index.tsx';
 import { ask } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
 import {
+  type AppActionDetail,
+  appActionEvent,
   OnboardingChatContext,
   useReportedWork,
+  useWindowEvent,
   useWindowStore,
   useWorkspace,
 } from '../window/index.ts';
@@ -90,6 +93,11 @@ export function useConnection(hostingId: string, tab: string, showExploration: (
       reading.current++;
     };
   }, [tab]);
+
+  // An agent may carry out the same steps.
+  useWindowEvent(appActionEvent, (action: AppActionDetail | null) => {
+    if (action?.kind === 'refresh' && action.orgId === orgId) load();
+  });
 
   const run: RunStep = async (label, step, { notice: told } = {}) => {
     setBusy(label);

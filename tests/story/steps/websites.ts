@@ -15,6 +15,10 @@ const those = (fits: (site: Website, now: Now) => unknown) => (now: Now) =>
 const unlessTriedOn = ({ id }: Website, { websites }: Now) =>
   websites.some(({ triedOn }) => triedOn === id) ? 'refused' : 'done';
 
+/** A disabled one tries none, so that both can be disabled. */
+const unlessInUse = ({ id }: Website, { websites }: Now) =>
+  websites.some(({ triedOn, isDisabled }) => triedOn === id && !isDisabled) ? 'refused' : 'done';
+
 /** What becomes of websites. */
 const ROUTES = [
   { mode: 'staging', name: 'All changes are tried on staging first', often: 1 },
@@ -28,7 +32,7 @@ export const WEBSITES = [
     often: 2,
     who: 'manage',
     to: those(({ isDisabled }) => !isDisabled),
-    expected: unlessTriedOn,
+    expected: unlessInUse,
     does: ({ world, person, thing: { org, id, revision } }) => {
       const body = { expectedRevision: revision };
       return world.ask(person, websiteRequests.disable, { org, site: id, body });

@@ -3,6 +3,8 @@ import { workspaceRequests } from '../../../../shared/cloud/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import { currentPerson } from '../person.ts';
 import { appTool, NOWHERE } from './app-tool.ts';
+import { hostingsFor } from './hostings.ts';
+import { picked, view } from './picked.ts';
 import { workspaceOf } from './workspace.ts';
 
 export const accountTool = appTool(
@@ -41,7 +43,7 @@ export const inventoryTool = appTool(
       workspaceId,
       role: data.role,
       sites: view(data.sites, 'id hosting_id name url status study_status verified_at'),
-      hostings: view(data.hosting, 'id name provider status verified_at'),
+      hostings: hostingsFor(data.hosting),
       servers: view(data.hosting_servers, 'id hosting_id name status verified_at'),
       members: view(inGeneral(data.members), 'user_id email role'),
       invitations: view(inGeneral(data.invites), 'id email role expires_at delivery'),
@@ -54,15 +56,3 @@ export const inventoryTool = appTool(
     };
   },
 );
-
-export const view = (rows: readonly object[], names: string) =>
-  rows.map((row) => picked(row, names.split(' ')));
-
-/** The named fields that hold a single value, in this order. */
-export const picked = (row: object, names: readonly string[]) =>
-  Object.fromEntries(
-    names.flatMap((name) => {
-      const value = (row as Record<string, unknown>)[name];
-      return value === undefined || (typeof value === 'object' && value) ? [] : [[name, value]];
-    }),
-  );

@@ -6,8 +6,9 @@ import {
 } from '../../../../shared/cloud/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import type { AgentToolOptions } from '../options.ts';
-import { picked, view } from './account.ts';
 import { appTool } from './app-tool.ts';
+import { hostingsFor, savedList } from './hostings.ts';
+import { picked, view } from './picked.ts';
 import { workspaceOf } from './workspace.ts';
 
 const MOST_WEBSITES = 80;
@@ -17,7 +18,7 @@ const WEBSITE = 'id serverId hostname url sitePath platform source configFile';
 
 export const hostingCheckTool = appTool(
   'trellane_hosting_check',
-  'Reads the websites of a saved hosting connection anew. It takes no credentials. "recheck-adm" tests the token of an ADM Tools account, only when the person asks for that: one that is refused is forgotten. A queued or running exploration is no finished check. Where startsAfterThisResponse is true, the app itself opens the exploration’s conversation and sends its first message once this reply has ended well: say so, and leave it closed. Otherwise you may open explorationChatId with trellane_chat_open if the person wants that. A verified server is not a connected website. When you don’t know what came of a write, read the current state before you repeat it.',
+  'Reads the websites of a saved hosting connection anew, or the saved list where only the provider’s own pages have it. It takes no credentials. "recheck-adm" tests the token of an ADM Tools account, only when the person asks for that: one that is refused is forgotten. A queued or running exploration is no finished check. Where startsAfterThisResponse is true, the app itself opens the exploration’s conversation and sends its first message once this reply has ended well: say so, and leave it closed. Otherwise you may open explorationChatId with trellane_chat_open if the person wants that. A verified server is not a connected website. When you don’t know what came of a write, read the current state before you repeat it.',
   z.strictObject({
     workspaceId: z.guid(),
     hostingId: z.guid(),
@@ -27,6 +28,9 @@ export const hostingCheckTool = appTool(
   async (options, { workspaceId: orgId, hostingId, operation }) => {
     const { api, appAction } = options;
     const place = { org: orgId, hosting: hostingId };
+    const known = (await workspaceOf(options, orgId)).hosting.filter(({ id }) => id === hostingId);
+    const saved = known[0] && savedList(known[0]);
+    if (saved) return { checked: false, saved, hosting: hostingsFor(known), next: ONLY_SAVED };
     const begun: AnswerOf<typeof explorationRequests.begin> =
       operation === 'recheck-adm'
         ? await ask(api, admToolsRequests.recheck, place)
@@ -54,13 +58,13 @@ export const hostingCheckTool = appTool(
           stale: stale === true,
         },
       }),
-      hosting: view(
-        hosting.filter(({ id }) => id === hostingId),
-        'id name provider status verified_at',
-      ),
+      hosting: hostingsFor(hosting.filter(({ id }) => id === hostingId)),
     };
   },
 );
+
+const ONLY_SAVED =
+  'This provider’s websites are listed by its own pages alone. This is the list as it was saved last. A website that is missing in it is added in “Get started” by its address and folder.';
 
 /** Has the window begin a queued exploration after this reply. Answers whether it will. */
 export function startExploration(
