@@ -97,6 +97,8 @@ export default {
   OnboardingGitHubUseThisRepository: 'Use this repository',
   OnboardingGitHubRefreshing: 'Refreshing…',
   OnboardingGitHubRefreshRepositories: 'Refresh repositories',
+  websiteNotListed:
+    'The hosting doesn’t list this website yet. Explore its websites again, or enter the folder under Connections in the website’s settings.',
   repositoryClosed:
     'This website’s code lies in {repository}, which your account @{login} can’t open. Ask {owner} to give you access there, then choose “Refresh repositories”.',
   repositoryAnother: 'Use another repository',

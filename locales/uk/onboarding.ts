@@ -101,6 +101,8 @@ export default {
   OnboardingGitHubUseThisRepository: 'Використати цей репозиторій',
   OnboardingGitHubRefreshing: 'Оновлюємо…',
   OnboardingGitHubRefreshRepositories: 'Оновити репозиторії',
+  websiteNotListed:
+    'У списку хостингу цього сайту ще немає. Пошукайте сайти на ньому ще раз або вкажіть папку в налаштуваннях сайту, у розділі «Підключення».',
   repositoryClosed:
     'Код цього сайту зберігається в {repository}, але ваш обліковий запис @{login} не має туди доступу. Попросіть {owner} надати його, а потім натисніть «Оновити репозиторії».',
   repositoryAnother: 'Використати інший репозиторій',

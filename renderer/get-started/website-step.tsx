@@ -1,8 +1,8 @@
 import type { Hosting, Website } from '../../shared/cloud/index.ts';
-import { AddWebsite, CorrectAddress, isAdmTools } from '../hostings/index.tsx';
-import { Button, Failure, SelectField } from '../kit/index.ts';
+import { AddWebsite, CorrectAddress, checkWebsite, isAdmTools } from '../hostings/index.tsx';
+import { BusyText, Button, Failure, SelectField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { useWindowStore, useWorkspace } from '../window/index.ts';
+import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { AdmWebsite } from './adm-website.tsx';
 import { WebsiteState } from './website-state.tsx';
 
@@ -22,8 +22,14 @@ interface WebsiteStepProps {
 export function WebsiteStep(props: WebsiteStepProps) {
   const { hosting, site, isReady, isBusy, suggested, onWebsite, onReviewHosting } = props;
   const t = useT();
-  const { data } = useWorkspace();
+  const { orgId, data } = useWorkspace();
   const store = useWindowStore();
+  const { isBusy: isChecking, failure, operate } = useOperation();
+  const check = (website: Website) =>
+    operate(async () => {
+      await checkWebsite(orgId, hosting, website, data);
+      await store.refresh();
+    });
   const sites = data.sites.filter(({ hosting_id }) => hosting_id === hosting.id);
   if (isAdmTools(hosting))
     return <AdmWebsite key={hosting.id} hosting={hosting} site={site} onWebsite={onWebsite} />;
@@ -57,9 +63,14 @@ export function WebsiteStep(props: WebsiteStepProps) {
           <Failure text={site.last_check_error} />
           <CorrectAddress key={site.id} site={site} />
           <p role="status">{t('onboarding.WebsiteOnboardingWaitingForTheWebsiteConnectionTo')}</p>
-          <Button variant="outline" onClick={() => store.refresh()}>
-            {t('onboarding.WebsiteOnboardingCheckConnection')}
+          <Button variant="outline" disabled={isChecking} onClick={() => check(site)}>
+            <BusyText
+              busy={isChecking}
+              idle={t('onboarding.WebsiteOnboardingCheckConnection')}
+              working={t('onboarding.OnboardingWebsiteCheckingConnection')}
+            />
           </Button>
+          <Failure text={failure} />
           <Button variant="link" onClick={onReviewHosting}>
             {t('onboarding.WebsiteOnboardingReviewHostingConnection')}
           </Button>

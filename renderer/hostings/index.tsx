@@ -11,6 +11,7 @@ import { useHostingStart } from './connection-chat.tsx';
 import { HostingRow } from './hosting-row.tsx';
 
 export { AddWebsite } from './add-website.tsx';
+export { checkWebsite } from './check-website.ts';
 export { ConnectionPanel } from './connection-panel.tsx';
 export { CorrectAddress } from './correct-address.tsx';
 export { CustomServerDiscovery } from './custom-server-discovery.tsx';

@@ -48,14 +48,16 @@ function trellane_move_all($host, $pairs) {
       $name = $column['Field'];
       if ($name === 'guid' || !preg_match('/char|text|json/i', $column['Type'])) continue;
       if (preg_match('/VIRTUAL|STORED|PERSISTENT/', $column['Extra'])) continue;
-      $text = "CONVERT(`$name` USING utf8mb4)";
-      // Without a key the text itself tells the rows apart, letter by letter.
-      $exact = "$text COLLATE utf8mb4_bin";
-      $known = $keys ? '`' . implode('`,`', $keys) . '`' : "$exact AS `$name`";
+      $text = "CONVERT(`$table`.`$name` USING utf8mb4)";
       $holds = 'LOCATE(' . $quoted($host) . ", $text)";
-      foreach ($ask("SELECT DISTINCT $known FROM `$table` WHERE $holds") as $row) {
-        $are = fn($key, $value) => ($keys ? "`$key`" : $exact) . ' = ' . $quoted($value);
-        $where = implode(' AND ', array_map($are, array_keys($row), $row));
+      if (!$keys) {
+        trellane_move_unkeyed($ask, $quoted, $pairs, $table, $name, $text, $holds);
+        continue;
+      }
+      $known = '`' . implode('`,`', $keys) . '`';
+      foreach ($ask("SELECT $known FROM `$table` WHERE $holds") as $row) {
+        $is = fn($key, $value) => "`$key` = " . $quoted($value);
+        $where = implode(' AND ', array_map($is, array_keys($row), $row));
         $old = $ask("SELECT `$name` FROM `$table` WHERE $where LIMIT 1")[0][$name] ?? '';
         $new = trellane_moved($old, $pairs);
         // A list of addresses may hold the new one already, by the other protocol.
@@ -64,4 +66,19 @@ function trellane_move_all($host, $pairs) {
       }
     }
   }
+}
+
+// Without a key the text itself tells the rows apart. All texts move at one go: the table would be read once for each of
+// them otherwise.
+function trellane_move_unkeyed($ask, $quoted, $pairs, $table, $name, $text, $holds) {
+  $hash = "SHA2($text, 256)";
+  $ask('CREATE TEMPORARY TABLE trellane_moved (hash CHAR(64) CHARACTER SET ascii PRIMARY KEY, moved LONGTEXT CHARACTER SET utf8mb4)');
+  $old = "$text COLLATE utf8mb4_bin";
+  foreach ($ask("SELECT DISTINCT $hash AS hash, $old AS old FROM `$table` WHERE $holds") as $row) {
+    $new = trellane_moved($row['old'], $pairs);
+    if ($new !== $row['old'])
+      $ask("INSERT INTO trellane_moved VALUES ('$row[hash]', " . $quoted($new) . ')');
+  }
+  $ask("UPDATE IGNORE `$table` JOIN trellane_moved ON hash = CONVERT($hash USING ascii) SET `$table`.`$name` = moved");
+  $ask('DROP TEMPORARY TABLE trellane_moved');
 }

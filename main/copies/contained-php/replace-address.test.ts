@@ -76,6 +76,8 @@ test.runIf(runtime && existsSync(wordpress))(
     if (!runtime) return;
     const bakery = 'https://пекарня.укр';
     const file = join(folder, 'database.sql');
+    // One after another, they would take minutes.
+    const visits = Array.from({ length: 20_000 }, (_, index) => `('${bakery}/${index}')`);
     writeFileSync(
       file,
       `CREATE TABLE posts (id INT PRIMARY KEY, text TEXT, start VARCHAR(40) AS (LEFT(text, 40)) STORED) CHARSET utf8mb4;
@@ -86,6 +88,8 @@ CREATE TABLE events (id CHAR(9) CHARACTER SET ascii PRIMARY KEY, text TEXT) CHAR
 INSERT INTO events VALUES ('a', 'Меню: ${bakery}/menu');
 CREATE TABLE pictures (url TEXT) CHARSET utf8mb4;
 INSERT INTO pictures VALUES ('${bakery}/Rye.jpg'), ('${bakery}/rye.jpg');
+CREATE TABLE visits (page TEXT) CHARSET utf8mb4;
+INSERT INTO visits VALUES ${visits.join()};
 CREATE VIEW all_texts AS SELECT DISTINCT text FROM posts;
 `,
     );
@@ -96,12 +100,11 @@ CREATE VIEW all_texts AS SELECT DISTINCT text FROM posts;
       const { status, stderr, stdout } = spawnSync(
         'php',
         ['-r', code, '--', socket, database, wordpress],
-        {
-          encoding: 'utf8',
-        },
+        { encoding: 'utf8', timeout: 60_000 },
       );
       found.push(status, stdout + stderr, await query('SELECT text, start FROM posts'));
       found.push(await query('SELECT text FROM events'), await query('SELECT url FROM pictures'));
+      found.push(await query(`SELECT COUNT(*) FROM visits WHERE page LIKE '${local}/%'`));
       found.push(await query(`SELECT url FROM links WHERE url LIKE '${local}%' ORDER BY url`));
     });
     expect(found).toEqual([
@@ -110,6 +113,7 @@ CREATE VIEW all_texts AS SELECT DISTINCT text FROM posts;
       `${local}/menu\t${local}/menu\n`,
       `Меню: ${local}/menu\n`,
       `${local}/Rye.jpg\n${local}/rye.jpg\n`,
+      '20000\n',
       `${local}/\n${local}/menu\n`,
     ]);
   },
