@@ -1,8 +1,13 @@
+import { randomUUID } from 'node:crypto';
 import { branchesOf, sourceOfWebsite, websiteSource } from '../../../cloud/github/index.ts';
 import { Refusal } from '../../../cloud/http/refusal.ts';
-import { actionRequests } from '../../../shared/cloud/index.ts';
+import {
+  accountRequests,
+  actionRequests,
+  websiteSourceRequests,
+} from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
-import type { Now } from '../now.ts';
+import type { Now, Website } from '../now.ts';
 import type { Person, World } from '../world.ts';
 import { SOURCE_FILE, withLine } from './computers.ts';
 import { step } from './step.ts';
@@ -46,6 +51,22 @@ export const REPOSITORIES = [
         if (error instanceof Refusal) return { error: error.message };
         throw error;
       }
+    },
+  }),
+  step<Website>({
+    name: 'makes another repository for',
+    often: 0.5,
+    who: 'edit',
+    to: ({ websites }) =>
+      websites
+        .filter(({ hasCode, isDisabled }) => hasCode && !isDisabled)
+        .map((site) => ({ ...site, site })),
+    // Nobody has said that the present one shall go.
+    expected: () => 'refused',
+    async does({ world, person, thing: { org, id: site } }) {
+      const { content } = await world.ask(person, accountRequests.gitHubConnection, {});
+      const body = { repository: `${content?.login}/another-${randomUUID()}` };
+      return world.ask(person, websiteSourceRequests.create, { org, site, body });
     },
   }),
 ];
