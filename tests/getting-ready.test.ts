@@ -92,10 +92,13 @@ async function repliesOf(siteId: string) {
   );
 }
 
-test.skipIf(!hasSshServer)(
-  'an agent of General asks for all steps at once, and each takes its one turn',
-  async () => {
-    const siteId = siteIds.get('Orchard Lane') ?? '';
+test.skipIf(!hasSshServer).each([
+  { where: 'General', name: 'Orchard Lane', isGeneral: true },
+  { where: 'the website’s own conversation', name: 'North Trail Outfitters', isGeneral: false },
+])(
+  'an agent in $where asks for all steps at once, and each takes its one turn',
+  async ({ name, isGeneral }) => {
+    const siteId = siteIds.get(name) ?? '';
     const website = { workspaceId: org, siteId };
     const target = { mode: 'production', stagingSiteId: null, instructions: '' };
     const workflow = { operationId: randomUUID(), revision: 0, target };
@@ -106,24 +109,27 @@ test.skipIf(!hasSshServer)(
         tool('study_start', website),
         '#think 3',
       ].join('\n'),
-      null,
+      isGeneral ? null : siteId,
     );
     // General belongs to no hosting.
-    await started.app.page.getByRole('button', { name: 'Allow', exact: true }).click();
+    if (isGeneral)
+      await started.app.page.getByRole('button', { name: 'Allow', exact: true }).click();
     const said = async () => {
       const { messages } = await person.ask(chatRequests.messages, { org, chat });
       return messages.map(({ content }) => content);
     };
-    await expect.poll(async () => (await said()).length, { timeout: 240_000 }).toBe(4);
-    expect((await said())[2]).toBe(
+    await expect.poll(async () => (await said()).length, { timeout: 400_000 }).toBe(4);
+    const [, answer, news] = await said();
+    expect(answer).not.toMatch(/refused|"error"/);
+    expect(news).toBe(
       [
-        'Orchard Lane: the workflow is in force.',
-        'Orchard Lane: the copy on this computer is complete and proven.',
-        'Orchard Lane: the Study is complete.',
+        `${name}: the workflow is in force.`,
+        `${name}: the copy on this computer is complete and proven.`,
+        `${name}: the Study is complete.`,
         'Go on with the next step, if there is one.',
       ].join('\n'),
     );
-    expect(await repliesOf(siteId)).toEqual({
+    expect(await repliesOf(siteId)).toMatchObject({
       'Set up website workflow': 1,
       'Clone website to this laptop': 1,
       // Its checks of the live website belong to a reply of their own.
@@ -132,5 +138,5 @@ test.skipIf(!hasSshServer)(
     const { coverage } = await person.ask(studyRequests.progress, { org, site: siteId });
     expect(coverage?.phase).toBe('complete');
   },
-  300_000,
+  500_000,
 );

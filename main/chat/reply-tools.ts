@@ -1,4 +1,4 @@
-import { filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
+import { actionRequests, filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
 import { studyDevice } from '../account/device-id/index.ts';
 import {
   type AgentToolOptions,
@@ -8,7 +8,7 @@ import {
 } from '../ai/agent-tools/index.ts';
 import { combineTools, type ToolGroup } from '../ai/tool-group/index.ts';
 import { SafeToolError } from '../base/errors/index.ts';
-import type { CloudCall } from '../cloud/call/index.ts';
+import { ask, type CloudCall } from '../cloud/call/index.ts';
 import { studyDocumentHashes } from '../context/working-folder/index.ts';
 import { importThemeSource } from '../repositories/website-source/index.ts';
 import type { PreparedReply } from './preparation.ts';
@@ -122,7 +122,10 @@ function onboardingOf(
   return {
     async workflow(siteId) {
       check();
-      return options.setups.handle({ action: 'status', orgId, siteId });
+      const place = { org: orgId, query: { only: 'settings', siteId } } as const;
+      const { settings } = await ask(person.api, actionRequests.list, place);
+      const { revision = 0 } = settings.find(({ site_id }) => site_id === siteId) ?? {};
+      return { ...(await options.setups.handle({ action: 'status', orgId, siteId })), revision };
     },
     async clone(siteId) {
       check();
