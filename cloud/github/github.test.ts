@@ -297,7 +297,7 @@ test('what was made for a website stays with its workspace, and whoever leaves t
   // His own, which he lets the website use.
   const own = { owner: 'ed-stone', name: 'starter' };
   await cloud.github.create(ed.user.id, own);
-  const body = { repository: 'ed-stone/starter', match: false };
+  const body = { repository: 'ed-stone/starter', match: false, replaces: 'ed-stone/orchard' };
   await ed.ask(websiteSourceRequests.bind, { ...place, body });
   expect([await accessPage('ed-stone/starter'), await left()]).toEqual([404, ['ed-stone/starter']]);
 
