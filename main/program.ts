@@ -68,7 +68,9 @@ export async function createProgram(place: Place, opening: Opening) {
       updates.start();
       const resending = setInterval(personalServices.reconcileSupport, 30_000).unref();
       const returning = setInterval(services.workflowSetups.bringBackLeft, 20_000).unref();
-      const beginning = setInterval(services.waitingWorks.look, 3_000).unref();
+      // Questions of its AI need somebody who can read them.
+      const begin = () => void (state.window && services.waitingWorks.look());
+      const beginning = setInterval(begin, 3_000).unref();
       // A quit that was only asked for may still be held back.
       app.once('will-quit', () => {
         clearInterval(resending);

@@ -158,13 +158,11 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
       const person = session();
       if (!person) return;
       await listOf(person.userId).change((list) => {
-        const stopped = list.find((one) => one.orgId === orgId && one.chatId === chatId);
+        const stopped = list.filter((one) => one.orgId === orgId && one.chatId === chatId);
+        const asked = [runId, ...stopped.map(({ askedIn }) => askedIn)];
+        const isBegun = (one: WaitingWork) => one.chatId !== undefined || one.ended !== undefined;
         return list.filter(
-          (one) =>
-            one !== stopped &&
-            (one.chatId !== undefined ||
-              one.ended !== undefined ||
-              ![runId, stopped?.askedIn].includes(one.askedIn)),
+          (one) => !stopped.includes(one) && (isBegun(one) || !asked.includes(one.askedIn)),
         );
       });
     },
