@@ -17,7 +17,7 @@ import { NothingStarted, type ServerPlace, type WebsiteServers } from '../websit
 import { noteLinks } from './accepted-links.ts';
 import { exportWebsite, type Progress } from './export-website.ts';
 import { ExportFault } from './fault.ts';
-import { copySourceOf, isBoundTo } from './source.ts';
+import { copySourceOf } from './source.ts';
 import { batchOf, chunkOf, filePage, folderPage } from './stored-export.ts';
 
 interface Options {
@@ -87,7 +87,7 @@ export class WebsiteExports {
       return { released: true };
     }
     const { source, place } = await this.#sourceFor(asking);
-    if (!isBoundTo(source, binding)) throw new Refusal(409, CHANGED);
+    if (binding !== source.binding) throw new Refusal(409, CHANGED);
     if (request.action === 'begin') {
       await this.#begin(id, { known, binding, place, ...asking });
       return {};
@@ -313,7 +313,7 @@ export class WebsiteExports {
       const place = await servers.placeFor(user_id, workspace_id, site_id);
       const isAllowed =
         typeof place !== 'string' &&
-        isBoundTo(await copySourceOf(database, site_id, place), binding);
+        (await copySourceOf(database, site_id, place)).binding === binding;
       const running = this.#running.get(id);
       if (running && !isAllowed) running.ending.abort(new ExportFault(ENDED));
       else if (!running && (!isAllowed || Date.now() - +asked_at > KEPT)) await this.#forget(id);

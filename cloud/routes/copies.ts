@@ -7,11 +7,9 @@ export const copyRoutes: Routes<typeof copyRequests> = {
   waysBack: signedIn(async ({ database, user }) => ({
     backups: await waysBack(database, user.id),
   })),
-  source: inWorkspace('work', async ({ exports, parts: { org, site }, user, query }) => {
-    const { otherwise, ...source } = await exports.source({ org, siteId: site, userId: user.id });
-    // Earlier apps know no such field.
-    return { ...source, ...(query.marks && otherwise && { otherwise }) };
-  }),
+  source: inWorkspace('work', ({ exports, parts: { org, site }, user }) =>
+    exports.source({ org, siteId: site, userId: user.id }),
+  ),
   operate: inWorkspace('work', ({ exports, parts: { org, site, operation }, user, body }) =>
     exports.operate(operation, { org, siteId: site, userId: user.id }, body),
   ),

@@ -32,8 +32,7 @@ export async function verifiedCopy({
     copy?.scope.accountId === userId &&
     copy.scope.orgId === orgId &&
     copy.scope.siteId === website.id &&
-    // One that was made before the website was marked as live is as good.
-    copy.scope.environment !== 'staging';
+    copy.scope.environment === 'production';
   if (!isOwn)
     throw new LocalPreparationError('A verified production backup for this website is required.');
   await verifySiteCopyReceipt(copy, leave.signal);
