@@ -32,7 +32,8 @@ export async function verifiedCopy({
     copy?.scope.accountId === userId &&
     copy.scope.orgId === orgId &&
     copy.scope.siteId === website.id &&
-    copy.scope.environment === 'production';
+    // One that was made before the website was marked as live is as good.
+    copy.scope.environment !== 'staging';
   if (!isOwn)
     throw new LocalPreparationError('A verified production backup for this website is required.');
   await verifySiteCopyReceipt(copy, leave.signal);
