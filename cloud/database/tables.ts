@@ -579,6 +579,7 @@ export interface Tables {
     extra_context: Generated<string>;
     auto_accept: Generated<boolean>;
     last_save: string | null;
+    words_of: Generated<string | null>;
   };
   skill_sources: {
     skill_id: string;

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   actionRequests,
   attemptRequests,
+  skillRequests,
   websiteAgentRequests,
   websiteRequests,
 } from '../../shared/cloud/index.ts';
@@ -266,6 +267,48 @@ test('an agent follows what its runners’ people could have written, or have ap
   expect(await claim('robin')).toBeNull();
   const { waitsFor } = await people.robin.ask(actionRequests.read, { org, task });
   expect(waitsFor).toMatchObject({ newerReason: 'words' });
+});
+
+test('a skill is run with what a website tells it once its person has read that', async () => {
+  const { id: skill } = await cloud.database
+    .insertInto('skills')
+    .values({ workspace_id: org, active: true })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const text = {
+    name: 'Links',
+    description: '',
+    instructions: '# Links\n\nLook for broken links.\n',
+  };
+  await cloud.database
+    .insertInto('skill_versions')
+    .values({ skill_id: skill, version: 1, ...text })
+    .execute();
+  const place = { org, site, skill };
+  const save = (name: Name, revision: number, extraContext: string) =>
+    people[name].ask(skillRequests.configure, {
+      ...place,
+      body: {
+        ...{ revision, extraContext, enabled: true, version: 1, parameters: {}, autoAccept: false },
+        schedule: { cadence: 'off', timezone: 'UTC' },
+      },
+    });
+  const run = (name: Name) =>
+    people[name].send(skillRequests.run, {
+      ...place,
+      body: { deviceId: computers[name], selection, requestId: randomUUID() },
+    });
+  await save('ed', 0, 'Read the neighbours');
+  expect(await run('ed')).toMatchObject({ status: 200 });
+  expect(await run('robin')).toMatchObject({
+    status: 409,
+    error: expect.stringContaining('Read and save them first'),
+  });
+  await save('robin', 1, 'Read the neighbours');
+  expect(await run('robin')).toMatchObject({ status: 200 });
+  expect(await claim('robin')).toMatchObject({
+    source: { instance: { extraContext: 'Read the neighbours' } },
+  });
 });
 
 test('only who may open the hosting leads a website to another place there', async () => {

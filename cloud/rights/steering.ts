@@ -12,7 +12,7 @@ interface Work extends Place {
 }
 
 /** Whether the person may sign in to the server of a website's hosting, where other clients' websites may lie, too. */
-export async function opensHostingOf(
+async function opensHostingOf(
   database: Database,
   { workspaceId, siteId }: Place,
   userId: string,
@@ -41,6 +41,30 @@ export async function steering(
     if (writer && (writer === workerId || (await opensHostingOf(database, place, writer))))
       may.add(writer);
   return may;
+}
+
+interface Saved {
+  /** Whoever saves it, by hand or by their agent. */
+  userId: string;
+  byAgent?: boolean | undefined;
+  /** Whose words it held before, by this very answer. */
+  former: string | null;
+  /** In the same words. */
+  isSame: boolean;
+}
+
+/**
+ * Whose words a website's settings are that only this person's computers may follow. They are nobody's once somebody who may
+ * open its hosting has saved them, and by that approved them as they stand.
+ */
+export async function wordsOfSaved(
+  open: Database,
+  place: Place,
+  { userId, byAgent, former, isSame }: Saved,
+): Promise<string | null> {
+  // An agent approves nothing in a person's place.
+  if (isSame && (byAgent || !former)) return former;
+  return (await opensHostingOf(open, place, userId)) ? null : userId;
 }
 
 /** Refuses words that the work may not follow, and says who can say them instead. */

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { bundle } from '../../content/index.ts';
-import type { AnswerOf, skillRequests } from '../../shared/cloud/index.ts';
+import type { ActionSource, AnswerOf, skillRequests } from '../../shared/cloud/index.ts';
 import { assess } from '../actions/index.ts';
 import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
-import { transaction } from '../database/index.ts';
+import { type Database, transaction } from '../database/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { type Access, inWorkspace, siteInUse, visibleSites } from '../rights/index.ts';
+import { type Access, inWorkspace, siteInUse, steering, visibleSites } from '../rights/index.ts';
 import {
   configureSkill,
   connectSource,
@@ -149,20 +149,21 @@ export const skillRoutes: Routes<typeof skillRequests> = {
     const skill = await skillForSite(database, parts.org, place);
     const { requestId, deviceId, selection, requireApproval } = body;
     return transaction(database, (open) =>
-      answeredOnce(open, { requestId, userId: user.id }, async () => ({
-        id: await assess(open, {
+      answeredOnce(open, { requestId, userId: user.id }, async () => {
+        const source = await skillSource(open, place);
+        const work = { workspaceId: parts.org, siteId: parts.site, workerId: user.id };
+        await demandRead(open, work, source);
+        const id = await assess(open, {
           workspaceId: parts.org,
           siteId: parts.site,
           title: skill.name,
-          source: {
-            ...(await skillSource(open, place)),
-            ...(requireApproval && { requireApproval }),
-          },
+          source: { ...source, ...(requireApproval && { requireApproval }) },
           userId: user.id,
           deviceId,
           selection,
-        }),
-      })),
+        });
+        return { id };
+      }),
     );
   }),
 
@@ -181,6 +182,20 @@ export const skillRoutes: Routes<typeof skillRequests> = {
     return {};
   }),
 };
+
+/** Refuses to follow what somebody else tells the skill before the person has read and saved it. */
+async function demandRead(
+  database: Database,
+  work: Parameters<typeof steering>[1],
+  { instance }: ActionSource,
+) {
+  const wordsOf = instance?.wordsOf;
+  if (!wordsOf || (await steering(database, work, [wordsOf])).size) return;
+  throw new Refusal(
+    409,
+    'Somebody who may not open this website’s hosting has written its settings for this skill. Read and save them first, then run it.',
+  );
+}
 
 type Source = NonNullable<Awaited<ReturnType<typeof sourceOf>>>;
 type SourceLink = NonNullable<AnswerOf<typeof skillRequests.source>['source']>;

@@ -66,15 +66,21 @@ export async function skillSource(database: Database, use: Use): Promise<ActionS
   const { skillId } = use;
   const skill = await versionInUse(database, use)
     .select(['skill_versions.name', 'skill_versions.version', 'instructions', 'files', 'defaults'])
-    .select(['enabled', 'parameters', 'extra_context'])
+    .select(['enabled', 'parameters', 'extra_context', 'words_of'])
     .executeTakeFirst();
   if (!skill) throw notFound('skill');
   if (skill.enabled === false)
     throw new Refusal(409, 'This run was left out: its skill was disabled for this website.');
   const { name, version, instructions, files, defaults, parameters, extra_context } = skill;
+  // What a schedule runs, the person whose computer does it has approved.
+  const wordsOf = use.isScheduled ? null : skill.words_of;
   return {
     kind: 'skill',
     skill: { id: skillId, name, version, instructions, files, sha256: hashOf(instructions) },
-    instance: { parameters: { ...defaults, ...parameters }, extraContext: extra_context ?? '' },
+    instance: {
+      parameters: { ...defaults, ...parameters },
+      extraContext: extra_context ?? '',
+      ...(wordsOf && { wordsOf }),
+    },
   };
 }

@@ -30,7 +30,7 @@ import {
 } from '../rights/index.ts';
 import { AGENTS, agentById } from './definitions.ts';
 import { agentOrder, assignAgentRuns, runAgent } from './runs.ts';
-import { wordsOfSaved } from './wording.ts';
+import { wordsOfAgent } from './wording.ts';
 
 /** Which agent of which website, and who asks. */
 interface AgentOfWebsite {
@@ -158,7 +158,7 @@ export const saveAgent = (
     const known = await lockedInstance(open, place);
     if ((known?.revision ?? 0) !== saved.revision) throw changedElsewhere('agent');
     const { connected, runnerPolicy: policy, executionSetup: setup } = saved;
-    const words_of = await wordsOfSaved(open, place, known, {
+    const words_of = await wordsOfAgent(open, place, known, {
       parameters: saved.parameters,
       additional_context: saved.additionalContext,
       policy: policy === undefined ? (known?.runner_policy ?? null) : policy,

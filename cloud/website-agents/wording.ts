@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { AgentInstance, RunnerPolicy } from '../../shared/cloud/index.ts';
 import type { Database, Row } from '../database/index.ts';
-import { demandSteering, opensHostingOf } from '../rights/index.ts';
+import { demandSteering, wordsOfSaved } from '../rights/index.ts';
 import { agentById } from './definitions.ts';
 
 type Told = Pick<AgentInstance, 'parameters' | 'additional_context'>;
@@ -14,12 +14,8 @@ interface Saving {
   byAgent?: boolean | undefined;
 }
 
-/**
- * Whose words an agent's settings are that only this person's computers may follow. They are nobody's once somebody who may
- * open the website's hosting has saved them, and by that approved them as they stand. Refuses to save what others' computers
- * would follow all the same.
- */
-export async function wordsOfSaved(
+/** Whose words an agent's settings are from now on. Refused where somebody's computer would follow them that may not. */
+export async function wordsOfAgent(
   open: Database,
   { workspaceId, siteId, agentId, userId, byAgent }: Saving,
   known: Row<'site_agents'> | undefined,
@@ -27,15 +23,16 @@ export async function wordsOfSaved(
 ): Promise<string | null> {
   const words = writtenIn(agentId, saved);
   if (!words.length) return null;
-  const former = known?.words_of ?? null;
-  const isSame = isDeepStrictEqual(words, known && writtenIn(agentId, known));
-  // An agent approves nothing in a person's place.
-  const isLeft = isSame && (byAgent || !former);
-  const isTheirs = !isLeft && !(await opensHostingOf(open, { workspaceId, siteId }, userId));
-  const wordsOf = isLeft ? former : isTheirs ? userId : null;
+  const place = { workspaceId, siteId };
+  const wordsOf = await wordsOfSaved(open, place, {
+    userId,
+    byAgent,
+    former: known?.words_of ?? null,
+    isSame: isDeepStrictEqual(words, known && writtenIn(agentId, known)),
+  });
   if (wordsOf)
     for (const { userId: workerId } of saved.policy?.runners ?? [])
-      await demandSteering(open, { workspaceId, siteId, workerId }, wordsOf);
+      await demandSteering(open, { ...place, workerId }, wordsOf);
   return wordsOf;
 }
 

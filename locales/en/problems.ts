@@ -91,6 +91,8 @@ export default {
   notYourRole: 'Your role in this workspace does not allow this.',
   allowedElsewhere:
     'Only {name} can allow this on their computer. Answer in words, or have your own computer take this over.',
+  skillUnread:
+    'Somebody who may not open this website’s hosting has written its settings for this skill. Read and save them first, then run it.',
   workOfOther:
     'This work runs on the computer of {name}. Only {name} and people who may open this website’s hosting can tell it what to do.',
   placeOfWebsite:
