@@ -2,7 +2,7 @@ import { sql } from 'kysely';
 import { type ActionQuestion, UNFINISHED } from '../../shared/cloud/index.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
-import { steering } from '../rights/index.ts';
+import { steering, type WorkOfPerson } from '../rights/index.ts';
 import { ofAction } from './live.ts';
 import type { Task } from './tasks.ts';
 
@@ -21,7 +21,7 @@ export async function recoveryOf(
   secrets: Secrets,
   task: Task,
   /** Which goes on with it, and may follow the words of some people only. */
-  work: Parameters<typeof steering>[1],
+  work: WorkOfPerson,
 ) {
   const { id } = task;
   const approved = await approvalOf(open, task);

@@ -318,6 +318,10 @@ test('only who may open the hosting leads a website to another place there', asy
   const { ed, june } = people;
   const url = 'https://orchardlane.example';
   expect(await ed.send(websiteRequests.setFolder, folder)).toMatchObject({ status: 403 });
+  const move = { serverId: randomUUID(), environment: 'production', expectedRevision: 1 } as const;
+  expect(await ed.send(websiteRequests.setEnvironment, { ...place, body: move })).toMatchObject({
+    status: 403,
+  });
   expect(
     await ed.send(websiteRequests.setAddress, address('Orchard Lane', 'https://other.example')),
   ).toMatchObject({ status: 403 });

@@ -7,7 +7,7 @@ interface Place {
   siteId: string;
 }
 /** What somebody's computer carries out, with their login and within reach of their files. */
-interface Work extends Place {
+export interface WorkOfPerson extends Place {
   workerId: string;
 }
 
@@ -33,7 +33,7 @@ async function opensHostingOf(
  */
 export async function steering(
   database: Database,
-  { workerId, ...place }: Work,
+  { workerId, ...place }: WorkOfPerson,
   writers: Iterable<string | null>,
 ): Promise<ReadonlySet<string | null>> {
   const may = new Set<string | null>();
@@ -68,7 +68,7 @@ export async function wordsOfSaved(
 }
 
 /** Refuses words that the work may not follow, and says who can say them instead. */
-export async function demandSteering(database: Database, work: Work, writerId: string) {
+export async function demandSteering(database: Database, work: WorkOfPerson, writerId: string) {
   if ((await steering(database, work, [writerId])).has(writerId)) return;
   const { name } = await database
     .selectFrom('users')

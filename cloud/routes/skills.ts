@@ -7,7 +7,14 @@ import { type Database, transaction } from '../database/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { type Access, inWorkspace, siteInUse, steering, visibleSites } from '../rights/index.ts';
+import {
+  type Access,
+  inWorkspace,
+  siteInUse,
+  steering,
+  visibleSites,
+  type WorkOfPerson,
+} from '../rights/index.ts';
 import {
   configureSkill,
   connectSource,
@@ -184,11 +191,7 @@ export const skillRoutes: Routes<typeof skillRequests> = {
 };
 
 /** Refuses to follow what somebody else tells the skill before the person has read and saved it. */
-async function demandRead(
-  database: Database,
-  work: Parameters<typeof steering>[1],
-  { instance }: ActionSource,
-) {
+async function demandRead(database: Database, work: WorkOfPerson, { instance }: ActionSource) {
   const wordsOf = instance?.wordsOf;
   if (!wordsOf || (await steering(database, work, [wordsOf])).size) return;
   throw new Refusal(

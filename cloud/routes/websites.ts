@@ -54,7 +54,9 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
   }),
 
   setEnvironment: inWorkspace('edit', async (request) => {
-    const { access, parts, body } = request;
+    const { database, access, parts, body } = request;
+    const { server_id } = await placeOf(database, parts.site);
+    if (body.serverId !== server_id) await demandHosting(database, access, parts.site);
     await setEnvironment(request, access, parts.site, body);
     await endLostAccess(request, parts.org);
     return {};
@@ -150,8 +152,9 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
 const placeOf = (database: Database, siteId: string) =>
   database
     .selectFrom('websites')
-    .select(['url', 'hosting_id'])
-    .where('id', '=', siteId)
+    .leftJoin('site_environments', 'site_id', 'websites.id')
+    .select(['url', 'hosting_id', 'server_id'])
+    .where('websites.id', '=', siteId)
     .executeTakeFirstOrThrow();
 
 /** By the hosting's login, another folder or address may be another client's website. */
@@ -160,7 +163,7 @@ async function demandHosting(database: Database, access: Access, siteId: string)
   if (!access.opens(hosting_id))
     throw new Refusal(
       403,
-      'Only people who may open this website’s hosting can change its address or folder.',
+      'Only people who may open this website’s hosting can change its address, folder or server.',
     );
 }
 

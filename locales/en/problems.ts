@@ -96,7 +96,7 @@ export default {
   workOfOther:
     'This work runs on the computer of {name}. Only {name} and people who may open this website’s hosting can tell it what to do.',
   placeOfWebsite:
-    'Only people who may open this website’s hosting can change its address or folder.',
+    'Only people who may open this website’s hosting can change its address, folder or server.',
   onlyView: 'You can view this, but not change it.',
   noSkillChanges: 'Your role in this workspace does not allow changes to skills.',
   noNewWebsites: 'Your role in this workspace does not allow adding websites.',

@@ -52,7 +52,9 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
     );
 
   const hosting = data.hosting.find(({ id }) => id === site.hosting_id);
-  const mayChangeFolder = mayManage && hosting && site.status !== 'disabled';
+  // Another place of the hosting may be another client's website.
+  const mayMove = mayManage && hosting !== undefined;
+  const mayChangeFolder = mayMove && site.status !== 'disabled';
   const { own, other } = serverChoices(site.hosting_id, data);
   const currentFolder =
     saved.site_path || site.connection.sitePath || site.verification.sitePath || '';
@@ -119,7 +121,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
           )}
         </Fact>
         <Fact term={t('websites.WebsiteEnvironmentHostingServer')}>
-          {mayManage ? (
+          {mayMove ? (
             <Select value={serverId} disabled={isBusy} onValueChange={setServerId}>
               <SelectTrigger aria-label={t('websites.WebsiteEnvironmentHostingServer')}>
                 <SelectValue />
