@@ -1,8 +1,13 @@
+import { PASSWORD } from '../../../cloud/test-cloud.ts';
 import {
+  accountRequests,
   invitationRequests,
+  newPasswordToken,
   preparedWorkspaceRequests,
+  SIGN_IN_PATHS,
   teamRequests,
 } from '../../../shared/cloud/index.ts';
+import { Broken } from '../broken.ts';
 import type { Member, Now, Website } from '../now.ts';
 import { type Answer, CLIENT, type Person, type World } from '../world.ts';
 import { step } from './step.ts';
@@ -74,6 +79,24 @@ export const TEAM = [
     to: editable,
     does: ({ world, person, thing }) =>
       world.ask(person, teamRequests.removeMember, { org: thing.org, user: thing.person.id }),
+  }),
+  step<{ name: string; person: Person }>({
+    name: 'sets a new password',
+    often: 0.5,
+    to: (_, { people }) => people.map((person) => ({ person, name: 'as a computer was lost' })),
+    async does({ world: { cloud, callerOf }, person }) {
+      const lost = await callerOf(person);
+      const token = newPasswordToken(new URL(await cloud.signIn.newPasswordLink(person.email)));
+      const answer = await fetch(cloud.origin + SIGN_IN_PATHS.newPassword, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify({ token, newPassword: PASSWORD }),
+      });
+      if (!answer.ok) return { error: await answer.text() };
+      if ((await lost.ask(accountRequests.me, {})).user)
+        throw new Broken('A lost computer is nobody’s any more.', person.name);
+      return {};
+    },
   }),
   ...(['lets support in to', 'ends the access of support to'] as const).map((name, at) =>
     step<{ name: string; org: string; person: Person }>({
