@@ -9,6 +9,9 @@ import { reachesStaging } from './route.ts';
 import { changeTask, madeIn } from './steps.ts';
 import { recordEvent, settingOf, type Task } from './tasks.ts';
 
+/** As the history calls it. */
+export const AUTO_RUN = 'Auto-run';
+
 /**
  * Each finding becomes an Action of its own, which runs by itself where the website allows that. One that an open Action
  * covers already makes no second one; what is there again after its repair does. An update to a newer version takes the place
@@ -87,7 +90,7 @@ export async function propose(
       .executeTakeFirstOrThrow();
     await recordEvent(open, task, 'generated');
     if (runsByItself && !isPutOff && !isStubborn)
-      await queue(open, task, user_id, { step: 'approve', note: 'Auto-run', sourcePaths });
+      await queue(open, task, user_id, { step: 'approve', note: AUTO_RUN, sourcePaths });
   }
 }
 

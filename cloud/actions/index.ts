@@ -30,6 +30,8 @@ export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { liveAfterConversation, liveNow, returnToPerson, verifiedLive } from './live.ts';
 export {
   assess,
+  beginnerAt,
+  beginnerOf,
   carryOut,
   moveScheduled,
   noteRun,

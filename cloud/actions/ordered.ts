@@ -6,6 +6,7 @@ import { Refusal } from '../http/refusal.ts';
 import { demandDecided } from './approval.ts';
 import { beginsOnCopy } from './claimable.ts';
 import { queue } from './decisions.ts';
+import { AUTO_RUN } from './findings.ts';
 import { takeAlong } from './left-questions.ts';
 import { changeTask, madeIn } from './steps.ts';
 import {
@@ -28,6 +29,35 @@ export type Occasion = 'Schedule' | 'Run now';
 
 /** A look that waits for its computer also stands with what the one before has asked. */
 const NOT_BEGUN: readonly ActionStatus[] = ['queued', 'waiting_for_user'];
+
+/** Who has an Action done now: a person who has decided so, or a schedule or Auto-run. */
+export async function beginnerOf(database: Database, taskId: string): Promise<'person' | 'round'> {
+  const order = await database
+    .selectFrom('task_events')
+    .select(sql<string | null>`details->>'note'`.as('note'))
+    .where('task_id', '=', taskId)
+    .where('kind', 'in', ['generated', 'queued', 'approve', 'retry'])
+    .orderBy('position', 'desc')
+    .limit(1)
+    .executeTakeFirst();
+  const occasions: readonly (string | null)[] = ['Schedule' satisfies Occasion, AUTO_RUN];
+  return occasions.includes(order?.note ?? null) ? 'round' : 'person';
+}
+
+/** The same of what somebody's computer wants on a website: for the Action that it carries out there, or for themselves. */
+export async function beginnerAt(
+  database: Database,
+  { siteId, userId }: { siteId: string; userId: string },
+) {
+  const attempt = await database
+    .selectFrom('task_attempts')
+    .select('task_id')
+    .where('site_id', '=', siteId)
+    .where('user_id', '=', userId)
+    .where('ended_at', 'is', null)
+    .executeTakeFirst();
+  return attempt ? beginnerOf(database, attempt.task_id) : 'person';
+}
 
 interface Order {
   workspaceId: string;

@@ -142,6 +142,18 @@ export async function verifyServer(
   return { ok: true };
 }
 
+/** Signs in as before to a server that had refused that, and places nothing there. */
+export async function signInAgain(services: Services, hostingId: string) {
+  const ssh = await sshOf(services.database, hostingId);
+  const secret = await serverSecretOf(services, hostingId);
+  const { fingerprint } = ssh;
+  if (!fingerprint || !secret) return;
+  const signIn = { ...ssh, fingerprint, secret, savedAt: ofHosting(hostingId) };
+  if (await signInProblem(services, signIn, AbortSignal.timeout(IN_TIME))) return;
+  await accept(services, hostingId, 'ssh', ssh, { ...ssh, fingerprint }, secret);
+  await reconnect(services, signIn);
+}
+
 /** A new access may have no secret of its own: then the server alone has changed. */
 const secretOf = async (services: Services, hostingId: string, slot: Slot) =>
   (slot === 'nextSsh' && (await nextSecretOf(services, hostingId))) ||

@@ -34,6 +34,7 @@ export {
 } from './hosting-requests.ts';
 export { publicKeyOf } from './own-key.ts';
 export { forgetProviderToken, providerToken } from './provider-token.ts';
+export { tryRefused } from './refused-access.ts';
 export { findLostWebsites, withdrawRefused } from './saved-access.ts';
 export { lockHosting } from './saved-connection.ts';
 export { checkServer } from './server-check.ts';

@@ -17,6 +17,8 @@ import { changeConnection } from './saved-connection.ts';
 import { endCheck, foundAgain } from './website-check.ts';
 import { look } from './wordpress.ts';
 
+type Access = NonNullable<HostingConnection['ssh']>;
+
 export const OTHER_IDENTITY =
   'The server has another identity than before. Ask your host whether it was moved, and confirm it under Servers in the hosting’s settings.';
 
@@ -58,9 +60,10 @@ async function withdrawKey(database: Database, siteId: string, username: string,
     .execute();
 }
 
-const accessAt = (connection: HostingConnection, { serverId }: AccessPlace) =>
+export const accessAt = (connection: HostingConnection, { serverId }: AccessPlace) =>
   serverId ? ownAccesses(connection)[serverId] : connection.ssh;
 
+/** One that was only refused is tried again as it is. Behind another identity, a person has to look first. */
 function withoutProof(
   connection: HostingConnection,
   { serverId }: AccessPlace,
@@ -70,11 +73,19 @@ function withoutProof(
   const own = serverId && ownAccesses(connection)[serverId];
   if (own) {
     const { verifiedAt: _, ...access } = own;
-    return withOwnAccess(connection, serverId, { ...access, ...shown });
+    return withOwnAccess(connection, serverId, { ...access, ...(shown || refusalOf(own)) });
   }
   if (!connection.ssh) return connection;
   const { verifiedAt: _, fingerprint, ...access } = connection.ssh;
-  return withSsh(connection, { ...access, ...(shown || (fingerprint && { fingerprint })) });
+  const kept = fingerprint && { fingerprint, ...refusalOf(connection.ssh) };
+  return withSsh(connection, { ...access, ...(shown || kept) });
+}
+
+/** Nothing of an access that has never worked. */
+function refusalOf({ verifiedAt, refusedAt }: Pick<Access, 'verifiedAt' | 'refusedAt'>) {
+  const now = new Date().toISOString();
+  const since = verifiedAt ? now : refusedAt;
+  return since && { refusedAt: since, triedAt: now };
 }
 
 /** What was found by another access is out of date. */

@@ -10,6 +10,7 @@ import {
   acceptPrepared,
   acceptReport,
   activityOf,
+  beginnerOf,
   beginSession,
   chatOf,
   claim,
@@ -52,6 +53,7 @@ import {
 } from '../agent-tools/index.ts';
 import { chatRecord } from '../base/records.ts';
 import type { Database } from '../database/index.ts';
+import { tryRefused } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { openRepository } from '../repositories/index.ts';
@@ -218,6 +220,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       userId: user.id,
       attempt: task.attempt,
     });
+    await tryRefused(request, attempt.site_id, await beginnerOf(database, attempt.task_id));
     try {
       const delivery = await deliveryFor(request, attempt);
       return { task: { ...task, ...(delivery && { delivery }) } };
@@ -250,6 +253,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       siteId: attempt.site_id,
       chatId: chat.id,
       requestId: attempt.id,
+      isOfAction: true,
     });
     await beginSession(database, attempt, { accessId: id, backup: request.body.backup });
     await rememberHeldFiles(request, attempt, task);

@@ -1,5 +1,7 @@
 import type { copyRequests } from '../../shared/cloud/index.ts';
+import { beginnerAt } from '../actions/index.ts';
 import { acceptLinks, knownLinks, lastRestore, putBack, waysBack } from '../copies/index.ts';
+import { tryRefused } from '../hostings/index.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace, signedIn } from '../rights/index.ts';
 
@@ -7,9 +9,12 @@ export const copyRoutes: Routes<typeof copyRequests> = {
   waysBack: signedIn(async ({ database, user }) => ({
     backups: await waysBack(database, user.id),
   })),
-  source: inWorkspace('work', ({ exports, parts: { org, site }, user }) =>
-    exports.source({ org, siteId: site, userId: user.id }),
-  ),
+  source: inWorkspace('work', async (request) => {
+    const { exports, database, parts, user } = request;
+    const place = { org: parts.org, siteId: parts.site, userId: user.id };
+    await tryRefused(request, place.siteId, await beginnerAt(database, place));
+    return exports.source(place);
+  }),
   operate: inWorkspace('work', ({ exports, parts: { org, site, operation }, user, body }) =>
     exports.operate(operation, { org, siteId: site, userId: user.id }, body),
   ),

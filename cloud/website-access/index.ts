@@ -8,6 +8,7 @@ import {
 import { settingOf } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { branchesOf } from '../github/index.ts';
+import { tryRefused } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, atLeast, noteSupportActivity, visibleSite } from '../rights/index.ts';
@@ -27,6 +28,7 @@ interface Request {
   incidentId?: string | undefined;
   /** Of the app that the work runs in. */
   startId?: string | undefined;
+  isOfAction?: boolean;
   /** The caller's own id: asked again, it gets the same access while that lives. */
   requestId?: string;
 }
@@ -40,6 +42,8 @@ export async function grantWebsiteAccess(
   const { access, siteId } = request;
   const site = await visibleSite(database, access, siteId);
   if (site.status === 'disabled') throw new Refusal(403, 'This website is disabled.');
+  // An Action's has been tried when a computer took it up.
+  if (!request.isOfAction) await letInAgain(services, access, site);
   const id = await begin(services, request);
   const { kind, ...website } = await database
     .selectFrom('websites')
@@ -70,6 +74,15 @@ export async function grantWebsiteAccess(
   };
 }
 
+/** For whoever may work on the website: its server may have refused the service only for a while. */
+async function letInAgain(
+  services: Services,
+  access: Access,
+  site: { id: string; hosting_id: string },
+) {
+  if (atLeast(access.toSite(site), 'operate')) await tryRefused(services, site.id, 'person');
+}
+
 /** Where the staging website of a route lies, for whoever may work there. */
 async function stagingPlace(services: Services, access: Access, { mode, stagingSiteId }: Delivery) {
   if (!stagingRoute(mode) || !stagingSiteId) return;
@@ -97,6 +110,7 @@ async function onboardingOf(database: Database, chatId: string | undefined) {
 /** The access of a terminal, or nothing when the person may not work on the website's server. */
 export async function grantTerminalAccess(services: Services, request: Request) {
   const site = await visibleSite(services.database, request.access, request.siteId);
+  await letInAgain(services, request.access, site);
   const server = await serverFor(services, request.access, site);
   if (!server) return { id: null, connection: null };
   return { id: await begin(services, request), connection: connectionRecord(server) };

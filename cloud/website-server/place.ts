@@ -50,12 +50,20 @@ const LOGIN_LOST =
 
 type Saved = Pick<Row<'hostings'>, 'connection'> & Row<'hosting_secrets'>;
 
-/** Nothing while the server is not verified, or no person has confirmed its identity. */
-function signInOf(secrets: Secrets, found: Saved | undefined): SavedSignIn | undefined {
+/**
+ * Nothing while the server is not verified, or no person has confirmed its identity. One that was verified and has only
+ * refused the service since can be tried again.
+ */
+function signInOf(
+  secrets: Secrets,
+  found: Saved | undefined,
+  evenRefused = false,
+): SavedSignIn | undefined {
   if (!found) return;
   const { connection, hosting_id: hostingId, server_id: serverId } = found;
   const access = serverId ? ownAccesses(connection)[serverId] : connection.ssh;
-  if (!access?.verifiedAt || !access.fingerprint) return;
+  const isRefused = access?.refusedAt && !access.pendingFingerprint;
+  if (!access?.fingerprint || !(access.verifiedAt || (evenRefused && isRefused))) return;
   const { hostname, port, username, fingerprint } = access;
   return {
     hostname,
@@ -161,7 +169,7 @@ export async function sharedServerOf(
 export async function accessOf(
   { database, secrets }: { database: Database; secrets: Secrets },
   siteId: string,
-  { evenDisabled = false } = {},
+  { evenDisabled = false, evenRefused = false } = {},
 ): Promise<{ signIn: SavedSignIn; folder: string | undefined; php: string } | undefined> {
   const found = await database
     .selectFrom('websites')
@@ -189,7 +197,7 @@ export async function accessOf(
     .where('websites.status', '!=', evenDisabled ? '' : 'disabled')
     .orderBy('hosting_secrets.server_id', (order) => order.asc().nullsLast())
     .executeTakeFirst();
-  const signIn = signInOf(secrets, found);
+  const signIn = signInOf(secrets, found, evenRefused);
   return (
     found &&
     signIn && { signIn, folder: found.verification.sitePath, php: found.site.phpBinary ?? '' }

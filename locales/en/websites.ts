@@ -143,6 +143,10 @@ export default {
   HostingRowManageHosting: 'Manage hosting',
   HostingServersHostingServers: 'Hosting servers',
   HostingServersServerAccessIsNotEstablishedYet: 'Server access is not established yet.',
+  hostingRefused: 'Refused by its server',
+  serverRefuses:
+    'The server has not let Trellane in since {since}. Trellane tries again once a day, and whenever you start something there.',
+  serverWasAway: 'The server did not let Trellane in from {since} until {until}.',
   HostingServersOtherIdentity:
     'Shows another identity than before · ask your host whether it was moved',
   HostingServersChecked: 'Checked',

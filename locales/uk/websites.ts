@@ -151,6 +151,10 @@ export default {
   HostingRowManageHosting: 'Керувати хостингом',
   HostingServersHostingServers: 'Сервери хостингу',
   HostingServersServerAccessIsNotEstablishedYet: 'Доступ до сервера ще не встановлено.',
+  hostingRefused: 'Сервер відмовляє в доступі',
+  serverRefuses:
+    'Сервер не впускає Trellane з {since}. Trellane пробує знову раз на день і щоразу, коли ви щось там починаєте.',
+  serverWasAway: 'Сервер не впускав Trellane з {since} до {until}.',
   HostingServersOtherIdentity:
     'Показує іншу ідентичність, ніж раніше · запитайте хостинг, чи його перенесено',
   HostingServersChecked: 'Перевірено',

@@ -5,6 +5,7 @@ import { BusyText, Button, formatDateTime } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { hostingInventory } from './inventory.ts';
+import { RefusedAccess } from './refused-access.tsx';
 import { serverAccessStatus } from './server-access-status.ts';
 import { ServerAddressForm } from './server-address-form.tsx';
 import { ServerIdentity } from './server-identity.tsx';
@@ -94,6 +95,7 @@ export function HostingServers({
                         {t('websites.HostingServersChecked')} {formatDateTime(checkedAt)}
                       </p>
                     )}
+                    {access && <RefusedAccess access={access} />}
                     {shown && (
                       <ServerIdentity
                         fingerprint={shown}

@@ -1,4 +1,4 @@
-import type { Hosting } from '../../shared/cloud/index.ts';
+import { type Hosting, ownAccesses } from '../../shared/cloud/index.ts';
 import { formatAge } from '../kit/index.ts';
 import { t } from '../language/index.ts';
 import {
@@ -25,6 +25,8 @@ export function hostingStatus(hosting: Hosting): HostingStatus {
     const text = t('websites.HostingRowAccessSavedVerified', { age: formatAge(verifiedAt) });
     return { text, look: age <= DAY ? 'text-success' : undefined };
   }
+  const accesses = [connection.ssh, ...Object.values(ownAccesses(connection))];
+  if (accesses.some((access) => access?.refusedAt)) return { text: t('websites.hostingRefused') };
   if (isAccountConnected(hosting)) return { text: t('websites.HostingRowAccountConnected') };
   if (isListedInBrowser(hosting) && hasHostingInventory(hosting))
     return { text: t('websites.HostingRowServerSetupNeeded') };

@@ -13,6 +13,7 @@ import {
   verifiesServerAccessManually,
 } from './kinds.ts';
 import { PublicKey } from './public-key.tsx';
+import { RefusedAccess } from './refused-access.tsx';
 import { ServerIdentity } from './server-identity.tsx';
 import type { ConnectionContext, useConnection } from './use-connection.ts';
 import { WordPressCheck } from './wordpress-check.tsx';
@@ -85,6 +86,7 @@ export function SavedAccess(props: StepProps & { working: Ssh }) {
             : 'websites.HostingConnectionServerAccessSavedVerificationNeeded',
         )}
       </p>
+      <RefusedAccess access={ssh} />
       {nextSsh && (
         <div role="note" className="flex flex-wrap items-center gap-3 text-muted">
           {t('websites.HostingConnectionFormerAccessStays', { access: accessText(working) })}

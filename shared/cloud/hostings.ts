@@ -45,6 +45,14 @@ export const foundWebsites = z.object({
   websites: z.array(websiteCandidate),
 });
 
+/** Whether the server lets the service in. */
+const proof = {
+  verifiedAt: time.optional(),
+  /** It had let the service in, and then refused the same access. Verified later, it has come back since. */
+  refusedAt: time.optional(),
+  /** When that was last tried again. */
+  triedAt: time.optional(),
+};
 /** Of one server, which has its own besides the hosting's. */
 const serverAccess = z.object({
   hostname: z.string(),
@@ -54,7 +62,7 @@ const serverAccess = z.object({
   fingerprint: z.string().optional(),
   /** What the server shows by now in place of the trusted one. */
   pendingFingerprint: z.string().optional(),
-  verifiedAt: time.optional(),
+  ...proof,
 });
 const handAccess = z.object({
   hostname: z.string(),
@@ -64,7 +72,7 @@ const handAccess = z.object({
   publicKey: z.string().optional(),
   fingerprint: z.string().optional(),
   pendingFingerprint: z.string().optional(),
-  verifiedAt: time.optional(),
+  ...proof,
 });
 const serverAccesses = z.object({ servers: z.record(z.string(), serverAccess) });
 

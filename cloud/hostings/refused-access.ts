@@ -1,0 +1,63 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { transaction } from '../database/index.ts';
+import type { Services } from '../http/route.ts';
+import { type AccessPlace, accessOf } from '../website-server/index.ts';
+import { signInAgain } from './connection.ts';
+import { accessAt } from './saved-access.ts';
+import { changeConnection } from './saved-connection.ts';
+import { verifyServerKey } from './server-keys.ts';
+import { lookAgain } from './website-key/index.ts';
+
+/** A round comes at the same time each day, give or take. */
+const ALMOST_A_DAY = 20 * 3_600_000;
+/** Work waits so long for it. The rest goes on, for the next one. */
+const PATIENCE = 8000;
+
+/** Who begins something on a website: a person, or a schedule or Auto-run. */
+type Beginner = 'person' | 'round';
+
+/**
+ * Tries once more what a website's server has only refused: the access that it may share, then its own login. Nothing but a
+ * sign-in with the same key at the same server happens there. For a person each time, for rounds once a day.
+ */
+export function tryRefused(services: Services, siteId: string, by: Beginner): Promise<unknown> {
+  const work = tried(services, siteId, by).catch((error) =>
+    console.error('A refused access could not be tried again.', error),
+  );
+  return Promise.race([work, pause(PATIENCE, undefined, { ref: false })]);
+}
+
+async function tried(services: Services, siteId: string, by: Beginner) {
+  const since = new Date(Date.now() - (by === 'round' ? ALMOST_A_DAY : 0));
+  const refused = await accessOf(services, siteId, { evenRefused: true });
+  if (!refused) return;
+  const { savedAt } = refused.signIn;
+  if (await isDue(services, savedAt, since)) {
+    const { hostingId, serverId } = savedAt;
+    if (serverId) await verifyServerKey(services, hostingId, { serverId });
+    else await signInAgain(services, hostingId);
+  }
+  const key = await services.database
+    .updateTable('website_keys')
+    .set({ checked_at: new Date() })
+    .where('site_id', '=', siteId)
+    .where('state', '=', 'failed')
+    .where('sealed', 'is not', null)
+    .where('checked_at', '<=', since)
+    .returning('site_id')
+    .executeTakeFirst();
+  if (key) await lookAgain(services, siteId);
+}
+
+/** Notes the try, so that the rounds of the hosting's other websites make none beside it. */
+const isDue = ({ database }: Services, place: AccessPlace, since: Date) =>
+  transaction(database, async (open) => {
+    let isIt = false;
+    await changeConnection(open, place.hostingId, (connection) => {
+      const access = accessAt(connection, place);
+      isIt = !access?.verifiedAt && Date.parse(access?.triedAt ?? '') <= +since;
+      if (isIt && access) access.triedAt = new Date().toISOString();
+      return connection;
+    });
+    return isIt;
+  });
