@@ -43,7 +43,7 @@ export {
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { closedTasks, recentTasks } from './recent.ts';
 export { demandStagingReached, sourcePathsOf } from './route.ts';
-export { latestRuns, obstacleTo, toldOf } from './runs.ts';
+export { IS_LOOK_UNDER_WAY, latestRuns, obstacleTo, toldOf } from './runs.ts';
 export { runsLive, setExecution } from './settings.ts';
 export { acceptPrepared, reviewedSource } from './source.ts';
 export { demandHarmless, NOT_STAGING } from './staging-protections.ts';

@@ -4,6 +4,7 @@ import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
 import type { Sendable } from '../http/route.ts';
 import { RESTORED } from './after-restore.ts';
+import { IS_LOOK_UNDER_WAY } from './runs.ts';
 import { listed, listRecord } from './tasks.ts';
 
 const PAGE = 100;
@@ -44,11 +45,12 @@ export async function recentTasks(
     };
   }
   const open = await all.where('is_listed', '=', true).where('status', 'not in', CLOSED).execute();
+  const looks = await all.where(IS_LOOK_UNDER_WAY).execute();
   const closed = await closedTasks(database, place);
   const { earlier } = closed;
   const counts = await countsOf(database, place);
   return {
-    tasks: [...open.map(listRecord), ...closed.tasks],
+    tasks: [...[...looks, ...open].map(listRecord), ...closed.tasks],
     recent: { until, isWhole: true, counts, ...(earlier && { earlier }) },
   };
 }

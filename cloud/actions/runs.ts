@@ -5,6 +5,11 @@ import type { Database } from '../database/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
 import { type Computer, hasModel, limitOf } from './computers.ts';
 
+/** A look at a website that has not ended. Whoever began it sees it among the Actions until then. */
+export const IS_LOOK_UNDER_WAY = sql<boolean>`(
+  phase = 'generate' and tasks.status in ('queued', 'in_progress') and error is null
+)`;
+
 /** The newest run of each schedule, as its Action stands now; and the last that has failed, until one has succeeded. */
 export async function latestRuns(database: Database, schedules: readonly string[]) {
   if (!schedules.length) return new Map<string, never>();
@@ -20,6 +25,7 @@ export async function latestRuns(database: Database, schedules: readonly string[
   const ended = await runs
     .where(({ or, eb }) => or([hasFailed, eb('tasks.status', 'in', SUCCEEDED)]))
     .select(hasFailed.as('failed'))
+    .select(reasonOf.as('error'))
     .execute();
   return new Map(
     latest.map(({ schedule_id, ...run }) => {
@@ -39,6 +45,11 @@ export const toldOf = (run: Run) => ({
 });
 
 const hasFailed = sql<boolean>`(tasks.error is not null or tasks.status = 'impossible')`;
+/** What can't be done has no error, and says why where it ended. */
+const reasonOf = sql<string | null>`coalesce(tasks.error, (
+  select details->>'note' from task_events
+  where task_id = tasks.id and kind = 'impossible' order by position desc limit 1
+))`;
 const SUCCEEDED = ['review_staging', 'ready_for_review', 'complete'] as const;
 
 interface Runner {

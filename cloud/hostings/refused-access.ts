@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { transaction } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type AccessPlace, accessOf } from '../website-server/index.ts';
 import { signInAgain } from './connection.ts';
@@ -21,9 +22,11 @@ type Beginner = 'person' | 'round';
  * sign-in with the same key at the same server happens there. For a person each time, for rounds once a day.
  */
 export function tryRefused(services: Services, siteId: string, by: Beginner): Promise<unknown> {
-  const work = tried(services, siteId, by).catch((error) =>
-    console.error('A refused access could not be tried again.', error),
-  );
+  const work = tried(services, siteId, by).catch((error) => {
+    // Whoever goes on there reads why, too.
+    if (!(error instanceof Refusal))
+      console.error('A refused access could not be tried again.', error);
+  });
   return Promise.race([work, pause(PATIENCE, undefined, { ref: false })]);
 }
 

@@ -220,6 +220,10 @@ const REPEATING_CASES: readonly Case[] = [
     ...ofAgent,
     body: { revision: 1, enabled: true },
   }),
+  refusal(websiteAgentRequests.takeOver, ownerOnly, {
+    ...ofAgent,
+    body: { deviceId: entry, selection },
+  }),
   refusal(websiteAgentRequests.openSetupChat, ownerOnly, ofAgent),
 ];
 

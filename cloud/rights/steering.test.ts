@@ -311,6 +311,54 @@ test('a skill is run with what a website tells it once its person has read that'
   });
 });
 
+test('another computer of a runner takes an agent over as it is, once its person has read what others wrote', async () => {
+  const place = { org, site, agent: 'agent-seo-basics' };
+  const instance = async () =>
+    (await people.robin.ask(websiteAgentRequests.ofWebsite, place)).instances[0];
+  const runner = (name: Name) => ({
+    userId: people[name].user.id,
+    deviceId: computers[name],
+    selection,
+  });
+  const save = (name: Name, runners: object[], revision: number) =>
+    people[name].send(websiteAgentRequests.save, {
+      ...place,
+      body: {
+        revision,
+        connected: true,
+        parameters: { maximumPages: 5 },
+        additionalContext: 'Read the shop first.',
+        runnerPolicy: { runners: runners as never, excludedUserIds: [] },
+        executionSetup: { cadence: 'weekly', timezone: 'UTC', deviceId: computers.robin },
+      },
+    });
+  await save('june', [runner('robin'), runner('ed')], 0);
+  await people.june.ask(websiteAgentRequests.activate, {
+    ...place,
+    body: { revision: 1, enabled: true },
+  });
+  const before = await instance();
+  const take = (read?: string) =>
+    people.robin.ask(websiteAgentRequests.takeOver, {
+      ...place,
+      body: { deviceId: newer, selection, ...(read && { read }) },
+    });
+  const newer = randomUUID();
+  expect(await take()).toEqual({});
+  expect(await instance()).toMatchObject({
+    enabled: true,
+    next_due: before?.next_due,
+    runner_policy: { runners: [{ ...runner('robin'), deviceId: newer }, runner('ed')] },
+  });
+
+  await cloud.database.updateTable('site_agents').set({ words_of: people.ed.user.id }).execute();
+  const { unread } = await take();
+  expect(unread).toBe('Read the shop first.');
+  expect(await take('Something else')).toEqual({ unread });
+  expect(await take(unread)).toEqual({});
+  expect(await take()).toEqual({});
+});
+
 test('only who may open the hosting leads a website to another place there', async () => {
   const place = { org, site };
   const address = (name: string, url: string) => ({ ...place, body: { name, url } });

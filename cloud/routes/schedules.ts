@@ -24,7 +24,7 @@ export const scheduleRoutes: Routes<typeof scheduleRequests> = {
     const { workspaceId } = access;
     return {
       schedules: await savedSchedules(database, { workspaceId, userId: user.id }, sites),
-      own: await ownSchedules(database, workspaceId, [...sites.keys()]),
+      own: await ownSchedules(database, workspaceId, [...sites.keys()], user.id),
     };
   }),
 

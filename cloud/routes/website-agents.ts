@@ -9,6 +9,7 @@ import {
   agentCatalog,
   runAgentOnce,
   saveAgent,
+  takeOverAgent,
 } from '../website-agents/index.ts';
 
 export const websiteAgentRoutes: Routes<typeof websiteAgentRequests> = {
@@ -32,6 +33,10 @@ export const websiteAgentRoutes: Routes<typeof websiteAgentRequests> = {
     await activateAgent(database, placeOf(request), body);
     return {};
   }),
+
+  takeOver: inWorkspace('edit', ({ database, body, ...request }) =>
+    takeOverAgent(database, placeOf(request), body),
+  ),
 
   openSetupChat: inWorkspace('edit', async ({ database, user, access, parts }) => {
     const { name } = agentById(parts.agent);

@@ -10,6 +10,7 @@ export async function ownSchedules(
   database: Database,
   workspaceId: string,
   siteIds: readonly string[],
+  userId: string,
 ): Promise<Sendable<OwnSchedule>[]> {
   if (!siteIds.length) return [];
   const rows = await database
@@ -44,12 +45,14 @@ export async function ownSchedules(
   return shown.map((row) => {
     const left = row.agent_id ? RUNNERS_LEFT : PERSON_LEFT;
     const { id, agent_id, name, user_id, device_id, selection, runner_policy } = row;
+    const isRunner = runner_policy?.runners.some((runner) => runner.userId === userId);
     const own = { userId: user_id, deviceId: device_id, selection };
     return {
       id,
       site_id: row.site_id,
       site_name: row.site_name,
       skill_id: row.skill_id,
+      ...(agent_id && isRunner && { own_agent: agent_id }),
       title: agent_id ? agentById(agent_id).name : (name ?? ''),
       cadence: row.cadence,
       interval_hours: row.interval_hours ?? 24,

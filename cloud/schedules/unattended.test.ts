@@ -126,7 +126,10 @@ const asking = { summary: 'I looked.', disposition: 'waiting_for_user', question
 test('what a look at a website asks stands among its Actions until it is answered, and the look goes on with that', async () => {
   await dailyLook();
   await onDay(1);
-  expect((await list()).tasks).toEqual([]);
+  // It stands there while it is under way, and counts as none of those that are kept.
+  const begun = await list();
+  expect(begun.tasks).toMatchObject([{ title: 'Links', phase: 'generate', status: 'queued' }]);
+  expect(begun.recent?.counts).toEqual({});
   await report(await claimed(), { ...asking, findings: [{ title: 'Mend a link' }] });
   const { tasks, recent } = await list();
   expect(recent?.counts).toEqual({ waiting_for_user: 1, needs_approval: 1 });

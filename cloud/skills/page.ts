@@ -1,6 +1,6 @@
 import { sql } from 'kysely';
 import type { SkillPageView } from '../../shared/cloud/index.ts';
-import { runsLive } from '../actions/index.ts';
+import { IS_LOOK_UNDER_WAY, runsLive } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
@@ -22,6 +22,7 @@ export async function skillPage(
   if (!skill) throw notFound('skill');
   const schedules = await skillSchedulesOf(database, access.workspaceId, skillId);
   const synced = (await sourceOf(database, skillId))?.synced_version;
+  const underWay = await runsUnderWay(database, skillId);
   const only = siteId ?? skill.site_id;
   const own = sites.find(({ id }) => id === only);
   const releases = await database
@@ -53,6 +54,7 @@ export async function skillPage(
         id,
         name,
         runs_live: runsLive({ execute, delivery }),
+        under_way: underWay.has(id),
         only_seen: !atLeast(access.toSite(website), 'operate'),
         ...(synced && { synced_version: synced }),
       };
@@ -63,6 +65,17 @@ export async function skillPage(
     recentTasks: await recentTasks(database, skillId, siteId ? [siteId] : seen),
     canManage: access.edits && (!own || atLeast(access.toSite(own), 'operate')),
   };
+}
+
+/** The websites at which it looks at this moment, or is about to. */
+async function runsUnderWay(database: Database, skillId: string): Promise<ReadonlySet<string>> {
+  const runs = await database
+    .selectFrom('tasks')
+    .select('site_id')
+    .where(sql`source -> 'skill' ->> 'id'`, '=', skillId)
+    .where(IS_LOOK_UNDER_WAY)
+    .execute();
+  return new Set(runs.map(({ site_id }) => site_id));
 }
 
 const MOST_RECENT = 20;

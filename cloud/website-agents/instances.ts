@@ -33,7 +33,7 @@ import { agentOrder, assignAgentRuns, runAgent } from './runs.ts';
 import { wordsOfAgent } from './wording.ts';
 
 /** Which agent of which website, and who asks. */
-interface AgentOfWebsite {
+export interface AgentOfWebsite {
   workspaceId: string;
   siteId: string;
   agentId: string;
@@ -221,7 +221,7 @@ export const saveAgent = (
  * A schedule makes the rounds only as a person has saved them, or as they were when it was enabled for the first time.
  * Whoever may edit them decides that for everybody who runs them.
  */
-async function approveRuns(open: Database, siteAgentId: string, by: 'saved' | 'enabled') {
+export async function approveRuns(open: Database, siteAgentId: string, by: 'saved' | 'enabled') {
   await open
     .updateTable('schedules')
     .set({ approved: JSON.stringify(await agentOrder(open, siteAgentId)) })
@@ -293,7 +293,7 @@ export const activateAgent = (
       .execute();
   });
 
-const lockedInstance = (
+export const lockedInstance = (
   open: Database,
   { siteId, agentId }: AgentOfWebsite,
 ): Promise<Row<'site_agents'> | undefined> =>

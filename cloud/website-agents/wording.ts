@@ -36,6 +36,13 @@ export async function wordsOfAgent(
   return wordsOf;
 }
 
+/** The same for people to read. */
+export const textOf = (agentId: string, told: Told): string =>
+  writtenIn(agentId, told)
+    .map((word) => (typeof word === 'string' ? word : word[1]))
+    .map((word) => (typeof word === 'string' ? word : JSON.stringify(word)))
+    .join('\n\n');
+
 /** What somebody has put into words. Whatever can only be chosen says nothing of its own. */
 function writtenIn(agentId: string, { parameters, additional_context }: Told) {
   const { fields } = agentById(agentId);

@@ -622,6 +622,17 @@ export default {
   waitsOther: 'Waits for the computer {computer} of {person}.',
   waitsOtherUnknown: 'Waits until {person} opens Trellane on a computer.',
   runHere: 'Run on this computer',
+  looksAtWebsite: 'Looking at the website',
+  failedRounds: 'Schedules that could not run',
+  failedRound: 'The last scheduled run could not be done',
+  runAgainTitle: 'Run it once more?',
+  runAgainText:
+    'A run of this has not ended yet. Another one beside it does the same again, and uses your AI account twice.',
+  runAgainKeep: 'Wait for that one',
+  agentWordsTitle: 'Read what this agent is told',
+  agentWordsText:
+    'Somebody else has written this, and your computer would follow it with your own login.',
+  agentWordsKeep: 'Leave it where it is',
   agentRunHere:
     'To have it run on another computer, choose that one in its settings, and enable the schedule again.',
   skillRunHere: 'To have it run on this computer, open its settings here and save them.',

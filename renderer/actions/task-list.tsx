@@ -21,6 +21,7 @@ import { useAi, useNavigation, useOperation, useWorkspace } from '../window/inde
 import { Beforehand } from './beforehand.tsx';
 import { sendDecision } from './decision.ts';
 import { EarlierActions } from './earlier-actions.tsx';
+import { FailedRounds, useFailedRounds } from './failed-rounds.tsx';
 import { NewlyWaiting } from './newly-waiting.tsx';
 import { RowGroups } from './row-groups.tsx';
 import { assigned, type Filter, taskNames } from './task.ts';
@@ -39,9 +40,11 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
   const { navigate } = useNavigation();
   const { selection } = useAi();
   const [filter, setFilter] = useState<Filter>('all');
-  const { isKnown, error, reload, rows, counted, waiting, toApprove, earlier, readEarlier } =
-    useActions(orgId, siteId, filter);
+  const actions = useActions(orgId, siteId, filter);
+  const { isKnown, error, reload, rows, waiting, toApprove, earlier, readEarlier } = actions;
+  const failedIn = useFailedRounds(orgId, siteId, actions.listed);
   const { isBusy, failure, operate } = useOperation();
+  const counted = (name: Filter) => actions.counted(name) + failedIn(name).length;
 
   const decide = (
     { id, revision }: ListedAction,
@@ -82,6 +85,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
         </TabsList>
         <TabsContent value={filter}>
           {!isKnown && !error && <Loading>{t('actions.TaskListLoadingTasks')}</Loading>}
+          <FailedRounds rounds={failedIn(filter)} />
           <RowGroups items={rows} label={t('actions.TaskListTasks')}>
             {(task, index) => (
               <TaskRow
@@ -96,7 +100,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
             )}
           </RowGroups>
           {earlier && <EarlierActions key={`${filter} ${earlier.id}`} read={readEarlier} />}
-          {isKnown && !rows.length && !earlier && (
+          {isKnown && !rows.length && !counted(filter) && !earlier && (
             <p className="text-muted">{t('actions.TaskListNoTasksWithThisStatus')}</p>
           )}
         </TabsContent>

@@ -15,7 +15,14 @@ import {
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useAskedDecline } from './asked-decline.tsx';
-import { canRetry, editableTask, isStopped, priorities, taskNames } from './task.ts';
+import {
+  canRetry,
+  editableTask,
+  isLookUnderWay,
+  isStopped,
+  priorities,
+  taskNames,
+} from './task.ts';
 
 type TaskParametersProps = {
   task: ListedAction;
@@ -51,6 +58,7 @@ const DECISIONS: Partial<Record<ListedAction['status'], readonly Decision[]>> = 
 const RETRY: Decision = { action: 'retry', label: 'actions.TaskPageRetryTask', isMain: true };
 
 function decisionsFor(task: ListedAction): readonly Decision[] {
+  if (isLookUnderWay(task)) return task.status === 'queued' ? [DECLINE] : [];
   const usual = isStopped(task) ? [DECLINE] : (DECISIONS[task.status] ?? []);
   return canRetry(task) ? [RETRY, ...usual.filter(({ action }) => action !== 'approve')] : usual;
 }

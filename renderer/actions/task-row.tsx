@@ -66,6 +66,7 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
 
 function stageOf({ error, phase }: ListedAction) {
   if (error) return 'actions.TaskListStopped';
+  if (phase === 'generate') return 'actions.looksAtWebsite';
   if (phase === 'prepare') return 'actions.TaskListPreparingSource';
   return phase === 'qa' ? 'actions.TaskListCheckingResults' : 'actions.TaskListImplementing';
 }

@@ -46,6 +46,14 @@ export function procedureName({ source }: Pick<WorkflowTask, 'source'>): string 
   return procedure?.name ?? '';
 }
 
+/** A look at a website that has not ended. */
+export const isLookUnderWay = ({
+  phase,
+  status,
+  error,
+}: Pick<WorkflowTask, 'phase' | 'status' | 'error'>) =>
+  phase === 'generate' && !error && (status === 'queued' || status === 'in_progress');
+
 export type Filter = 'all' | ActionStatus;
 
 /**
@@ -58,7 +66,10 @@ export function orderedActions(tasks: readonly ListedAction[], filter: Filter): 
     isQueue ? (task.queued_at ?? task.created_at ?? '') : (task.created_at ?? '');
   const compare = (one: string, other: string) => (one < other ? -1 : Number(one > other));
   return tasks
-    .filter(({ phase, status }) => phase !== 'generate' || status === 'waiting_for_user')
+    .filter(
+      (task) =>
+        task.phase !== 'generate' || task.status === 'waiting_for_user' || isLookUnderWay(task),
+    )
     .filter(({ status }) => filter === 'all' || status === filter)
     .sort(
       (one, other) =>

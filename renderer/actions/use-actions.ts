@@ -8,7 +8,7 @@ import {
   type ListedAction,
 } from '../../shared/cloud/index.ts';
 import { asActionsChange, ask, type Continued, useRemote } from '../cloud/index.ts';
-import { awaitsPerson, type Filter, orderedActions, titleOf } from './task.ts';
+import { awaitsPerson, type Filter, isLookUnderWay, orderedActions, titleOf } from './task.ts';
 
 type Answer = AnswerOf<typeof actionRequests.list>;
 
@@ -74,9 +74,13 @@ export function useActions(orgId: string, siteId: string | undefined, filter: Fi
   const tasks = joined(page?.tasks ?? [], value?.tasks ?? []).map((task) =>
     task.phase === 'generate' ? { ...task, title: titleOf(task) } : task,
   );
+  const looks = tasks.filter(isLookUnderWay);
+  /** Of what is listed for good. */
   const counts: Partial<Record<ActionStatus, number>> = value?.recent?.counts ?? {};
   return {
     isKnown: value !== undefined,
+    /** All that stand in one of the tabs, as far as they are known. */
+    listed: orderedActions(tasks, 'all'),
     error,
     reload,
     /** What is older than the closed ones that were read comes with them. */
@@ -85,8 +89,8 @@ export function useActions(orgId: string, siteId: string | undefined, filter: Fi
     ),
     counted: (name: Filter) =>
       name === 'all'
-        ? Object.values(counts).reduce((sum, count) => sum + count, 0)
-        : (counts[name] ?? 0),
+        ? Object.values(counts).reduce((sum, count) => sum + count, looks.length)
+        : (counts[name] ?? 0) + looks.filter(({ status }) => status === name).length,
     /** Of all tabs. */
     waiting: tasks.filter(awaitsPerson),
     /** The websites of Actions that somebody can have carried out. */

@@ -26,7 +26,8 @@ export function hostingStatus(hosting: Hosting): HostingStatus {
     return { text, look: age <= DAY ? 'text-success' : undefined };
   }
   const accesses = [connection.ssh, ...Object.values(ownAccesses(connection))];
-  if (accesses.some((access) => access?.refusedAt)) return { text: t('websites.hostingRefused') };
+  if (accesses.some((access) => access?.refusedAt && !access.pendingFingerprint))
+    return { text: t('websites.hostingRefused') };
   if (isAccountConnected(hosting)) return { text: t('websites.HostingRowAccountConnected') };
   if (isListedInBrowser(hosting) && hasHostingInventory(hosting))
     return { text: t('websites.HostingRowServerSetupNeeded') };

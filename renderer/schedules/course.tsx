@@ -5,6 +5,10 @@ import { useNavigation } from '../window/index.ts';
 
 type Course = Pick<WorkflowSchedule, 'last_run' | 'failure'> & { label?: string };
 
+/** The last run has not ended: it waits for its computer, or that is at work. */
+export const isUnderWay = (run: WorkflowSchedule['last_run']) =>
+  run !== null && !run.error && (run.status === 'queued' || run.status === 'in_progress');
+
 /** What has become of the last run. One that has failed is named until another one has succeeded. */
 export function LastRun({ last_run, failure, label }: Course) {
   const t = useT();

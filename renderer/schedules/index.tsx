@@ -22,7 +22,9 @@ import { OwnSchedules } from './own-schedules.tsx';
 import { orderOf, ScheduleEditor, type ScheduleTarget } from './schedule-editor.tsx';
 import { isOnline, nextRun, ScheduleRow } from './schedule-row.tsx';
 
-export { LastRun, Obstacle } from './course.tsx';
+export { useAskedRun } from './asked-run.tsx';
+export { isUnderWay, LastRun, Obstacle } from './course.tsx';
+export { TakeOverAgent } from './take-over-agent.tsx';
 
 const READ_EVERY = 15_000;
 const CLOCK_EVERY = 30_000;
@@ -155,7 +157,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
           />
         ))}
       </ul>
-      {value && value.own.length > 0 && <OwnSchedules schedules={value.own} />}
+      {value && value.own.length > 0 && <OwnSchedules schedules={value.own} reload={reload} />}
       {editing && (
         <ScheduleEditor
           {...editing}

@@ -1,15 +1,23 @@
-import type { OwnSchedule } from '../../shared/cloud/index.ts';
+import { editsWorkspace, type OwnSchedule } from '../../shared/cloud/index.ts';
 import { Button, Failure, Section } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useNavigation, useSelectedWebsite } from '../window/index.ts';
+import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 import { LastRun, Obstacle } from './course.tsx';
 import { NextRun, Pace } from './schedule-row.tsx';
+import { TakeOverAgent } from './take-over-agent.tsx';
 
 /** What skills and agents do by their own settings, with the way there. */
-export function OwnSchedules({ schedules }: { schedules: readonly OwnSchedule[] }) {
+export function OwnSchedules({
+  schedules,
+  reload,
+}: {
+  schedules: readonly OwnSchedule[];
+  reload: () => void;
+}) {
   const t = useT();
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
+  const mayChange = editsWorkspace(useWorkspace().data);
   function open({ skill_id, site_id }: OwnSchedule) {
     if (skill_id) return navigate('library', skill_id);
     selectWebsite(site_id);
@@ -40,6 +48,9 @@ export function OwnSchedules({ schedules }: { schedules: readonly OwnSchedule[] 
                 ))}
               <LastRun {...schedule} />
             </div>
+            {schedule.own_agent && schedule.obstacle?.reason === 'away' && mayChange && (
+              <TakeOverAgent siteId={schedule.site_id} agent={schedule.own_agent} onDone={reload} />
+            )}
           </li>
         ))}
       </ul>

@@ -2,7 +2,8 @@ import type { Cadence, ScheduleAction, WorkflowSchedule } from '../../shared/clo
 import type { LabelKey } from '../../shared/texts/index.ts';
 import { Button, Failure, scheduleDate } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
-import { LastRun, Obstacle } from './course.tsx';
+import { useAskedRun } from './asked-run.tsx';
+import { isUnderWay, LastRun, Obstacle } from './course.tsx';
 
 /** A computer without a word for longer than this is taken to be off. */
 const ONLINE = 120_000;
@@ -35,8 +36,9 @@ export function ScheduleRow(props: ScheduleRowProps) {
   const { device_name, status } = schedule;
   const isActive = status === 'active';
   const isLocked = disabled || !schedule.can_manage;
-  const action = (name: ScheduleAction, label: LabelKey, isOff = false) => (
-    <Button variant="outline" size="sm" disabled={isLocked || isOff} onClick={() => onAct(name)}>
+  const { run, question } = useAskedRun(isUnderWay(schedule.last_run), () => onAct('run'));
+  const action = (name: ScheduleAction, label: LabelKey) => (
+    <Button variant="outline" size="sm" disabled={isLocked} onClick={() => onAct(name)}>
       {t(label)}
     </Button>
   );
@@ -76,7 +78,15 @@ export function ScheduleRow(props: ScheduleRowProps) {
         {isActive
           ? action('pause', 'actions.projectSchedules17')
           : action('resume', 'actions.projectSchedules18')}
-        {action('run', 'actions.projectSchedules19', schedule.disabled !== null)}
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={isLocked || schedule.disabled !== null}
+          onClick={run}
+        >
+          {t('actions.projectSchedules19')}
+        </Button>
+        {question}
         {action('remove', 'actions.projectSchedules20')}
       </div>
     </li>

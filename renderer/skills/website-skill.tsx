@@ -26,6 +26,7 @@ import {
   WithAi,
 } from '../kit/index.ts';
 import { t, uiLabel, useT } from '../language/index.ts';
+import { useAskedRun } from '../schedules/index.tsx';
 import { thisComputer } from '../this-computer/index.ts';
 import { LeftDraft, useAi, useDraft, useOperation } from '../window/index.ts';
 import { cadenceWord } from './cadence-word.ts';
@@ -114,6 +115,7 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
       onSaved();
     });
 
+  const { run: saveAndRun, question } = useAskedRun(binding.under_way === true, () => save(true));
   return (
     <Modal
       title={`${binding.name} · ${skill.name}`}
@@ -239,10 +241,11 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
             <p className="flex-1 text-small text-warn">{text('actions.skillRunsLive')}</p>
           )}
           {thisComputer().runsAi && (
-            <Button variant="outline" onClick={() => save(true)}>
+            <Button variant="outline" onClick={saveAndRun}>
               {text('actions.SkillPageSaveAndRunOnce')}
             </Button>
           )}
+          {question}
           <Button onClick={() => save(false)}>{text('actions.SkillPageSaveSettings')}</Button>
         </DialogFooter>
       </fieldset>

@@ -174,12 +174,14 @@ export function AgentList(props: AgentListProps) {
                 agent={agent}
                 instance={instanceOf(agent)}
                 devices={value.runnerDevices}
+                userId={value.currentUserId}
                 isLocked={!mayManage || isBusy || error !== undefined}
                 isBusy={isBusy}
                 onOpen={() => setOpenAgent(agent.id)}
                 onSetUp={() => setUpWithAi(agent)}
                 onRun={runOnce}
                 onActivate={activate}
+                reload={reload}
               />
             ))}
           </ul>

@@ -1,7 +1,7 @@
 import type { AgentCatalog, AgentInstance, WebsiteAgent } from '../../shared/cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { getLocale, ownedCopy, useT } from '../language/index.ts';
-import { LastRun, Obstacle } from '../schedules/index.tsx';
+import { isUnderWay, LastRun, Obstacle, TakeOverAgent, useAskedRun } from '../schedules/index.tsx';
 import { thisComputer } from '../this-computer/index.ts';
 import { RunsLive } from '../websites/index.ts';
 import { useAi } from '../window/index.ts';
@@ -19,6 +19,7 @@ type AgentRowProps = {
   agent: WebsiteAgent;
   instance: AgentInstance | undefined;
   devices: AgentCatalog['runnerDevices'];
+  userId: string;
   /** Nothing can be changed at this moment. */
   isLocked: boolean;
   isBusy: boolean;
@@ -26,6 +27,7 @@ type AgentRowProps = {
   onSetUp: () => void;
   onRun: (instance: AgentInstance) => void;
   onActivate: (instance: AgentInstance) => void;
+  reload: () => void;
 };
 
 /** One agent as the website uses it, with what a person can have it do. */
@@ -35,6 +37,11 @@ export function AgentRow(props: AgentRowProps) {
   const t = useT();
   const { selection } = useAi();
   const connected = instance?.connected ? instance : undefined;
+  const isAway = connected?.enabled && connected.obstacle?.reason === 'away';
+  const isRunner = connected?.runner_policy?.runners.some(({ userId }) => userId === props.userId);
+  const { run, question } = useAskedRun(isUnderWay(connected?.latest_run ?? null), () => {
+    if (connected) onRun(connected);
+  });
   const lacks =
     connected && !connected.runner_policy?.runners.length
       ? 'actions.agentNeedsRunner'
@@ -51,7 +58,7 @@ export function AgentRow(props: AgentRowProps) {
         {connected && lacks && <p className="text-small text-warn">{t(lacks)}</p>}
         {connected && <RunsLive siteId={siteId} />}
         {connected?.enabled && !connected.missing_model && <Obstacle {...connected} />}
-        {connected?.enabled && connected.obstacle?.reason === 'away' && thisComputer().runsAi && (
+        {isAway && !isRunner && thisComputer().runsAi && (
           <p className="text-muted text-small">{t('actions.agentRunHere')}</p>
         )}
         {instance && (
@@ -81,16 +88,20 @@ export function AgentRow(props: AgentRowProps) {
         >
           {t('actions.ScheduledAgents3')}
         </Button>
+        {isAway && isRunner && (
+          <TakeOverAgent
+            siteId={siteId}
+            agent={agent.id}
+            disabled={isLocked}
+            onDone={props.reload}
+          />
+        )}
         {connected && (
           <>
-            <Button
-              variant="outline"
-              size="sm"
-              disabled={isLocked || Boolean(lacks)}
-              onClick={() => onRun(connected)}
-            >
+            <Button variant="outline" size="sm" disabled={isLocked || Boolean(lacks)} onClick={run}>
               {t('actions.ScheduledAgents12')}
             </Button>
+            {question}
             <Button
               variant={connected.enabled ? 'outline' : 'default'}
               size="sm"

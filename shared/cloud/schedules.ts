@@ -97,6 +97,8 @@ const ownSchedule = z.object({
   title: z.string(),
   /** None for an agent. */
   skill_id: id.nullable(),
+  /** The agent, where one of its runners is a computer of whoever reads this. */
+  own_agent: z.string().optional(),
   ...recurrence,
   ...course,
   disabled: z.literal('website').nullable(),

@@ -81,6 +81,8 @@ const siteSkillBinding = z.object({
   selection: selection.nullable().optional(),
   /** What a run finds is carried out on the live website without a person's approval. */
   runs_live: z.boolean().optional(),
+  /** A run there has not ended yet. */
+  under_way: z.boolean().optional(),
   /** The person may not work on this website. */
   only_seen: z.boolean().optional(),
 });
