@@ -38,6 +38,7 @@ import { EXAMPLE_HOSTINGS, SERVED_WEBSITES } from '../../shared/example-websites
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
 import { freePort } from '../../stand-ins/free-port.ts';
 import { type Manner, startGitHub } from '../../stand-ins/services/github/index.ts';
+import { pass, preparePassing } from '../support/passing-time.ts';
 import { Broken } from './broken.ts';
 import type { Conversation, Website } from './now.ts';
 import type { Places } from './places.ts';
@@ -267,7 +268,7 @@ export async function createWorld(places: Places, isAtGitHub = false) {
 
     /** Everything that the service remembers lies further back; who works goes on telling so. */
     async letPass(minutes: number) {
-      await sql`select pass(make_interval(mins => ${minutes}))`.execute(cloud.database);
+      await pass(cloud.database, minutes);
       // The service does so every minute, and looks for the commands that end with it by itself.
       await endPastSupport({ ...cloud, servers: { endLapsed() {} } as never });
       const awake = computers.filter(({ state }) => state === 'on');
@@ -467,7 +468,7 @@ async function settle(cloud: TestCloud, gitHubAccount?: () => GitHubAccount): Pr
       .execute();
   }
   await shareCode(cloud, people, gitHubAccount);
-  await sql.raw(await passing(cloud)).execute(database);
+  await preparePassing(database);
   return people;
 }
 
@@ -536,27 +537,4 @@ async function settleOther({ database }: TestCloud, userId: string) {
   const servers = await seedHostings(database, id, EXAMPLE_HOSTINGS.slice(0, 1));
   const books = SERVED_WEBSITES.filter(({ name }) => name === 'Lantern Books');
   await seedWebsites(database, id, servers, books);
-}
-
-/** Moves each time of each table back. Nothing else is changed by that, so no trigger hears of it. */
-async function passing({ database }: TestCloud) {
-  const { rows } = await sql<{ table_name: string; columns: string[] }>`
-    select table_name, array_agg(column_name::text) as columns
-    from information_schema.columns join information_schema.tables using (table_schema, table_name)
-    where table_schema = 'public' and table_type = 'BASE TABLE'
-      and data_type = 'timestamp with time zone'
-    group by table_name order by table_name`.execute(database);
-  const updates = rows.flatMap(({ table_name, columns }) => {
-    const moved = (by: string) =>
-      `update ${table_name} set ${columns.map((name) => `"${name}" = "${name}" ${by}`).join(', ')};`;
-    // The runs of a schedule may lie just as far apart, and none may meet another one's time on its way.
-    return table_name === 'schedule_runs'
-      ? [moved("- by - interval '36500 days'"), moved("+ interval '36500 days'")]
-      : [moved('- by')];
-  });
-  return `create function pass(by interval) returns void language plpgsql
-    set session_replication_role = replica as $$ begin
-      ${updates.join('\n')}
-      delete from rate_limits;
-    end $$`;
 }

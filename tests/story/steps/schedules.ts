@@ -141,6 +141,21 @@ export const SCHEDULES = [
     },
   }),
   step<Website>({
+    name: 'has their last computer make the rounds of the agent at',
+    who: 'edit',
+    to: inUse,
+    // Only whose computer makes them already can have another one do so.
+    expected: () => 'either',
+    does: ({ world, person, thing }) =>
+      world.ask(person, websiteAgentRequests.takeOver, {
+        ...{ org: thing.org, site: thing.id, agent: 'agent-security' },
+        body: {
+          deviceId: world.computers.findLast((one) => one.person === person)?.deviceId ?? '',
+          selection: SELECTION,
+        },
+      }),
+  }),
+  step<Website>({
     name: 'wants an agent each month, before anybody runs it, at',
     often: 0.5,
     who: 'edit',
