@@ -284,6 +284,7 @@ test('a reply about an Action stays in sight when a colleague has it begun, and 
   await page.getByLabel('Message the task worker').waitFor();
   const failure = { attempt, error: 'Enough.', canceled: true };
   await worker.ask(attemptRequests.fail, { org, task, body: failure });
+  await button('Hostings').click();
 });
 
 test('what work has asked is answered where it stands, and the list is as it was left', async () => {
