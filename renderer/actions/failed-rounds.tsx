@@ -4,7 +4,7 @@ import {
   scheduleRequests,
   type WorkflowSchedule,
 } from '../../shared/cloud/index.ts';
-import { useRemote } from '../cloud/index.ts';
+import { asActionsChange, useRemote } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { ownedCopy, t, useT } from '../language/index.ts';
 import { useNavigation } from '../window/index.ts';
@@ -21,7 +21,11 @@ export function useFailedRounds(
   siteId: string | undefined,
   listed: readonly Pick<ListedAction, 'id' | 'status'>[],
 ): (filter: Filter) => readonly Round[] {
-  const { value } = useRemote(scheduleRequests.list, { org: orgId, query: { siteId } });
+  const { value } = useRemote(
+    scheduleRequests.list,
+    { org: orgId, query: { siteId } },
+    asActionsChange,
+  );
   const failed = [...(value?.schedules ?? []), ...(value?.own ?? [])].filter(
     (round) => round.status === 'active' && !round.disabled && reasonOf(round),
   );
