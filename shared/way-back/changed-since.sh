@@ -34,7 +34,8 @@ foreach ( array( "" => "." ) + $elsewhere as $path => $place ) {
 	$look( $place, "" === $path ? "" : "/$path", array() );
 }
 $lines = array();
-foreach ( $then + $now as $path => $_ ) {
+// What only the live website has may be its only copy, so it comes first.
+foreach ( array_diff_key( $now, $then ) + $then as $path => $_ ) {
 	if ( ( $then[ $path ] ?? "" ) !== ( $now[ $path ] ?? "" ) ) {
 		$name    = "." . addcslashes( substr( $path, 7 ), "\0..\37" );
 		$lines[] = ( isset( $then[ $path ] ) ? "then: $name\n" : "" ) . ( isset( $now[ $path ] ) ? "now:  $name\n" : "" );
