@@ -139,6 +139,7 @@ export function createCopyServices(options: Options) {
     attempt,
     signal,
     progress,
+    isAnew = false,
   ) => {
     native.assertAvailable();
     const person = session();
@@ -148,6 +149,7 @@ export function createCopyServices(options: Options) {
       orgId,
       siteId,
       attempt,
+      isAnew,
       signal,
       onProgress: (view) => progress(progressText(view)),
     });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { actionRequests, attemptRequests } from '../../shared/cloud/index.ts';
+import { actionRequests, attemptRequests, BACKUP_OVERTAKEN } from '../../shared/cloud/index.ts';
 import {
   EXAMPLE_ACCOUNT,
   EXAMPLE_CLIENT,
@@ -68,12 +68,37 @@ test('one WordPress in two workspaces is changed by one Action at a time, and ne
 
   // Its computer goes away in the middle of a command.
   const attempt = (first ?? second)?.attempt ?? '';
+  // Whose person has the website brought back meanwhile makes its backup again.
+  const [commands, command, restore] = [
+    commandRecord(cloud, () => null),
+    randomUUID(),
+    randomUUID(),
+  ];
+  const former = { at: new Date().toISOString(), folder: '/backups/former' };
+  const reply = await cloud.database
+    .insertInto('project_runs')
+    .columns(['site_id', 'workspace_id', 'user_id'])
+    .expression(({ selectFrom }) =>
+      selectFrom('tasks')
+        .select(['site_id', 'workspace_id', 'user_id'])
+        .where('id', '=', behind.place.task),
+    )
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const bringing = 'TRELLANE_PUTS_BACK=1 TRELLANE_BRINGS_BACK=1; cd .';
+  await commands.begin(restore, { accessId: reply.id }, bringing);
+  await commands.end(restore, 0);
+  const overtaken = { ...ahead.place, body: { attempt, backup: former } };
+  expect(await ahead.person.send(attemptRequests.openSession, overtaken)).toMatchObject({
+    status: 409,
+    error: BACKUP_OVERTAKEN,
+  });
+  await cloud.database.deleteFrom('project_runs').where('id', '=', reply.id).execute();
   const backup = { at: new Date().toISOString(), folder: '/backups/one' };
   const { id: runId } = await ahead.person.ask(attemptRequests.openSession, {
     ...ahead.place,
     body: { attempt, backup },
   });
-  const [commands, command] = [commandRecord(cloud, () => null), randomUUID()];
   await commands.begin(command, { accessId: runId }, 'sleep 70; wp option update blogdescription');
   await ahead.person.ask(attemptRequests.fail, {
     ...ahead.place,

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import {
   type AnswerOf,
   type CopyAction,
@@ -13,7 +14,13 @@ import {
 import type { Database, Row } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Instances } from '../instances/index.ts';
-import { NothingStarted, type ServerPlace, type WebsiteServers } from '../website-server/index.ts';
+import {
+  NothingStarted,
+  restoredSince,
+  restoring,
+  type ServerPlace,
+  type WebsiteServers,
+} from '../website-server/index.ts';
 import { noteLinks } from './accepted-links.ts';
 import { exportWebsite, type Progress } from './export-website.ts';
 import { ExportFault } from './fault.ts';
@@ -52,6 +59,9 @@ const KEPT = 7 * 24 * 60 * 60_000;
 /** An export is asked for many times a second; the database need not hear of each. */
 const NOTED_EVERY = 60 * 60_000;
 const PROGRESS_EVERY = 1000;
+
+/** So long a copy waits until its website is back from a backup. */
+const LONGEST_RESTORE = 60 * 60_000;
 
 const NOTHING_YET: Progress = { filesCopied: 0, bytesCopied: 0 };
 
@@ -207,11 +217,15 @@ export class WebsiteExports {
       );
     }, PROGRESS_EVERY).unref();
     try {
+      await this.#untilBack(siteId, signal);
+      const begun = new Date();
       const contents = await exportWebsite(
         (command) => servers.runLong(place, { ...command, signal }),
         { folder, php: place.php, progress },
       );
       signal.throwIfAborted();
+      if (await restoredSince(this.#options.database, siteId, begun))
+        throw new ExportFault(EXPORT_CUT_OFF);
       await noteLinks(this.#options.database, siteId, contents.links ?? []);
       const manifest = JSON.stringify({ ...contents, jobId: id, binding });
       if (await this.#changeRunning(id, { state: 'complete', manifest })) return;
@@ -224,6 +238,18 @@ export class WebsiteExports {
       ending.abort();
     }
     await rm(folder, { recursive: true, force: true });
+  }
+
+  /** What is read of a website that comes back from its backup would be neither the one nor the other. */
+  async #untilBack(siteId: string, signal: AbortSignal) {
+    const end = Date.now() + LONGEST_RESTORE;
+    while (await restoring(this.#options.database, siteId).executeTakeFirst()) {
+      if (Date.now() > end)
+        throw new ExportFault(
+          'This website is still being brought back from its backup. Copy it afterwards.',
+        );
+      await pause(2000, undefined, { signal });
+    }
   }
 
   async #status(known: Known): Promise<CopyExport> {

@@ -1,9 +1,10 @@
 import type { z } from 'zod';
-import type {
-  ActionDecision,
-  actionRequests,
-  attemptRequests,
-  User,
+import {
+  type ActionDecision,
+  type actionRequests,
+  type attemptRequests,
+  BACKUP_OVERTAKEN,
+  type User,
 } from '../../shared/cloud/index.ts';
 import {
   acceptOnce,
@@ -69,7 +70,12 @@ import { approveInSchedules, startDueWork } from '../schedules/index.ts';
 import { syncOwnSources } from '../skills/index.ts';
 import { demandRepositoryAccess } from '../team/handed-over.ts';
 import { grantWebsiteAccess } from '../website-access/index.ts';
-import { ACCESS_ENDED, renewAccessOfTask, renewedAccess } from '../website-server/index.ts';
+import {
+  ACCESS_ENDED,
+  renewAccessOfTask,
+  renewedAccess,
+  restoredSince,
+} from '../website-server/index.ts';
 import { REPEATING_OPERATIONS } from './repeating-operations.ts';
 import { saveContextFiles } from './repositories.ts';
 
@@ -244,6 +250,12 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const attempt = await attemptOnWebsite(request);
     const task = await taskOf(database, attempt.task_id);
     if (attempt.site_id !== task.site_id) await demandHarmless(request, attempt.site_id);
+    const { backup } = request.body;
+    if (backup && !attempt.run_id) {
+      const made = new Date(backup.at);
+      if (await restoredSince(database, attempt.site_id, made))
+        throw new Refusal(409, BACKUP_OVERTAKEN);
+    }
     const delivery = await deliveryThere(request, attempt, task);
     const chat = await chatOf(database, task, user.id);
     const place = { workspaceId: access.workspaceId, siteId: attempt.site_id };
@@ -255,7 +267,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       requestId: attempt.id,
       isOfAction: true,
     });
-    await beginSession(database, attempt, { accessId: id, backup: request.body.backup });
+    await beginSession(database, attempt, { accessId: id, backup });
     await rememberHeldFiles(request, attempt, task);
     await openRepository(request, { ...place, kind: 'context' });
     const documents = await database

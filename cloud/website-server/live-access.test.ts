@@ -70,6 +70,22 @@ test('whoever brings a website back learns of all that may change it, and no nam
   expect(await othersAtWork(database, own)).toEqual(stillRuns);
   await record.end(byHosting, 0);
 
+  // An Action that still makes its backup has no access yet.
+  const task = await database
+    .selectFrom('tasks')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .select(['tasks.id as task_id', 'site_id', 'title'])
+    .where('websites.name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  const { title, ...place } = task;
+  const attempt = { ...place, phase: 'execute', device_id: randomUUID() } as const;
+  await database
+    .insertInto('task_attempts')
+    .values({ ...attempt, user_id: await idOf(EXAMPLE_ACCOUNT) })
+    .execute();
+  expect(await othersAtWork(database, own)).toEqual([`the Action “${title}”`]);
+  await database.deleteFrom('task_attempts').execute();
+
   await access(EXAMPLE_CLIENT, 'Harbor Bakery shop');
   expect(await othersAtWork(database, own)).toEqual(['somebody of another workspace']);
 });

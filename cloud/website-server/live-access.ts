@@ -52,10 +52,22 @@ export async function othersAtWork(database: Database, run: string): Promise<str
       ]),
     )
     .execute();
+  // Before an Action works there, it makes a backup, into which nothing else may run.
+  const preparing = await database
+    .selectFrom('task_attempts')
+    .innerJoin('tasks', 'tasks.id', 'task_id')
+    .select(['tasks.title', 'tasks.workspace_id'])
+    .where(isSamePlace(sql.ref('task_attempts.site_id'), own.site_id))
+    .where('task_attempts.phase', 'in', ['execute', 'prepare'])
+    .where('ended_at', 'is', null)
+    .where('run_id', 'is', null)
+    .execute();
   const commands = await runningCommands(database)
     .innerJoin('users', 'users.id', 'server_commands.user_id')
     .select(['users.name', 'server_commands.workspace_id'])
     .where(touching(own.site_id))
+    // Another restore waits for the end of the first one by itself.
+    .where('brings_back', '=', false)
     .where(({ or, and, eb }) =>
       or([
         eb('left_at', 'is not', null),
@@ -70,6 +82,10 @@ export async function othersAtWork(database: Database, run: string): Promise<str
       text: title
         ? `the Action “${title}”`
         : `${name} in ${chat_id ? 'a conversation' : 'a terminal'}`,
+    })),
+    ...preparing.map(({ title, workspace_id }) => ({
+      workspace_id,
+      text: `the Action “${title}”`,
     })),
     ...commands.map(({ name, workspace_id }) => ({
       workspace_id,

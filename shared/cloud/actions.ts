@@ -155,6 +155,10 @@ const actionSource = z.object({
 });
 export type ActionSource = z.infer<typeof actionSource>;
 
+/** Its attempt makes another backup, and asks again. Older apps end it, and people read this. */
+export const BACKUP_OVERTAKEN =
+  'The website was brought back from a backup after this Action had made its own. Retry the Action.';
+
 /** Made by an attempt before it changed anything. */
 const attemptBackup = z.object({ at: time, folder: z.string().max(4000) });
 export type AttemptBackup = z.infer<typeof attemptBackup>;

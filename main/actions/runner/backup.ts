@@ -21,7 +21,10 @@ export interface BackedUp {
 
 export const NO_BACKUP: BackedUp = { note: '' };
 
-export async function backUp({ options, task, signal, stage }: Attempt): Promise<BackedUp> {
+export async function backUp(
+  { options, task, signal, stage }: Attempt,
+  isAnew = false,
+): Promise<BackedUp> {
   await stage('Preparing a website copy and recovery backup.');
   try {
     if (!options.verifyCopy) throw new Error('Automatic backup is unavailable on this desktop.');
@@ -30,6 +33,7 @@ export async function backUp({ options, task, signal, stage }: Attempt): Promise
       task.attempt,
       signal,
       stage,
+      isAnew,
     );
     signal.throwIfAborted();
     const backup = { at, folder };

@@ -45,6 +45,8 @@ export interface TaskRunnerParts {
     attempt: string,
     signal: AbortSignal,
     progress: (text: string) => Promise<void>,
+    /** Its first one is too old by now. */
+    isAnew?: boolean,
   ) => Promise<WebsiteBackup>;
 }
 

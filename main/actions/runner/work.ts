@@ -1,10 +1,15 @@
-import { attemptRequests, MODEL_UNAVAILABLE } from '../../../shared/cloud/index.ts';
+import {
+  attemptRequests,
+  BACKUP_OVERTAKEN,
+  MODEL_UNAVAILABLE,
+} from '../../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
 import { combineTools } from '../../ai/tool-group/index.ts';
 import { ask, persistent } from '../../cloud/call/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
 import type { Attempt } from './attempt.ts';
-import { backUp, NO_BACKUP } from './backup.ts';
+import { type BackedUp, backUp, NO_BACKUP } from './backup.ts';
 import { conversationFolder, ownFolder } from './folders.ts';
 import { askAboutNeighbour } from './neighbours.ts';
 import { phaseInstructions, pinProcedures } from './procedures.ts';
@@ -26,29 +31,14 @@ export async function carryOut(attempt: Attempt) {
   const selection = await usableTool(attempt);
   const isKept = !options.withoutCopies && (executes || phase === 'prepare');
   let backedUp = isKept ? await backUp(attempt) : NO_BACKUP;
-  const { backup } = backedUp;
   attempt.backupNote = backedUp.note;
-
-  const opening = 'Opening the task workspace.';
-  await stage(opening);
-  const patience = {
-    signal,
-    limit: RENEWAL_GRACE_MS,
-    waits: (reason: string) => void view.show(`${opening}\n\n${reason}`),
-  };
-  const access = await lease.during(() =>
-    options.accesses.open({
-      person: options.person,
-      orgId: options.orgId,
-      ask: (api) =>
-        ask(persistent(api, patience), attemptRequests.openSession, {
-          ...place,
-          body: { ...body, ...(backup && { backup }) },
-        }),
-      signal,
-      lost: (message) => attempt.end(new Error(message)),
-    }),
-  );
+  let access = await openAccess(attempt, backedUp);
+  while (!access) {
+    // Somebody has brought the website back meanwhile, and nothing would lead back to how it is now.
+    backedUp = await backUp(attempt, true);
+    attempt.backupNote = backedUp.note;
+    access = await openAccess(attempt, backedUp);
+  }
   attempt.access = access;
   const session = access.granted;
   signal.throwIfAborted();
@@ -120,6 +110,35 @@ export async function carryOut(attempt: Attempt) {
   }
   await lease.finish();
   await finished.handOver(attempt.api);
+}
+
+/** Nothing where the backup is too old by now. */
+async function openAccess(attempt: Attempt, { backup }: BackedUp) {
+  const { options, task, place, lease, signal, view, stage } = attempt;
+  const opening = 'Opening the task workspace.';
+  await stage(opening);
+  const patience = {
+    signal,
+    limit: RENEWAL_GRACE_MS,
+    waits: (reason: string) => void view.show(`${opening}\n\n${reason}`),
+  };
+  const opened = lease.during(() =>
+    options.accesses.open({
+      person: options.person,
+      orgId: options.orgId,
+      ask: (api) =>
+        ask(persistent(api, patience), attemptRequests.openSession, {
+          ...place,
+          body: { attempt: task.attempt, ...(backup && { backup }) },
+        }),
+      signal,
+      lost: (message) => attempt.end(new Error(message)),
+    }),
+  );
+  return opened.catch((error) => {
+    if (cloudErrorMessage(error) === BACKUP_OVERTAKEN) return undefined;
+    throw error;
+  });
 }
 
 async function usableTool({ options, task, signal }: Attempt): Promise<AiSelection> {

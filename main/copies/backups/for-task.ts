@@ -9,6 +9,8 @@ interface TaskBackup {
   siteId: string;
   /** Each has a copy of its own. */
   attempt: string;
+  /** The one that it has is too old. */
+  isAnew?: boolean;
   signal: AbortSignal;
   onProgress(view: SiteCopyView): Promise<void>;
   /** Milliseconds between two looks at the copy. */
@@ -39,7 +41,7 @@ async function savedCopy(
   backups: Pick<WebsiteBackups, 'handle'>,
   task: TaskBackup,
 ): Promise<NonNullable<SiteCopyView['saved']>> {
-  const { orgId, siteId, attempt, signal, onProgress, pollInterval = 2000 } = task;
+  const { orgId, siteId, attempt, isAnew, signal, onProgress, pollInterval = 2000 } = task;
   const context = { kind: 'task', attempt, signal } as const;
   const nextLook = () => pause(pollInterval, undefined, { signal });
   async function ask(action: SiteCopyRequest['action']): Promise<SiteCopyView> {
@@ -52,7 +54,7 @@ async function savedCopy(
     await nextLook();
     return ask(action);
   }
-  let view = await ask('start');
+  let view = await ask(isAnew ? 'refresh' : 'start');
   for (;;) {
     signal.throwIfAborted();
     await onProgress(view);
