@@ -16,25 +16,41 @@ describe.skipIf(!hasWholeWebsite)('a website that comes back from its backup', (
   }, 600_000);
   afterAll(() => website?.close());
 
-  /** Sends it to all that brings the website back, as the service does. */
-  function signal(name: string) {
-    const environment = (id: string) => {
+  /** All that runs on the server to bring the website back, with what stands by to put it back. */
+  function processes() {
+    const read = (id: string, what: string) => {
       try {
-        return readFileSync(`/proc/${id}/environ`, 'utf8').split('\0');
+        return readFileSync(`/proc/${id}/${what}`, 'utf8').split('\0');
       } catch {
         return [];
       }
     };
-    const own = readdirSync('/proc')
+    return readdirSync('/proc')
       .filter((name) => /^\d+$/.test(name))
-      .map(environment)
-      .find(
-        (values) =>
+      .map((id) => ({ id: Number(id), values: read(id, 'environ'), words: read(id, 'cmdline') }))
+      .filter(
+        ({ values }) =>
           values.includes(`HOME=${resolve(website.home, '..')}`) && values.includes('undo='),
       );
-    const [, channel = ''] = /^TRELLANE_CHANNEL=(.*)$/m.exec(own?.join('\n') ?? '') ?? [];
+  }
+
+  /** Sends it to what brings the website back, as the service does. */
+  function signal(name: string) {
+    const [, channel = ''] =
+      processes()
+        .flatMap(({ values }) => values)
+        .map((value) => /^TRELLANE_CHANNEL=(.*)$/.exec(value))
+        .find(Boolean) ?? [];
     // Some of them end by themselves meanwhile.
     spawnSync('sh', ['-c', signalCommand(channel, name)]);
+  }
+
+  /** As a restart of the server does: nothing stands by any more. */
+  function cutPower() {
+    const standingBy = processes().filter(({ words }) => words.join(' ').includes('put-back'));
+    expect(standingBy).not.toEqual([]);
+    for (const { id } of standingBy) process.kill(id, 'SIGKILL');
+    signal('KILL');
   }
 
   test('leaves the website open when it fails, is stopped or is cut off, and returns to what was there before', async () => {
@@ -66,21 +82,17 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     const place = { org: website.site.workspace_id, site: website.site.id };
     const state = async () =>
       (await website.person.ask(copyRequests.lastRestore, place)).last?.state;
-    for (const name of ['HUP', 'KILL']) {
+    const closed = async () =>
+      (await website.person.ask(copyRequests.closedByRestore, { org: place.org })).websites;
+    const cuts = [() => signal('HUP'), () => signal('KILL'), cutPower];
+    for (const cutOff of cuts) {
       const cut = website.bring({ backup: slow });
       await expect.poll(isClosed, { timeout: 60_000 }).toBe(true);
-      signal(name);
+      await expect.poll(closed, { timeout: 20_000 }).toMatchObject([{ id: place.site }]);
+      cutOff();
       expect((await cut).code).not.toBe(0);
-      expect(isClosed()).toBe(name === 'KILL');
-      expect(await state()).toBe(name === 'KILL' ? 'closed' : 'before');
-      if (name === 'KILL') {
-        // Somebody else has begun to put it back.
-        const puttingBack = website.run('flock ~/trellane-restore/putting-back sleep 5');
-        await expect.poll(state, { timeout: 4000 }).toBe('puttingBack');
-        await puttingBack;
-        await website.person.ask(copyRequests.putBack, place);
-      }
-      expect(await state()).toBe('before');
+      await expect.poll(state, { timeout: 60_000 }).toBe('before');
+      expect(await closed()).toEqual([]);
       expect(isClosed()).toBe(false);
       expect(await all()).toEqual(before);
     }
@@ -128,32 +140,67 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     signal('KILL');
     expect((await cut).code).not.toBe(0);
     rmSync(df);
-    expect(await state()).toBe('back');
+    await expect.poll(state, { timeout: 60_000 }).toBe('back');
     await change('DROP TABLE wp_loaves; DROP FUNCTION newer');
   }, 600_000);
 
-  test('is as it was when it is cut off between two disks', async () => {
-    const before = await website.facts();
-    const files = () => done(website.run('find . ../contents ! -name .maintenance | sort'));
+  test('is whole when it is cut off between two disks, and its pages are never away', async () => {
+    const files = () =>
+      done(
+        website.run(
+          'find . ../contents -type f ! -name .maintenance -exec sha256sum {} + | sort -k 2',
+        ),
+      );
+    const hidden = () => done(website.run('find . .. -maxdepth 1 -name ".trellane-*"'));
+    // The former restore was cut off when the website was open again.
+    await expect.poll(hidden, { timeout: 180_000 }).toBe('');
+    await done(website.run('echo "<?php // broken" >wp-login.php; echo newer >sale.php'));
     const former = await files();
     const stat = website.placeOtherDisk();
-    // Cut off when a part of the folder has been copied, on the way there or back.
     const cp = join(website.server.programs, 'cp');
+    const df = join(website.server.programs, 'df');
     const work = resolve(website.home, '../trellane-restore');
-    for (const place of [`${work}/replaced`, website.siteFolder]) {
+    const state = () =>
+      website.person
+        .ask(copyRequests.lastRestore, {
+          org: website.site.workspace_id,
+          site: website.site.id,
+        })
+        .then(({ last }) => last?.state);
+    /** Cuts it off when a part of a folder has been copied to there. */
+    async function cutOffAt(place: string) {
       const half = `case $4 in ${place}*wp-includes*) find "$4" -name "*.php" -delete; touch ${work}/copied; sleep 60 ;; esac`;
       writeFileSync(cp, `#!/bin/sh\n/bin/cp "$@"\n${half}\n`, { mode: 0o755 });
       const cut = website.bring();
       await expect.poll(() => existsSync(join(work, 'copied')), { timeout: 60_000 }).toBe(true);
-      signal('KILL');
-      await cut;
+      const isClosed = existsSync(join(website.siteFolder, '.maintenance'));
+      expect(existsSync(join(website.siteFolder, 'index.php'))).toBe(true);
       rmSync(cp);
       rmSync(join(work, 'copied'));
-      const ids = { org: website.site.workspace_id, site: website.site.id };
-      await website.person.ask(copyRequests.putBack, ids);
-      expect(await files()).toBe(former);
-      expect(await website.facts()).toBe(before);
+      signal('KILL');
+      await cut;
+      await expect.poll(state, { timeout: 60_000 }).toMatch(/^(before|back)$/);
+      return isClosed;
     }
+    // Without room for both the files come one after the other, behind a page that says so.
+    const full = 'case $2 in */) echo "disk 0 0 9" ;; *) exec /bin/df "$@" ;; esac';
+    writeFileSync(df, `#!/bin/sh\n${full}\n`, { mode: 0o755 });
+    for (const place of [`${work}/replaced`, website.siteFolder]) {
+      expect(await cutOffAt(place)).toBe(true);
+      expect(await files()).toBe(former);
+      expect(await hidden()).toBe('');
+    }
+    rmSync(df);
+
+    // Otherwise they come before it is closed, and what they replace leaves when it is open again.
+    expect(await cutOffAt(website.siteFolder)).toBe(false);
+    expect(await files()).toBe(former);
+    expect(await cutOffAt(`${work}/replaced`)).toBe(false);
+    expect(await files()).not.toBe(former);
+    await expect.poll(hidden, { timeout: 180_000 }).toBe('');
+    const [replaced = ''] = readdirSync(work).filter((name) => name.startsWith('replaced'));
+    expect(await website.bring({ undo: replaced })).toMatchObject({ code: 0 });
+    expect(await files()).toBe(former);
     rmSync(stat);
   }, 600_000);
 });

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { Page as Tab } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type LabelKey, loadTexts, translate } from '../shared/texts/index.ts';
@@ -65,6 +66,35 @@ test('whoever asks for a staging website gets its route, whatever they had chose
   await openTab('Connections');
   await openTab('Publishing');
   await expect.poll(() => route('Direct to production').isChecked()).toBe(true);
+});
+
+test('every page says which website a restore keeps closed, until it is open', async () => {
+  const { database } = example.cloud;
+  const site = await database
+    .selectFrom('websites')
+    .innerJoin('members', 'members.workspace_id', 'websites.workspace_id')
+    .select(['websites.id as site_id', 'hosting_id', 'websites.workspace_id', 'user_id'])
+    .where('websites.name', '=', 'Pinewood Dental')
+    .executeTakeFirstOrThrow();
+  const id = randomUUID();
+  const cutOff = { id, ...site, brings_back: true, ended_at: new Date(), exit_code: 137 };
+  await database
+    .insertInto('server_commands')
+    .values({ ...cutOff, website_state: 'full' })
+    .execute();
+  const closed = page.getByText('Pinewood Dental is closed for visitors');
+  for (const address of ['/actions', '/hostings', '/']) {
+    await page.goto(`${example.cloud.origin}/#${address}`);
+    await closed.waitFor();
+  }
+  expect(await closed.textContent()).toContain('the disk of its server is full');
+  expect(await axeFaults(page)).toEqual([]);
+  await database
+    .updateTable('server_commands')
+    .set({ website_state: 'before' })
+    .where('id', '=', id)
+    .execute();
+  await closed.waitFor({ state: 'detached' });
 });
 
 /** What opens above a page, by the button for it. */

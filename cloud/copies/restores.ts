@@ -1,29 +1,16 @@
 import { sql } from 'kysely';
-import type { Restore } from '../../shared/cloud/index.ts';
+import type { ClosedWebsite, Restore } from '../../shared/cloud/index.ts';
+import { type Database, isSamePlace } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import type { ServerPlace } from '../website-server/index.ts';
-
-type Parts = Pick<Services, 'database' | 'servers'>;
-
-/**
- * Says whether a restore of this website was cut off halfway, and whether it is put back at this moment, or that this
- * command had brought back all of it.
- */
-const lookFor = (command: string) => `kept=$(cat ~/trellane-restore/under-way 2>/dev/null) &&
-[ "$(cat ~/trellane-restore/"$kept"/website)" = "$(pwd -P)" ] &&
-{ flock -n ~/trellane-restore/putting-back true && echo closed || echo puttingBack; }
-if grep -qsxF ${command} ~/trellane-restore/replaced-*/done; then echo back; elif [ -f .maintenance ]; then echo shut; fi`;
+import { type Access, visibleSites } from '../rights/index.ts';
+import { closing } from '../website-server/index.ts';
 
 /** How the website's last restore stands, as long as that is news; nothing where there was none. */
-export async function lastRestore(
-  { database, servers }: Parts,
-  siteId: string,
-  place: () => Promise<ServerPlace | string>,
-): Promise<Restore | null> {
+export async function lastRestore(database: Database, siteId: string): Promise<Restore | null> {
   const last = await database
     .selectFrom('server_commands')
-    .select(['id', 'chat_id', 'begun_at', 'ended_at', 'exit_code', 'putting_back'])
+    .select(['chat_id', 'begun_at', 'ended_at', 'exit_code', 'putting_back', 'website_state'])
     .where('site_id', '=', siteId)
     .where('brings_back', '=', true)
     // While one is under way, another is refused.
@@ -37,25 +24,26 @@ export async function lastRestore(
     at: last.begun_at.toISOString(),
     isUntold: last.exit_code !== 0,
   };
-  if (!last.ended_at) return { ...known, state: last.putting_back ? 'puttingBack' : 'running' };
-  const told = (state: 'back' | 'before' | 'shut') =>
-    isOldNews(database, last).then((isOld) => (isOld ? null : { ...known, state }));
-  if (last.exit_code === 0) return told('back');
-  const server = await place();
-  if (typeof server === 'string') throw new Refusal(409, server);
-  const { exitCode, stdout } = await servers.run(server, {
-    command: lookFor(last.id),
-    limit: 15_000,
-  });
-  if (exitCode === null) throw new Refusal(409, 'The website’s server does not answer.');
-  for (const state of ['closed', 'puttingBack'] as const)
-    if (stdout.includes(state)) return { ...known, state };
-  return told((['back', 'shut'] as const).find((state) => stdout.includes(state)) ?? 'before');
+  switch (last.website_state) {
+    case 'back':
+    case 'before':
+    case 'shut':
+      return (await isOldNews(database, last)) ? null : { ...known, state: last.website_state };
+    case 'untouched':
+      return (await isOldNews(database, last)) ? null : { ...known, state: 'before' };
+    case 'closed':
+    case 'full':
+      return { ...known, state: 'closed' };
+    case 'puttingBack':
+      return { ...known, state: 'puttingBack' };
+    default:
+      return { ...known, state: last.putting_back ? 'puttingBack' : 'running' };
+  }
 }
 
 /** The person has written in its conversation since. */
 const isOldNews = async (
-  database: Parts['database'],
+  database: Database,
   { chat_id, begun_at }: { chat_id: string | null; begun_at: Date },
 ): Promise<boolean> =>
   (await database
@@ -67,22 +55,47 @@ const isOldNews = async (
     .limit(1)
     .executeTakeFirst()) !== undefined;
 
-/** It goes on by itself where it takes longer than anybody waits for an answer. */
-const PUT_BACK = `cd ~/trellane-restore || exit
-flock putting-back bash put-back </dev/null >put-back.log 2>&1 &
-for second in $(seq 45); do
-  kill -0 $! 2>/dev/null || { wait $! && exit; cat put-back.log >&2; exit 1; }
-  sleep 1
-done`;
+/** The websites that a restore keeps closed, as far as the person sees them. Another workspace may have begun it. */
+export async function closedByRestore(
+  database: Database,
+  access: Access,
+): Promise<ClosedWebsite[]> {
+  const visible = await visibleSites(database, access);
+  if (!visible.length) return [];
+  const websites = await closing(database)
+    .innerJoin('websites', (join) =>
+      join.on(isSamePlace(sql.ref('server_commands.site_id'), sql.ref('websites.id'))),
+    )
+    .select(['websites.id', 'website_state'])
+    .where('websites.id', 'in', visible)
+    .execute();
+  return websites.map(({ id, website_state }) => ({
+    id,
+    isCutOff: website_state !== 'underWay',
+    isStuck: website_state === 'closed' || website_state === 'full',
+    isDiskFull: website_state === 'full',
+  }));
+}
 
-/** Ends a restore that was cut off: the website is as it was before, or will be soon. */
-export async function putBack({ servers }: Pick<Parts, 'servers'>, place: ServerPlace | string) {
-  if (typeof place === 'string') throw new Refusal(409, place);
-  const { exitCode, stderr } = await servers.run(place, { command: PUT_BACK });
-  if (exitCode === 0) return;
-  console.error('A website could not be put back:', stderr);
-  throw new Refusal(
-    409,
-    'The website could not be put back. Ask your AI in this conversation to bring it back.',
-  );
+/** Ends a restore that was cut off, where that has failed by itself: the website is as it was before, or will be soon. */
+export async function putBack(
+  { database, servers }: Pick<Services, 'database' | 'servers'>,
+  siteId: string,
+) {
+  await servers.putBack(siteId);
+  const closed = await closing(database)
+    .select('website_state')
+    .where(isSamePlace(sql.ref('server_commands.site_id'), siteId))
+    .where('website_state', 'in', ['closed', 'full'])
+    .executeTakeFirst();
+  if (closed?.website_state === 'full')
+    throw new Refusal(
+      409,
+      'The disk of the website’s server is full. Make room there, and the website opens by itself.',
+    );
+  if (closed)
+    throw new Refusal(
+      409,
+      'The website could not be put back. Ask your AI in this conversation to bring it back.',
+    );
 }

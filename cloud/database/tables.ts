@@ -526,6 +526,8 @@ export interface Tables {
     left_at: Date | null;
     putting_back: Generated<boolean>;
     brings_back: Generated<boolean>;
+    website_state: string | null;
+    looked_at: Date | null;
     is_lost: Generated<boolean>;
     ended_at: Date | null;
     exit_code: number | null;

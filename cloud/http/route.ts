@@ -42,6 +42,7 @@ export interface Services {
     | 'run'
     | 'runForAgent'
     | 'placeFor'
+    | 'putBack'
     | 'hearOfReply'
   >;
   exports: Pick<WebsiteExports, 'source' | 'operate'>;

@@ -813,6 +813,7 @@ const CASES: readonly Case[] = [
     body: { binding: '0'.repeat(64), request: { action: 'status' } },
   }),
   refusal(copyRequests.lastRestore, ownerOnly, { org, site: otherSite }),
+  refusal(copyRequests.closedByRestore, { stranger: 404 }, { org }),
   refusal(copyRequests.putBack, ownerOnly, { org, site: otherSite }),
   refusal(copyRequests.links, ownerOnly, { org, site: otherSite }),
   refusal(copyRequests.acceptLinks, editorsOfSite, {

@@ -1,6 +1,13 @@
 import type { copyRequests } from '../../shared/cloud/index.ts';
 import { beginnerAt } from '../actions/index.ts';
-import { acceptLinks, knownLinks, lastRestore, putBack, waysBack } from '../copies/index.ts';
+import {
+  acceptLinks,
+  closedByRestore,
+  knownLinks,
+  lastRestore,
+  putBack,
+  waysBack,
+} from '../copies/index.ts';
 import { tryRefused } from '../hostings/index.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace, signedIn } from '../rights/index.ts';
@@ -18,13 +25,14 @@ export const copyRoutes: Routes<typeof copyRequests> = {
   operate: inWorkspace('work', ({ exports, parts: { org, site, operation }, user, body }) =>
     exports.operate(operation, { org, siteId: site, userId: user.id }, body),
   ),
-  lastRestore: inWorkspace('work', async (request) => {
-    const { servers, parts, user } = request;
-    const place = () => servers.placeFor(user.id, parts.org, parts.site);
-    return { last: await lastRestore(request, parts.site, place) };
-  }),
-  putBack: inWorkspace('work', async ({ servers, parts, user }) => {
-    await putBack({ servers }, await servers.placeFor(user.id, parts.org, parts.site));
+  lastRestore: inWorkspace('work', async ({ database, parts }) => ({
+    last: await lastRestore(database, parts.site),
+  })),
+  closedByRestore: inWorkspace('see', async ({ database, access }) => ({
+    websites: await closedByRestore(database, access),
+  })),
+  putBack: inWorkspace('work', async (request) => {
+    await putBack(request, request.parts.site);
     return {};
   }),
   links: inWorkspace('see', async ({ database, parts }) => ({

@@ -42,6 +42,7 @@ import {
   isAwaited,
   runningCommands,
 } from './record.ts';
+import { followedRestores } from './restores.ts';
 import { type CommandResult, runShort, type ShortCommand } from './short-command.ts';
 import { visit } from './visit.ts';
 
@@ -123,6 +124,7 @@ export class WebsiteServers {
   readonly #servers: ServerConnections;
   readonly #record: CommandRecord;
   readonly #lost: ReturnType<typeof lostCommands>;
+  readonly #restores: ReturnType<typeof followedRestores>;
   readonly #channels = new Map<string, OpenChannel>();
   readonly #agentCommands = new Map<AbortController, RunningAgentCommand>();
   readonly #watchers: (() => void)[] = [];
@@ -141,9 +143,12 @@ export class WebsiteServers {
     this.#options = options;
     this.#servers = new ServerConnections(options.reach, options.onRefused);
     this.#record = commandRecord(options, () => options.others()?.id ?? null);
+    const run = (...order: Parameters<WebsiteServers['run']>) => this.run(...order);
+    this.#restores = followedRestores({ ...options, run });
     this.#lost = lostCommands({
       ...options,
-      run: (...order) => this.run(...order),
+      run,
+      ended: () => this.#restores.follow(),
       own: () => ({
         instanceId: options.others()?.id ?? null,
         commands: [
@@ -220,11 +225,20 @@ export class WebsiteServers {
   }
 
   /** Follows what an instance of the service has left running on websites when it ended. */
-  findLost = () => this.#lost.find();
+  findLost() {
+    this.#restores.follow();
+    return this.#lost.find();
+  }
+
+  /** Has the server put back at once what a restore of this website has left half done. */
+  putBack = (siteId: string) => this.#restores.look(siteId);
 
   /** With null nobody knows how it ended, nor whether it has. */
   async #ended(id: string, exitCode: number | null | undefined) {
-    if (exitCode !== null) return this.#record.end(id, exitCode);
+    if (exitCode !== null) {
+      await this.#record.end(id, exitCode);
+      return this.#restores.follow();
+    }
     await this.#record.lose(id);
     await this.findLost();
   }
@@ -389,6 +403,7 @@ export class WebsiteServers {
   close() {
     clearInterval(this.#sweep);
     this.#lost.close();
+    this.#restores.close();
     for (const client of this.#sockets.clients) client.terminate();
     this.#servers.close();
   }
@@ -501,6 +516,7 @@ export class WebsiteServers {
   /** Whoever brings a website back has to know who else is at work there. */
   async #informed(request: OpenSshChannel, { run }: Parts): Promise<OpenSshChannel> {
     if (request.kind !== 'exec' || !bringsBack(request.command)) return request;
+    this.#restores.follow();
     const names = await othersAtWork(this.#options.database, run);
     return { ...request, command: telling(names, request.command) };
   }

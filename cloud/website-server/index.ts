@@ -36,8 +36,8 @@ export {
   commandRecord,
   commandsOn,
   leftBehind,
-  restoring,
   runningCommands,
   touching,
 } from './record.ts';
+export { closing, restoredSince, restoring } from './restores.ts';
 export { type ShortCommand, TOO_SLOW } from './short-command.ts';

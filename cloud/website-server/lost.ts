@@ -10,6 +10,8 @@ interface Options {
   database: Database;
   secrets: Secrets;
   run: (server: ServerPlace, command: ShortCommand) => Promise<CommandResult>;
+  /** One has come to its end. */
+  ended: () => void;
   /** This instance of the service, and the commands by which it stands. */
   own: () => { instanceId: string | null; commands: readonly string[] };
 }
@@ -21,7 +23,7 @@ const PATIENCE = 20_000;
  * Commands that ran while the connection to their server broke, or the instance of the service ended. They may go on,
  * which only their server knows, so it is asked until they have come to their end.
  */
-export function lostCommands({ database, secrets, run, own }: Options) {
+export function lostCommands({ database, secrets, run, ended, own }: Options) {
   const start = new Date();
   let isFollowing = false;
   const closing = new AbortController();
@@ -87,6 +89,7 @@ export function lostCommands({ database, secrets, run, own }: Options) {
       .where('id', '=', command.id)
       .where('ended_at', 'is', null)
       .execute();
+    ended();
   }
 
   async function follow(commands: Lost[]) {
@@ -101,14 +104,14 @@ export function lostCommands({ database, secrets, run, own }: Options) {
     async find() {
       if (isFollowing) return;
       isFollowing = true;
-      const ended = () => {
+      const stopped = () => {
         isFollowing = false;
       };
       const commands = await found().catch((error) => {
-        ended();
+        stopped();
         throw error;
       });
-      void follow(commands).then(ended, ended);
+      void follow(commands).then(stopped, stopped);
     },
 
     /** Asks those of them that are named to end, and after a while no longer asks. */

@@ -126,7 +126,12 @@ export function commandRecord(
       }
       // Whoever stood by it until its end knows what it was.
       const command = sql`case when left_at is not null then command end`;
-      await change(id, { ended_at: new Date(), exit_code: exitCode, command }, true);
+      const outcome = {
+        // How it stands otherwise its server has yet to say.
+        website_state: exitCode === 0 ? sql`case when brings_back then 'back' end` : null,
+        looked_at: null,
+      };
+      await change(id, { ended_at: new Date(), exit_code: exitCode, command, ...outcome }, true);
     },
   };
 }
@@ -154,14 +159,6 @@ export const touching = (siteId: SiteId) => sql<boolean>`case
       and ${isSamePlace(sql.ref('beside.id'), siteId)}
   )
 end`;
-
-/** The command that brings a website back from its backup at this moment. */
-export const restoring = (database: Database, siteId: SiteId) =>
-  runningCommands(database)
-    .select('server_commands.id')
-    .where('brings_back', '=', true)
-    .where(isSamePlace(sql.ref('server_commands.site_id'), siteId))
-    .limit(1);
 
 /** Whether an Action that is to change the website waits for its turn. */
 export const isAwaited = async (database: Database, siteId: string): Promise<boolean> =>

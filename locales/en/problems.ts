@@ -479,7 +479,12 @@ export default {
     'WordPress could not say where its settings, contents, plugins and uploads lie: the backup holds what is in the website’s folder.',
   restoreNotPutBack:
     'The website could not be put back. Ask your AI in this conversation to bring it back.',
-  restoreNoAnswer: 'The website’s server does not answer.',
+  restoreStillRunning:
+    'This website is still being brought back from its backup. Copy it afterwards.',
+  restoreOvertook:
+    'The website was brought back from a backup after this Action had made its own. Retry the Action.',
+  restoreNoRoom:
+    'The disk of the website’s server is full. Make room there, and the website opens by itself.',
   copySameNames:
     'The names “{one}” and “{other}” are the same on many computers. Rename one of them on the website’s server.',
   copySilent:

@@ -729,6 +729,12 @@ export default {
   restoreBefore: '{website} is open, as it was before. Nothing of the backup was brought back.',
   restoreShut:
     '{website} is as it was before, and still closed by its file .maintenance. Nothing of the backup was brought back.',
-  restoreClosed: '{website} is closed for visitors: only a part of its backup came back.',
+  restoreUnderWay: '{website} is closed for visitors until its backup is back.',
+  restoreOpensItself:
+    '{website} is closed for visitors: its backup came back only in part. It opens by itself, as it was before.',
+  restoreClosed:
+    '{website} is closed for visitors: its backup came back only in part, and it could not be put back as it was.',
+  restoreDiskFull:
+    '{website} is closed for visitors: its backup came back only in part, and the disk of its server is full. Make room there, and it opens by itself, as it was before.',
   restorePutBack: 'Open it as it was before',
 } as const;

@@ -1,3 +1,4 @@
+export { ClosedWebsites } from './closed-websites.tsx';
 export { KeptBackups } from './kept-backups.tsx';
 export { MissingLinks } from './missing-links.tsx';
 export { RestoreNote } from './restore-note.tsx';

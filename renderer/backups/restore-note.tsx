@@ -1,9 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { copyRequests } from '../../shared/cloud/index.ts';
-import { ask, useRemote } from '../cloud/index.ts';
-import { Alert, AlertDescription, Button, Failure } from '../kit/index.ts';
-import { errorText, useT } from '../language/index.ts';
-import { useOperation } from '../window/index.ts';
+import { useRemote } from '../cloud/index.ts';
+import { Alert, AlertDescription } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
 
 const LOOK_EVERY = 3000;
 
@@ -13,7 +12,6 @@ const SENTENCES = {
   back: 'websites.restoreBack',
   before: 'websites.restoreBefore',
   shut: 'websites.restoreShut',
-  closed: 'websites.restoreClosed',
 } as const;
 
 interface RestoreNoteProps {
@@ -25,47 +23,23 @@ interface RestoreNoteProps {
 }
 
 /**
- * How a website stands that this conversation was bringing back from its backup, when that or its reply ended early. One
- * that is closed since then is so in all of its conversations, until it has been put back.
+ * How a website stands that this conversation was bringing back from its backup, when that or its reply ended early. While
+ * that keeps it closed every page says so.
  */
 export function RestoreNote({ orgId, site, chatId, isCutOff }: RestoreNoteProps) {
   const t = useT();
-  const place = { org: orgId, site: site.id };
-  const { value, reload } = useRemote(copyRequests.lastRestore, place);
-  const { isBusy, failure, operate } = useOperation();
-  const [isOpened, setOpened] = useState(false);
-  const isClosed = value?.last?.state === 'closed';
-  const isPuttingBack = value?.last?.state === 'puttingBack';
-  // Whoever has pressed the button reads how it went.
-  const concernsAll = isClosed || isPuttingBack || isOpened;
-  const last = concernsAll || value?.last?.chatId === chatId ? value?.last : undefined;
-  const isUnderWay = isPuttingBack || last?.state === 'running';
+  const { value, reload } = useRemote(copyRequests.lastRestore, { org: orgId, site: site.id });
+  const last = value?.last?.chatId === chatId ? value.last : undefined;
+  const isUnderWay = last && !['back', 'before', 'shut'].includes(last.state);
   useEffect(() => {
     if (!isUnderWay) return;
     const looking = setInterval(reload, LOOK_EVERY);
     return () => clearInterval(looking);
   }, [isUnderWay, reload]);
-  if (!last || !(concernsAll || isCutOff || last.isUntold)) return null;
-
-  const putBack = () =>
-    operate(async () => {
-      await ask(copyRequests.putBack, place);
-      setOpened(true);
-      await reload();
-    });
+  if (!last || last.state === 'closed' || !(isCutOff || last.isUntold)) return null;
   return (
     <Alert role="status">
-      <AlertDescription className="flex flex-col items-start gap-2">
-        <p className={isClosed ? 'text-warn' : undefined}>
-          {t(SENTENCES[last.state], { website: site.name })}
-        </p>
-        {isClosed && (
-          <Button size="sm" disabled={isBusy} onClick={putBack}>
-            {t('websites.restorePutBack')}
-          </Button>
-        )}
-        <Failure text={errorText(failure)} />
-      </AlertDescription>
+      <AlertDescription>{t(SENTENCES[last.state], { website: site.name })}</AlertDescription>
     </Alert>
   );
 }

@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo, useState } from 'react';
 import { type Chat, chatRequests, workspaceRequests } from '../../shared/cloud/index.ts';
+import { ClosedWebsites } from '../backups/index.ts';
 import { ask, useChange } from '../cloud/index.ts';
 import { Contained } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
@@ -134,6 +135,11 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
                 }}
                 onRetry={isChatPage && !isKnown && !failure.isAway ? undefined : failure.retry}
               />
+              {ready && (
+                <Contained>
+                  <ClosedWebsites />
+                </Contained>
+              )}
               <div className="workbench-stage">
                 {isChatPage && (
                   <h1 className="sr-only">

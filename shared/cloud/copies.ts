@@ -165,6 +165,17 @@ const restore = z.object({
 });
 export type Restore = z.infer<typeof restore>;
 
+/** A website that visitors don't get because it is brought back from its backup. */
+const closedWebsite = z.object({
+  id,
+  /** That was cut off, and the website is put back as it was before. */
+  isCutOff: z.boolean(),
+  /** Which has failed so far, perhaps for want of room on its server's disk. */
+  isStuck: z.boolean(),
+  isDiskFull: z.boolean(),
+});
+export type ClosedWebsite = z.infer<typeof closedWebsite>;
+
 const outsideLink = copyLink.pick({ path: true, place: true });
 
 export const copyRequests = {
@@ -198,7 +209,11 @@ export const copyRequests = {
   lastRestore: request('GET', '/api/workspaces/{org}/sites/{site}/restore', {
     answer: z.object({ last: restore.nullable() }),
   }),
-  /** Opens a website whose restore was cut off, as it was before. */
+  /** Those of the workspace that a restore keeps closed at this moment. */
+  closedByRestore: request('GET', '/api/workspaces/{org}/closed-by-restore', {
+    answer: z.object({ websites: z.array(closedWebsite) }),
+  }),
+  /** Opens a website whose restore was cut off, as it was before, where that has failed by itself. */
   putBack: request('POST', '/api/workspaces/{org}/sites/{site}/put-back', {}),
   /** The links that lead out of the website's account, as its last backup has found them or somebody has accepted them. */
   links: request('GET', '/api/workspaces/{org}/sites/{site}/links', {

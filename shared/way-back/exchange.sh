@@ -11,17 +11,32 @@ begin() {
     echo "shopt -s dotglob nullglob; work=$(printf %q "$work"); exec 9>>\"\$work/lock\"; flock 9; [ -f \"\$work/under-way\" ] || exit 0"
     # shellcheck disable=SC2090 # quotes of SQL
     declare -p NEWEST_COLLATION half
-    declare -f there same_disk put remove sql import known_collations put_tables_back open_again put_back
+    declare -f there same_disk put remove sql import known_collations put_tables_back
+    declare -f beside unhide carry_away is_door put_doors_back open_again put_back
     echo "put_back && remove \"\$work/new\""
-  } >"$work/put-back"
+  } >"$work/put-back.new"
+  mv "$work/put-back.new" "$work/put-back" # somebody may be reading the former one
+  echo "${TRELLANE_CHANNEL-}" >"$work/begun"
   echo "${kept##*/}" >"$work/under-way"
+  # Begins when these commands have ended, however that was, and finds nothing to do where they came to their end.
+  env -u TRELLANE_CHANNEL setsid bash "$work/put-back" </dev/null >/dev/null 2>&1 3<&- 9>&- &
 }
 
 exchange_files() {
   local from place
-  while IFS= read -r place; do put "$place" "$kept$place"; done <"$kept/aside"
+  while IFS= read -r place; do
+    if is_door "$place"; then
+      continue
+    elif [ -f "$kept/is-near" ] && ! same_disk "$place" "$work"; then
+      hide "$place"
+      put "$place" "$(beside "$place" former)"
+    else
+      put "$place" "$kept$place"
+    fi
+  done <"$kept/aside"
   touch "$kept/arriving"
-  while IFS="	" read -r from place; do put "$from" "$place"; done <"$kept/come"
+  while IFS="	" read -r from place; do is_door "$place" || put "$from" "$place"; done <"$kept/come"
+  [ "$only" ] || exchange_doors
 }
 
 exchange_tables() {

@@ -3,33 +3,47 @@ open_again() {
   if grep -qs "// ${kept##*/}\$" "$to/.maintenance"; then
     [ -f "$kept/closed" ] && [ ! -f "$kept/done" ] && mv "$kept/closed" "$to/.maintenance" || rm "$to/.maintenance"
   fi
-  rm "$work/under-way"
 }
 
-# From wherever it was cut off.
+# From wherever it was cut off. On a full disk, too: what was uploaded goes first, and then nothing has to be written. What
+# an undo brings back was not uploaded, and is the only copy.
 put_back() {
   local from place
   kept=$work/$(cat "$work/under-way")
   login=$kept/login
   to=$(cat "$kept/website")
+  only=$(cat "$kept/only")
+  hidden=$(cat "$kept/hidden" 2>/dev/null || echo .trellane-nothing)
   if [ -f "$kept/done" ]; then
     open_again
     echo "$to is back, and open." >&2
+    carry_away && rm "$work/under-way"
     return
   fi
+  remove "$work/new"
   if [ -f "$kept/arriving" ]; then
     while IFS="	" read -r from place; do
+      ! is_door "$place" || continue
       remove "$place$half"
-      ! there "$place" || put "$place" "$from" || return
+      case $from in
+        "$work/new/"* | *"/$hidden/new/"*) remove "$place" ;;
+        *) ! there "$place" || put "$place" "$from" || return ;;
+      esac
     done <"$kept/come"
     rm "$kept/arriving"
   fi
   while IFS= read -r place; do
+    ! is_door "$place" || continue
     remove "$place$half"
-    ! there "$kept$place" || put "$kept$place" "$place" || return
+    for from in "$(beside "$place" former)" "$kept$place"; do
+      ! there "$from" || put "$from" "$place" || return
+    done
   done < <(tac "$kept/aside")
+  put_doors_back || return
   [ ! -f "$kept/replacing" ] || put_tables_back || return
   open_again
+  unhide
+  rm "$work/under-way"
   [ -d "$kept/meanwhile" ] || remove "$kept"
   echo "$to is as it was before, and open." >&2
 }
@@ -38,7 +52,7 @@ put_back() {
 finish() {
   set +e
   trap "" HUP INT TERM PIPE
-  [ ! -f "$work/under-way" ] || put_back ||
+  [ ! -f "$work/under-way" ] || put_back || [ -f "$kept/done" ] ||
     echo "$to is closed, since only a part of it is back. Mend what is said above and run: bash $work/put-back" >&2
   [ -f "$work/under-way" ] || remove "$new"
 }

@@ -19,6 +19,8 @@ there() { [ -e "$1" ] || [ -L "$1" ]; }
 . way-back/receipt.sh
 . way-back/arrival.sh
 . way-back/checks.sh
+. way-back/beside.sh
+. way-back/door.sh
 . way-back/exchange.sh
 
 restore() {
@@ -28,7 +30,7 @@ restore() {
   [ "$to" != "$(cd && pwd -P)" ] || stop "Name the website’s folder in \"to\"."
   (umask 077 && mkdir -p "$work/php")
   exec 9>>"$work/lock"
-  flock -n 9 || stop "$(cat "$work/lock") is being brought back. Wait for its end."
+  flock -w 5 9 || stop "$(cat "$work/lock") is being brought back. Wait for its end."
   echo "$to" >"$work/lock"
   echo "display_errors = stderr" >"$work/php/messages.ini"
   export PHP_INI_SCAN_DIR="${PHP_INI_SCAN_DIR-}:$work/php"
@@ -84,12 +86,8 @@ restore() {
   look
 
   begin
-  if [ ! "$only" ]; then
-    # Closed until files and database fit together again.
-    [ ! -f .maintenance ] || cp .maintenance "$kept/closed"
-    echo "<?php \$upgrading = time(); // ${kept##*/}" >.maintenance
-    exchange_tables
-  fi
+  lay_beside
+  [ "$only" ] || { close_website; exchange_tables; }
   exchange_files
   if [ -s "$new/moved" ] && [ ! "$only" ]; then
     mapfile -t names <"$kept/came"
@@ -101,6 +99,7 @@ restore() {
   set +e
   trap "" HUP INT TERM PIPE # from here on it is back
   open_again
+  carry_away && rm "$work/under-way"
   [ "$only$undo" ] || { name_newer; rm -f "$work/database"; }
   [ ! "$undo" ] || remove "$work/$undo"
   [ "$only" ] || wp cache flush || true

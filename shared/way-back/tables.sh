@@ -40,18 +40,18 @@ SQL
 
 # Tables that have come go where they came from, and those that were set aside have their names again.
 put_tables_back() {
-  local tries=60
+  local tries=60 now
   # The database still carries out what it was told last, also when nobody waits for it any more.
   while ((tries--)) && sql -e "SHOW PROCESSLIST" | grep -q "	\(RENAME\|ALTER\|CREATE\|DROP\) "; do sleep 0.5; done
-  sql -e "SHOW TABLES" >"$kept/now" || return
-  awk -F "\t" "
-    FILENAME ~ /now\$/ { now[\$1]; next }
+  now=$(sql -e "SHOW TABLES") || return
+  printf "%s\n" "$now" | awk -F "\t" "
+    FILENAME !~ /\/(tables|came)\$/ { now[\$1]; next }
     FILENAME ~ /tables\$/ { aside[\$1] = \$2; next }
     !(\$1 in now) || (\$1 in aside) && !(aside[\$1] in now) { next }
     \$2 { print \"RENAME TABLE \`\" \$1 \"\` TO \`\" \$2 \"\`;\"; next }
     { print \"DROP VIEW IF EXISTS \`\" \$1 \"\`;\\nDROP TABLE IF EXISTS \`\" \$1 \"\`;\" }
     END { for (name in aside) if (aside[name] in now) print \"RENAME TABLE \`\" aside[name] \"\` TO \`\" name \"\`;\" }
-  " "$kept/now" "$kept/tables" "$kept/came" | sql --force 2>/dev/null
+  " - "$kept/tables" "$kept/came" | sql --force 2>/dev/null
   # Some of it may be there still.
   cat "$kept/definitions.sql" "$kept/functions.sql" | import --force 2>/dev/null
   ! sql -e "SHOW TABLES" | grep -qxF -f <(cut -f 2 "$kept/tables" | grep . || echo /)

@@ -279,32 +279,42 @@ export const CONVERSATIONS = [
       return undefined;
     },
   }),
-  step<Answering>({
-    name: 'has its agent bring the website back from its backup',
-    often: 3,
-    to: answering,
-    expected: () => 'either',
-    async does({ world, thing: { reply } }) {
-      const [commands, id] = [commandRecord(world.cloud, () => null), randomUUID()];
-      const begun = await commands.begin(id, { accessId: reply.run }, BRINGS_BACK).then(
-        () => true,
-        () => false,
-      );
-      if (!begun) return;
-      for (const computer of world.computers) {
-        if (computer.state !== 'on' || computer.work) continue;
-        const task = (await claim(world, computer))?.content?.task;
-        const place = task?.delivery?.targetSiteId ?? task?.site_id;
-        if (task?.phase === 'execute' && place === reply.site.id)
-          throw new Broken(
-            'Nobody begins to change a website while it comes back from its backup.',
-            `${computer.name}: ${task.title}`,
-          );
-      }
-      await commands.end(id, 0);
-      return undefined;
-    },
-  }),
+  ...[false, true].map((isCutOff) =>
+    step<Answering>({
+      name: `has its agent bring the website back from its backup${isCutOff ? ', which is cut off' : ''}`,
+      often: 3,
+      to: answering,
+      expected: () => 'either',
+      async does({ world, thing: { reply } }) {
+        const [commands, id] = [commandRecord(world.cloud, () => null), randomUUID()];
+        const begun = await commands.begin(id, { accessId: reply.run }, BRINGS_BACK).then(
+          () => true,
+          () => false,
+        );
+        if (!begun) return;
+        // The service has not heard yet how the website stands.
+        if (isCutOff) await commands.end(id, 137);
+        for (const computer of world.computers) {
+          if (computer.state !== 'on' || computer.work) continue;
+          const task = (await claim(world, computer))?.content?.task;
+          const place = task?.delivery?.targetSiteId ?? task?.site_id;
+          if (task?.phase === 'execute' && place === reply.site.id)
+            throw new Broken(
+              'Nobody begins to change a website while it comes back from its backup.',
+              `${computer.name}: ${task.title}`,
+            );
+        }
+        if (!isCutOff) await commands.end(id, 0);
+        else
+          await world.cloud.database
+            .updateTable('server_commands')
+            .set({ website_state: 'before' })
+            .where('id', '=', id)
+            .execute();
+        return undefined;
+      },
+    }),
+  ),
   step<Answering>({
     name: 'has its agent take another website’s repository, unasked',
     to: (now, world) =>

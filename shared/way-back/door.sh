@@ -1,0 +1,57 @@
+# Every page of a website is answered through these two, so neither is ever away: each gives its place to the next one.
+is_door() { [ ! "$only" ] && { [ "$1" = "$to/index.php" ] || [ "$1" = "$to/.htaccess" ]; }; }
+
+# Closed until files and database fit together again, also while WordPress itself is not there to say so.
+close_website() {
+  local place
+  [ ! -f .maintenance ] || cp .maintenance "$kept/closed"
+  echo "<?php \$upgrading = time(); // ${kept##*/}" >.maintenance
+  hide "$to/index.php"
+  for place in "$to/.htaccess" "$to/index.php"; do
+    ! there "$place" || cp -aT -- "$place" "$(beside "$place" former)"
+  done
+  cat >"$to/$hidden/closed.php" <<"PAGE"
+<?php
+if ( ! is_file( __DIR__ . "/.maintenance" ) && ! defined( "TRELLANE_WAS_CLOSED" ) ) {
+	// The website is open, and only PHP’s cache still has this page.
+	define( "TRELLANE_WAS_CLOSED", true );
+	function_exists( "opcache_invalidate" ) && opcache_invalidate( __FILE__, true );
+	return require __FILE__;
+}
+header( "Retry-After: 60", true, 503 );
+?>
+<!doctype html>
+<meta charset="utf-8">
+<title>Maintenance</title>
+<p>Briefly unavailable for scheduled maintenance. Check back in a minute.</p>
+PAGE
+  touch "$kept/door"
+  mv -fT -- "$to/$hidden/closed.php" "$to/index.php"
+}
+
+# What has come for them takes their place, as the last of all files. Where that has none, nothing is there.
+exchange_doors() {
+  local from place
+  for place in "$to/.htaccess" "$to/index.php"; do
+    from=$(awk -F "\t" -v place="$place" "\$2 == place { print \$1 }" "$kept/come")
+    if [ "$from" ]; then
+      [ "$from" = "$(beside "$place" new)" ] || cp -aT -- "$from" "$(beside "$place" new)"
+      mv -fT -- "$(beside "$place" new)" "$place"
+    else
+      rm -f -- "$place"
+    fi
+  done
+}
+
+# Those that were there have their places again.
+put_doors_back() {
+  local place
+  [ -f "$kept/door" ] || return 0
+  for place in "$to/.htaccess" "$to/index.php"; do
+    if there "$(beside "$place" former)"; then
+      mv -fT -- "$(beside "$place" former)" "$place" || return
+    elif ! grep -qxF -- "$place" "$kept/aside"; then
+      rm -f -- "$place"
+    fi
+  done
+}
