@@ -1,7 +1,7 @@
 import { IN_REVIEW, localRoute } from '../../shared/cloud/index.ts';
 import type { LeftOut } from './left-out.ts';
 import type { Now } from './now.ts';
-import type { World } from './world.ts';
+import { orderFor, type World } from './world.ts';
 
 interface Truth {
   /** As a person would say it. */
@@ -127,6 +127,13 @@ export const TRUTHS: readonly Truth[] = [
     against: (_, { computers }) =>
       computers
         .filter(({ isLimited, work }) => isLimited && work)
+        .map(({ name, work }) => `${work?.task.title} on ${name}`),
+  },
+  {
+    sentence: 'No app gets again what one of its version could not read.',
+    against: (_, { computers, unread }) =>
+      computers
+        .filter((one) => one.work && unread.has(orderFor(one, one.work)))
         .map(({ name, work }) => `${work?.task.title} on ${name}`),
   },
   {

@@ -96,6 +96,8 @@ export interface Computer {
   formerStartId?: string;
   /** Asleep, it knows afterwards what it was doing; off, it has forgotten. */
   state: 'on' | 'asleep' | 'off';
+  /** Of its app. */
+  version: number;
   /** It can have no copies of websites. */
   lacksCopies: boolean;
   /** Its AI has used up what it may. */
@@ -103,6 +105,10 @@ export interface Computer {
   work?: Work | undefined;
   reply?: Reply | undefined;
 }
+
+/** An Action as it was ordered last, for an app of one version. */
+export const orderFor = ({ version }: Computer, { task }: Work) =>
+  `${task.id} ${task.queued_at} ${version}`;
 
 /** What an agent answers in a conversation about a website. */
 export interface Reply {
@@ -166,6 +172,7 @@ export async function createWorld(places: Places, isAtGitHub = false) {
         deviceId: idOf((isCopied && computers[0]) || computer),
         startId: randomUUID(),
         state: 'on',
+        version: 1,
         lacksCopies: computer.endsWith('PC'),
       }),
     ),
@@ -186,6 +193,8 @@ export async function createWorld(places: Places, isAtGitHub = false) {
   const deleted: Conversation[] = [];
   /** By their titles, the Actions that went with their website. What they had tried on its staging website is still there. */
   const removed = new Set<string>();
+  /** The orders that an app could not read, each with the version of that app. */
+  const unread = new Set<string>();
 
   async function callerOf({ email }: Person, anew = false) {
     const known = callers.get(email);
@@ -240,6 +249,7 @@ export async function createWorld(places: Places, isAtGitHub = false) {
     said,
     deleted,
     removed,
+    unread,
     ...counts,
     note: (what: keyof typeof counts, action: string) =>
       void counts[what].set(action, (counts[what].get(action) ?? 0) + 1),

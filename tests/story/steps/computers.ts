@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { attemptRequests } from '../../../shared/cloud/index.ts';
 import { THEME } from '../places.ts';
-import type { Computer, Work, World } from '../world.ts';
+import { type Computer, orderFor, type Work, type World } from '../world.ts';
 import { runOnWebsite } from './command.ts';
 import { SELECTION, step } from './step.ts';
 
@@ -15,13 +15,15 @@ const CHECKS = [{ name: 'It is there', passed: true, evidence: 'Seen' }];
 
 /** Asks in each workspace of the computer's person, until there is some. */
 export async function claim(world: World, computer: Computer) {
-  const { person, deviceId, startId, formerStartId, name, lacksCopies, isLimited } = computer;
+  const { person, deviceId, startId, formerStartId, name, version, lacksCopies, isLimited } =
+    computer;
   for (const org of await world.workspacesOf(person)) {
     const body = {
       deviceId,
       startId,
       ...(formerStartId && { formerStartId }),
       deviceName: name,
+      appVersion: `${version}`,
       capabilities: ['agent-source'],
       models: { [SELECTION.provider]: [SELECTION.model] },
       limits: { [SELECTION.provider]: isLimited ? FAR : null },
@@ -104,11 +106,16 @@ async function report(world: World, computer: Computer, content: object, stopped
   return answer;
 }
 
-async function fail(world: World, computer: Computer, error: string, canceled = false) {
+async function fail(
+  world: World,
+  computer: Computer,
+  error: string,
+  how: { canceled?: boolean; unreadBy?: string } = {},
+) {
   const { work, person } = computer;
   computer.work = undefined;
   if (!work) return;
-  const body = { attempt: work.task.attempt, error, canceled };
+  const body = { attempt: work.task.attempt, error, canceled: false, ...how };
   return world.ask(person, attemptRequests.fail, { org: work.org, task: work.task.id, body });
 }
 
@@ -218,7 +225,8 @@ export const COMPUTERS = [
     often: 2,
     to: busy(() => true),
     expected: () => 'either',
-    does: ({ world, thing, drawing }) => fail(world, thing, 'Cut off.', drawing.lot('by') < 0.5),
+    does: ({ world, thing, drawing }) =>
+      fail(world, thing, 'Cut off.', { canceled: drawing.lot('by') < 0.5 }),
   }),
   step<Computer>({
     name: 'meets the limit of its AI',
@@ -232,6 +240,26 @@ export const COMPUTERS = [
       const why = { error: 'At its limit.', canceled: false, limitedUntil: FAR };
       const body = { attempt: task.attempt, ...why };
       return world.ask(person, attemptRequests.fail, { org, task: task.id, body });
+    },
+  }),
+  step<Computer>({
+    name: 'has too old an app for its work',
+    to: busy(({ run }) => !run),
+    expected: () => 'either',
+    async does({ world, thing }) {
+      const order = thing.work && orderFor(thing, thing.work);
+      const answer = await fail(world, thing, 'Unread.', { unreadBy: `${thing.version}` });
+      if (order && answer?.content) world.unread.add(order);
+      return answer;
+    },
+  }),
+  step<Computer>({
+    name: 'gets a newer app',
+    often: 2,
+    to: (_, { computers }) => computers.filter(({ state, work }) => state === 'on' && !work),
+    async does({ thing }) {
+      thing.version++;
+      return undefined;
     },
   }),
   step<Computer>({
