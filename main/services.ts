@@ -32,6 +32,7 @@ import { push, signal } from './app/bridge/index.ts';
 import { createCloseQuestion, createStopQuestion, repliesAtWork } from './app/closing/index.ts';
 import { loadAutoUpdater, UpdateController } from './app/updates/index.ts';
 import { createSystemAgent } from './base/network/index.ts';
+import { untilPollingEnds } from './base/state.ts';
 import { type CloneReplies, createChatRuns } from './chat/index.ts';
 import { ask, createCloudCall, tell } from './cloud/call/index.ts';
 import { createCloudGate } from './cloud/gate/index.ts';
@@ -246,7 +247,10 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     await run?.settled;
   }
   async function stopTask(taskId: string): Promise<boolean> {
-    const [runId] = [...state.runs].find(([, run]) => run.taskId === taskId) ?? [];
+    const running = () => [...state.runs].find(([, run]) => run.taskId === taskId)?.[0];
+    // What this computer is just being given it knows only with the answer.
+    if (!running()) await untilPollingEnds(state);
+    const runId = running();
     if (runId) await stopReply(runId);
     return runId !== undefined;
   }

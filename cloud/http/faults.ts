@@ -4,6 +4,8 @@ import type { Context } from 'hono';
 /** A way in which a test lets the service fail its callers. */
 export type Fault =
   | { kind: 'late'; milliseconds: number }
+  /** The request is carried out at once, and its answer takes its time. */
+  | { kind: 'late-answer'; milliseconds: number }
   | { kind: 'status'; status: number; retryAfter?: number; error?: string; code?: string }
   | { kind: 'html'; status: number }
   | { kind: 'half-json' }
@@ -20,6 +22,10 @@ export async function faulty(
     case 'late':
       await wait(fault.milliseconds);
       await answer();
+      return;
+    case 'late-answer':
+      await answer();
+      await wait(fault.milliseconds);
       return;
     case 'status': {
       const { status, retryAfter, error = 'Trellane is busy. Try again shortly.', code } = fault;

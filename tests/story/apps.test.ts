@@ -28,7 +28,12 @@ describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
   let sites: Pick<Row<'websites'>, 'id' | 'name' | 'workspace_id' | 'verification'>[] = [];
 
   beforeAll(async () => {
-    started = await startSignedIn(environment);
+    // People press buttons while a computer is only being given its work.
+    const fault = (_: string, path: string) =>
+      path.endsWith('/workflow/claim')
+        ? { kind: 'late-answer' as const, milliseconds: 1000 }
+        : undefined;
+    started = await startSignedIn(environment, { fault });
     const { cloud, app } = started;
     const { database } = cloud;
     await placeHandedOverWebsite(cloud, PASSWORD);
@@ -101,6 +106,31 @@ describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
         await decide('approve', task);
       },
     },
+    {
+      name: 'an Action is stopped as soon as a computer has it',
+      async does(title: string, drawing: Drawing) {
+        await steps[0]?.does(title, drawing);
+        const { database } = started.cloud;
+        const taken = () =>
+          database
+            .selectFrom('task_attempts')
+            .innerJoin('tasks', 'tasks.id', 'task_id')
+            .select(['tasks.id', 'tasks.workspace_id'])
+            .where('tasks.title', '=', title)
+            .where('ended_at', 'is', null)
+            .executeTakeFirst();
+        await expect.poll(taken, { timeout: 120_000, interval: 100 }).toBeTruthy();
+        const { id = '' } = (await taken()) ?? {};
+        const stops = apps.map(({ page }) =>
+          page.evaluate((task) => window.trellane?.stopTask(task), id),
+        );
+        expect(await Promise.all(stops), `${title} is stopped where it runs`).toContain(true);
+        const [task] = (await all()).filter((one) => one.id === id);
+        expect(task).toMatchObject({ status: 'backlog', error: null });
+        // It was wanted after all.
+        if (task) await decide('approve', task);
+      },
+    },
     ...[0, 1].map((at) => ({
       name: `computer ${at + 1} dies and comes back`,
       async does() {
@@ -119,9 +149,9 @@ describe.skipIf(!hasSshServer)('in a day with two real apps', () => {
       const titles: string[] = [];
       for (const moment of [1, 2, 3, 4, 5]) {
         const drawing = new Drawing(seed, moment);
-        const step = moment === 1 ? steps[0] : drawing.one(steps);
+        const step = moment < 3 ? steps[moment - 1] : drawing.one(steps);
         const title = `Action ${seed}.${moment}`;
-        if (step === steps[0]) titles.push(title);
+        if (step === steps[0] || step === steps[1]) titles.push(title);
         await step?.does(title, drawing);
         // Some die in the middle of it.
         await pause(drawing.lot('pause') * 15_000);
