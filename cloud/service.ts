@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
-import { takeBackLeft } from './actions/index.ts';
+import { takeOffLeft } from './actions/index.ts';
 import { endPastSupport } from './agent-tools/index.ts';
 import type { DeliverMail } from './base/mail.ts';
 import { forgetInterruptedWork, hasOwnWork, inTurn } from './base/one-at-a-time.ts';
@@ -190,7 +190,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     const dueWork = setInterval(() => {
       if (health.state !== 'ready') return;
       startDueWork(services).catch((error) => console.error('Due work:', error));
-      takeBackLeft(services).catch((error) => console.error('Declined changes:', error));
+      takeOffLeft(services).catch((error) => console.error('Declined changes:', error));
       endPastSupport(services).catch((error) => console.error('Past support cases:', error));
       withdrawKeys(services).catch((error) => console.error('Keys of former websites:', error));
       forgetPlainSecrets().catch((error) => console.error('Former secrets:', error));

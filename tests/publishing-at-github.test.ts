@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { takeBackLeft } from '../cloud/actions/index.ts';
+import { takeOffLeft } from '../cloud/actions/index.ts';
 import { git } from '../cloud/github/git.ts';
 import { actionRequests, type DeliveryMode } from '../shared/cloud/index.ts';
 import { freePort } from '../stand-ins/free-port.ts';
@@ -53,10 +53,10 @@ test('what was declined while GitHub was out of reach leaves the staging branch 
   const { x, decide, on } = await twoInReview(world);
   gitHub.setManner('never');
   expect(await decide(x, 'decline')).toMatchObject({ status: 200 });
-  await takeBackLeft(world.cloud);
+  await takeOffLeft(world.cloud);
   gitHub.setManner('at once');
   expect(await on('staging')).toEqual(['after', 'after']);
-  await takeBackLeft(world.cloud);
+  await takeOffLeft(world.cloud);
   expect(await on('staging')).toEqual(['before', 'after']);
 });
 

@@ -396,7 +396,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await checked()).toEqual([{ path: 'style.css', content: text }]);
   });
 
-  test('rests when it is stopped while its commit is on its way, and is taken back when it is declined', async () => {
+  test('leaves the branch when it is stopped while its commit is on its way, until it is wanted again', async () => {
     const { person, site } = websites;
     // Git itself waits here, once the branch has moved.
     const hook = join(repository, 'hooks/reference-transaction');
@@ -421,9 +421,14 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     await expect.poll(async () => (await read()).status).toBe('backlog');
     expect(await computer().next()).toEqual({ idle: true });
     const of = { org: site.workspace_id, task: id };
-    expect(await person.ask(actionRequests.read, of)).toMatchObject({ heldBy: 'main' });
-    const body = { action: 'decline', revision: (await read()).revision } as const;
-    await person.ask(actionRequests.decide, { ...of, body });
+    const decide = async (action: 'approve' | 'decline') => {
+      const body = { action, revision: (await read()).revision };
+      await person.ask(actionRequests.decide, { ...of, body });
+    };
+    await expect.poll(styleOnMain).not.toContain('/* Unwanted */');
+    await decide('approve');
+    expect(styleOnMain()).toContain('/* Unwanted */');
+    await decide('decline');
     expect(styleOnMain()).not.toContain('/* Unwanted */');
   });
 

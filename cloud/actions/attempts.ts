@@ -19,7 +19,8 @@ import { INTERRUPTED, releaseAbandoned, releaseFromConversations, SILENT } from 
 import { isLeftOnStaging } from './branches/index.ts';
 import { type Asking, claimable } from './claimable.ts';
 import { noteLimits } from './computers.ts';
-import { notePutBack } from './delivered-files.ts';
+import { takeOffNow } from './declined.ts';
+import { filesChangedSince, notePutBack } from './delivered-files.ts';
 import { propose } from './findings.ts';
 import { handedOut } from './handed-out.ts';
 import { endInTurn, leaveToLatest } from './left-questions.ts';
@@ -186,13 +187,15 @@ interface HandOver {
  * has stopped the Action since: what is done counts then, and the Action goes no further by itself.
  */
 export const acceptOnce = (
-  database: Database,
+  store: Store,
   { stopped, ...held }: HandOver,
   accept: (attempt: Attempt) => Promise<void>,
 ) =>
-  inTurn(database, `result of attempt ${held.attempt}`, async () => {
+  inTurn(store.database, `result of attempt ${held.attempt}`, async () => {
+    const { database } = store;
     if (!(await isDelivered(database, held))) await accept(await heldAttempt(database, held));
     if (stopped) await restAfter(database, held);
+    await takeOffNow(store, held.taskId);
   });
 
 const isDelivered = async (
@@ -210,7 +213,7 @@ const isDelivered = async (
     .executeTakeFirst()) !== undefined;
 
 /** The next phase of an Action has not begun, and nobody has decided about it since. */
-const GOES_ON = ['prepared', 'implemented'];
+const GOES_ON = ['prepared', 'implemented', 'overtaken'];
 
 const restAfter = (database: Database, { taskId }: HandOver) =>
   transaction(database, async (open) => {
@@ -237,6 +240,8 @@ export async function acceptReport(
   const paths = report.findings.length
     ? await sourcePathsOf(store, attempt.site_id)
     : new Set<string>();
+  const isDelivery = attempt.phase === 'execute' && !disposition;
+  const changedSince = isDelivery ? await filesChangedSince(store, attempt) : [];
   await transaction(store.database, async (open) => {
     await endInTurn(open, attempt);
     const task = await endAttempt(open, attempt, true);
@@ -262,16 +267,13 @@ export async function acceptReport(
         return;
       case 'prepare':
         throw new Refusal(400, 'This attempt was to prepare a change of the website’s source.');
-      case 'execute':
-        await changeTask(
-          open,
-          task,
-          'implemented',
-          { outcome, live: await allLive(open, task, attempt) },
-          { note: summary },
-        );
+      case 'execute': {
+        const done = { outcome, live: await allLive(open, task, attempt) };
+        if (changedSince.length) return bringAgain(open, task, { ...done, files: changedSince });
+        await changeTask(open, task, 'implemented', done, { note: summary });
         await notePutBack(open, attempt.site_id, task.delivery);
         return;
+      }
       case 'qa':
         await judge(open, task, outcome, attempt.site_id);
     }
@@ -295,6 +297,37 @@ async function questionOf(
     ...(isHidden && { isHidden }),
     asker: { userId, name, deviceId },
   };
+}
+
+/** So often files are brought once more that change all the time. */
+const MOST_ROUNDS = 3;
+
+/** The same computer brings what its branch holds now, before anybody checks it. */
+async function bringAgain(
+  open: Database,
+  task: Task,
+  { files, ...done }: Pick<Task, 'outcome' | 'live'> & { files: readonly string[] },
+) {
+  const { rounds } = await open
+    .selectFrom('task_events')
+    .select(({ fn }) => fn.countAll<number>().as('rounds'))
+    .where('task_id', '=', task.id)
+    .where('kind', '=', 'overtaken')
+    .where('position', '>', ({ selectFrom }) =>
+      selectFrom('task_events as order')
+        .select(({ fn }) => fn.max('order.position').as('position'))
+        .where('order.task_id', '=', task.id)
+        .where('order.kind', 'in', ['approve', 'queued', 'retry', 'prepared', 'publish']),
+    )
+    .executeTakeFirstOrThrow();
+  const names = files.join(', ');
+  if (rounds < MOST_ROUNDS) {
+    const note = `While this was brought to the website, the repository has changed ${names}. Only these files are brought there once more; all else of this Action is done.`;
+    await changeTask(open, task, 'overtaken', done, { note });
+    return;
+  }
+  const error = `The repository changed again and again while this was brought to the website. Compare ${names} there with the repository, then retry this Action.`;
+  await changeTask(open, task, 'stopped', { ...done, error, question: null }, { note: error });
 }
 
 /** An independent look has to confirm each criterion; none at all confirms nothing. */

@@ -15,9 +15,9 @@ import { changesTo } from './approval.ts';
 import { leaveChanges } from './branches/index.ts';
 import { computersOf, hasModel } from './computers.ts';
 import { answerQuestion } from './conversation.ts';
-import { declined, takeBackDeclined, takeBackQuietly } from './declined.ts';
+import { declined, takeBackQuietly, takeOff } from './declined.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
-import { publishWork } from './source.ts';
+import { type GoingOn, publishWork, rejoinWork } from './source.ts';
 import { changeTask, leadsOn } from './steps.ts';
 import { hasOpenQuestion, lockedTask, movedOn, settingOf, type Task, taskOf } from './tasks.ts';
 import { withdrawIfLost } from './withdrawn.ts';
@@ -34,6 +34,9 @@ interface Decision extends Partial<ActionFields> {
   allows?: boolean | undefined;
 }
 
+/** What brings an Action's change to its branch. */
+const GOING_ON: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
+
 /**
  * Nobody decides about an Action while its branches move for somebody else's decision. Actions of one website are published
  * one after another, each with what the database says about it.
@@ -48,7 +51,7 @@ export const decide = (
 ) =>
   inTurn(store.database, `decision about Action ${taskId}`, async () => {
     const work = () => decideNow(store, taskId, userId, decision, along);
-    if (decision.action !== 'publish') return work();
+    if (!GOING_ON.includes(decision.action)) return work();
     const { site_id } = await taskOf(store.database, taskId);
     return inTurn(store.database, `publishing on website ${site_id}`, work);
   });
@@ -63,7 +66,7 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
   // What it has changed there would wait for a review that never comes.
   const isMoving = isBegun && (await hasLostStaging(store.database, before));
   if (isMoving) await takeBackQuietly(store, before, userId);
-  const published = action === 'publish' ? await publishWork(store, before, userId) : undefined;
+  const goesOn = await goingOn(store, before, userId, { action, isMoving });
   const apply = async (open: Database) => {
     const task = await lockedTask(open, taskId);
     demandDecidable(task, decision);
@@ -85,9 +88,17 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
           if (isAstray) await leaveChanges(open, task);
           return queue(open, begun, userId, { step: action, sourcePaths: paths });
         }
-        const { phase, selection, question } = assigned;
-        const delivery = goingOn(task.delivery, decision);
-        const again = { ...queuedFor(userId), ...worker, phase, selection, question, delivery };
+        const { selection, question } = assigned;
+        const { changes } = goesOn;
+        const delivery = withReplaced(changes.delivery ?? task.delivery, decision);
+        const again = {
+          ...changes,
+          ...queuedFor(userId),
+          ...worker,
+          selection,
+          question,
+          delivery,
+        };
         return changeTask(open, task, action, again, answer ? { question } : {});
       }
       case 'backlog':
@@ -100,7 +111,7 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
       case 'update':
         return edit(open, task, decision);
       case 'publish': {
-        const { changes = { phase: task.phase }, note } = published ?? {};
+        const { changes, note } = goesOn;
         return changeTask(open, task, action, { ...waitingFor(userId), ...changes }, { note });
       }
       case 'complete':
@@ -112,9 +123,22 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
     await along(open, task);
     return task;
   });
-  if (action === 'decline') await takeBackDeclined(store, decided);
+  await takeOff(store, decided);
   await withdrawIfLost(store.database, decided);
   return decided;
+}
+
+/** Has its change on the branch from which it goes to its website, and answers with which phase it begins there. */
+async function goingOn(
+  store: Store,
+  task: Task,
+  userId: string,
+  { action, isMoving }: { action: ActionDecision; isMoving: boolean },
+): Promise<GoingOn> {
+  if (action === 'publish') return publishWork(store, task, userId);
+  const isJoined = GOING_ON.includes(action) && !isMoving;
+  if (isJoined) return rejoinWork(store, task, userId, isUnderWay(task));
+  return { changes: { phase: task.phase } };
 }
 
 function demandDecidable(task: Task, { action, revision, answer }: Decision) {
@@ -153,7 +177,7 @@ export const queue = async (
   );
 
 /** What somebody has changed on the website gives way only where the person says so. */
-function goingOn(delivery: Task['delivery'], { replaces }: Decision): Task['delivery'] {
+function withReplaced(delivery: Task['delivery'], { replaces }: Decision): Task['delivery'] {
   if (!delivery?.foreign) return delivery;
   const { foreign, ...others } = delivery;
   return { ...others, ...(replaces && { replaces: foreign }) };

@@ -1,7 +1,7 @@
 import { alone, inTurn } from '../base/one-at-a-time.ts';
 import { isMovedOn, type Store } from '../github/index.ts';
 import { isAnswer, Refusal } from '../http/refusal.ts';
-import { takeBack } from './branches/index.ts';
+import { takeAside, takeBack } from './branches/index.ts';
 import type { StepChanges } from './steps.ts';
 import { type Task, taskOf } from './tasks.ts';
 
@@ -22,19 +22,26 @@ export function declined(task: Task, userId: string): StepChanges<'decline'> {
 const isCommitted = ({ delivery, open_changes }: Task) =>
   open_changes ? open_changes.length > 0 : delivery?.artifact !== undefined;
 
-/** Nobody has to be able to change the repository to decide so. Whoever pushes all the time has it tried again. */
-export async function takeBackQuietly(store: Store, task: Task, userId: string) {
-  if (!isCommitted(task)) return;
-  await takeBack(store, task, userId).catch((error) => {
-    if (!isAnswer(error) || isMovedOn(error)) throw error;
-  });
-}
+export const takeBackQuietly = async (store: Store, task: Task, userId: string) => {
+  if (isCommitted(task)) await quietly(takeBack(store, task, userId));
+};
 
-/** Takes its changes off the branches. While those are out of reach, `takeBackLeft` tries it again. */
-export async function takeBackDeclined(store: Store, task: Task) {
+/** Nobody has to be able to change the repository to decide so. Whoever pushes all the time has it tried again. */
+const quietly = <Result>(work: Promise<Result>) =>
+  work.catch((error) => {
+    if (!isAnswer(error) || isMovedOn(error)) throw error;
+    return undefined;
+  });
+
+/**
+ * Takes off the branches what others are not to deliver: all that was declined, and what rests before it is live. While they
+ * are out of reach, `takeOffLeft` tries it again.
+ */
+export async function takeOff(store: Store, task: Task) {
   if (!task.declined_by) return;
   try {
-    await takeBackQuietly(store, task, task.declined_by);
+    if (task.status === 'declined') await takeBackQuietly(store, task, task.declined_by);
+    else if ((await quietly(takeAside(store, task, task.declined_by))) === false) return;
   } catch (error) {
     if (error instanceof Refusal) return;
     throw error;
@@ -46,18 +53,23 @@ export async function takeBackDeclined(store: Store, task: Task) {
     .execute();
 }
 
-/** Whoever declined them has had no answer of their repositories. */
-export const takeBackLeft = (store: Store) =>
-  alone(store.database, 'changes of declined Actions', async () => {
+/** Nobody was there to do so when they came to rest, or the repositories have not answered. */
+export const takeOffLeft = (store: Store, siteId?: string) =>
+  alone(store.database, `changes of resting Actions ${siteId ?? ''}`, async () => {
     const left = await store.database
       .selectFrom('tasks')
       .select('id')
-      .where('status', '=', 'declined')
       .where('declined_by', 'is not', null)
+      .$if(siteId !== undefined, (own) => own.where('site_id', '=', siteId ?? ''))
       .execute();
-    for (const { id } of left)
-      await inTurn(store.database, `decision about Action ${id}`, async () => {
-        const task = await taskOf(store.database, id);
-        if (task.status === 'declined') await takeBackDeclined(store, task);
-      });
+    for (const { id } of left) await takeOffNow(store, id);
   });
+
+/** The same for an Action that may have come to rest a moment ago. */
+export async function takeOffNow(store: Store, taskId: string) {
+  const task = () => taskOf(store.database, taskId);
+  if ((await task()).declined_by)
+    await inTurn(store.database, `decision about Action ${taskId}`, async () =>
+      takeOff(store, await task()),
+    );
+}

@@ -1,8 +1,10 @@
 import { sql } from 'kysely';
 import type { Database } from '../database/index.ts';
 import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
+import { Refusal } from '../http/refusal.ts';
 import { artifactAt, pathsOf } from './artifact.ts';
 import type { Attempt } from './attempts.ts';
+import { takeOffLeft } from './declined.ts';
 import { isTriedFirst } from './source.ts';
 import { changeTask } from './steps.ts';
 import { lockedTask, type Task, taskOf } from './tasks.ts';
@@ -18,20 +20,47 @@ export async function deliveryFor(store: Store, attempt: Step): Promise<Delivery
   return attempt.phase === 'execute' ? asBranchHolds(store, attempt, task) : task.delivery;
 }
 
+/** The branch from which an Action is delivered, as it stands now and without what rests. */
+async function deliveredBranch(store: Store, task: Task) {
+  const bound = await sourceOfWebsite(store, task.site_id);
+  if (!bound || bound.name !== task.delivery?.artifact?.repository) return;
+  await takeOffLeft(store, task.site_id);
+  const { staging } = await branchesOf(store.database, task.site_id);
+  const { repository, branch } = bound;
+  const head =
+    (isTriedFirst(task) && (await repository.headOf(staging, 'now'))) ||
+    (await repository.headOf(branch, 'now'));
+  return head ? { bound, head } : undefined;
+}
+
+/**
+ * Those of the files that an attempt has brought to the website that were changed on their branch meanwhile. While nobody
+ * tells, there are none: the next delivery brings them.
+ */
+export async function filesChangedSince(store: Store, { task_id }: Step): Promise<string[]> {
+  const task = await taskOf(store.database, task_id);
+  const { delivery } = task;
+  if (!delivery?.artifact) return [];
+  try {
+    const branch = await deliveredBranch(store, task);
+    if (!branch) return [];
+    const { bound, head } = branch;
+    const changed = await bound.repository.changedBetween(delivery.artifact.revision, head);
+    return pathsOf(delivery).filter((path) => changed.includes(path));
+  } catch (error) {
+    if (error instanceof Refusal) return [];
+    throw error;
+  }
+}
+
 /** Others may have changed the same files since they were prepared, and would be undone. */
 async function asBranchHolds(store: Store, { site_id }: Step, task: Task): Promise<Delivery> {
   const { delivery } = task;
-  const bound = await sourceOfWebsite(store, task.site_id);
-  if (!delivery?.artifact || bound?.name !== delivery.artifact.repository) return delivery;
-  const { staging } = await branchesOf(store.database, task.site_id);
-  const { repository, branch } = bound;
-  const isTried = isTriedFirst(task);
-  const head =
-    (isTried && (await repository.headOf(staging, 'now'))) ||
-    (await repository.headOf(branch, 'now'));
-  if (!head) return delivery;
+  const branch = await deliveredBranch(store, task);
+  if (!delivery || !branch) return delivery;
+  const { bound, head } = branch;
   // What was declined leaves the staging website with the next files that come there.
-  const declined = isTried ? await declinedOn(store.database, site_id) : [];
+  const declined = isTriedFirst(task) ? await declinedOn(store.database, site_id) : [];
   const paths = new Set([...pathsOf(delivery), ...declined.flatMap(pathsOf)]);
   const newest = { ...delivery, artifact: await artifactAt(bound, head, paths) };
   await store.database

@@ -23,7 +23,7 @@ export {
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decidedChanges } from './decided-changes.ts';
 export { decide, queue } from './decisions.ts';
-export { takeBackLeft } from './declined.ts';
+export { takeOffLeft, takeOffNow } from './declined.ts';
 export { deliveryFor } from './delivered-files.ts';
 export { deliveryThere } from './foreign-edits.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';

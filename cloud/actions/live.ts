@@ -102,9 +102,22 @@ async function backupOf(open: Database, { backup, user_id, device_id }: Attempt)
 
 /** How things stand at this moment: what the Action has left running, and whether its website still answers. */
 export async function liveNow(services: Services, task: Task): Promise<Task['live']> {
-  const { database, servers } = services;
   const live = task.live ?? beforeWork(task);
   if (!live) return null;
+  const [state, elsewhere] = await Promise.all([
+    stateOn(services, task, live),
+    filesElsewhere(services, task, live.siteId),
+  ]);
+  return { ...state, ...(elsewhere.length > 0 && { elsewhere }) };
+}
+
+/** What the website has that the last attempt worked on. */
+async function stateOn(
+  services: Services,
+  task: Task,
+  live: NonNullable<Task['live']>,
+): Promise<NonNullable<Task['live']>> {
+  const { database, servers } = services;
   const running = await leftBehind(database)
     .select('putting_back')
     .where(ofAction(task))
@@ -123,6 +136,23 @@ export async function liveNow(services: Services, task: Task): Promise<Task['liv
       .executeTakeFirst()) ?? {};
   const failure = url && (await failureOf(servers, new URL(url)));
   return { ...live, ...state, ...files, ...(failure && { failure }) };
+}
+
+/** The other websites that have some of its change in their files, whoever has brought it there. */
+async function filesElsewhere(services: Services, task: Task, lookedAt: string) {
+  const { site_id, delivery } = task;
+  const places = [site_id, delivery?.targetSiteId, delivery?.triedOn].filter(
+    (siteId, at, all) => siteId && siteId !== lookedAt && all.indexOf(siteId) === at,
+  );
+  const found = await Promise.all(
+    places.map(async (siteId = '') => ({
+      siteId,
+      ...(await filesNow(services, { task, siteId })),
+    })),
+  );
+  return found.flatMap(({ siteId, files }) =>
+    files === 'all' || files === 'part' ? { siteId, files } : [],
+  );
 }
 
 /** It waits for a person, and has changed nothing but the repository. */

@@ -10,7 +10,9 @@ const LONGEST_WORDS = 8000;
 const MOST_STEPS = 40;
 const MOST_MESSAGES = 50;
 const MOST_ANSWERS = 20;
-const STOPS = ['stopped', 'canceled', 'verification_failed', ...UNFINISHED];
+const STOPS = ['stopped', 'canceled', 'verification_failed', 'overtaken', ...UNFINISHED];
+/** Such an attempt has handed over its report. */
+const REPORTED = ['overtaken', ...UNFINISHED];
 
 /**
  * What the agent of a new attempt has to know: how the last one ended, how far it had come, and what people have said
@@ -35,14 +37,13 @@ export async function recoveryOf(
     .orderBy('position', 'desc')
     .limit(1)
     .executeTakeFirst();
-  // An attempt that has asked something has handed over its report, too.
-  const hasAsked = UNFINISHED.some((kind) => kind === stop?.kind);
+  const hasReported = REPORTED.some((kind) => kind === stop?.kind);
   const last = await open
     .selectFrom('task_attempts')
     .innerJoin('messages', 'messages.id', 'message_id')
     .select(['content', 'tool_activity'])
     .where('task_id', '=', id)
-    .where('delivered', 'in', [false, hasAsked])
+    .where('delivered', 'in', [false, hasReported])
     .where('ended_at', '>', approved.created_at)
     .orderBy('ended_at', 'desc')
     .limit(1)

@@ -4,7 +4,14 @@ import { type Store, websiteSource } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { textsOf } from './artifact.ts';
 import { type Attempt, endAttempt } from './attempts.ts';
-import { commitPrepared, type OpenChange, publish, reviewedHead } from './branches/index.ts';
+import {
+  commitPrepared,
+  joinAgain,
+  type OpenChange,
+  publish,
+  reviewedHead,
+  roleOf,
+} from './branches/index.ts';
 import { changeTask, type StepChanges } from './steps.ts';
 import { type Task, taskOf } from './tasks.ts';
 
@@ -61,7 +68,7 @@ export async function acceptPrepared(
   if (JSON.stringify(files).length > MOST_CHARACTERS)
     throw new Refusal(413, 'The prepared files are too large together.');
   const task = await taskOf(store.database, attempt.task_id);
-  const role = isTriedFirst(task) ? 'staging' : 'production';
+  const role = roleOf(task);
   const commit = await commitPrepared(store, { task, attempt, source, files, role });
   await transaction(store.database, async (open) => {
     const held = await endAttempt(open, attempt, true);
@@ -74,13 +81,37 @@ export async function acceptPrepared(
   });
 }
 
-/** Publishes what an Action has changed on the staging branch, and answers how it goes on. */
-export async function publishWork(
+/** How an Action goes on once its change is on the branch of its website, or has to be made anew. */
+export interface GoingOn {
+  changes: StepChanges<'publish'>;
+  note?: string;
+}
+
+/**
+ * Joins what an Action has changed to its branch again, where it was taken off while the Action rested. What was published
+ * before is published again, unless it is ordered in other words: then it is reviewed first.
+ */
+export async function rejoinWork(
   store: Store,
   task: Task,
   userId: string,
-): Promise<{ changes: StepChanges<'publish'>; note?: string }> {
-  const { delivery: tried } = task;
+  isSameOrder: boolean,
+): Promise<GoingOn> {
+  const { phase, delivery, open_changes } = task;
+  const role = roleOf(task);
+  const aside = open_changes?.filter(({ on, isLeft }) => !on.includes(role) && !isLeft) ?? [];
+  if (!delivery?.artifact || !aside.length) return { changes: { phase } };
+  if (aside.some(({ on }) => on.includes('staging')))
+    return isSameOrder ? publishWork(store, task, userId) : { changes: { phase } };
+  const artifact = await joinAgain(store, task, userId);
+  // The branch has changed the same lines since.
+  if (!artifact) return { changes: { phase: 'prepare' } };
+  return { changes: { phase, delivery: { ...delivery, artifact } } };
+}
+
+/** Publishes what an Action has changed on the staging branch, and answers how it goes on. */
+export async function publishWork(store: Store, task: Task, userId: string): Promise<GoingOn> {
+  const tried = task.delivery && asTried(task.delivery);
   const { targetSiteId: triedOn, artifact, ...route } = tried ?? { mode: 'staging' };
   const live = { ...route, stage: 'production', ...(triedOn && { triedOn }) } as const;
   if (!artifact) return { changes: { phase: 'execute', delivery: live } };
@@ -93,3 +124,7 @@ export async function publishWork(
   }
   return { changes: { phase: 'execute', delivery: { ...live, artifact: end.artifact } } };
 }
+
+/** As it was before somebody published it. */
+const asTried = ({ triedOn, ...delivery }: NonNullable<Task['delivery']>) =>
+  triedOn ? { ...delivery, stage: 'staging' as const, targetSiteId: triedOn } : delivery;

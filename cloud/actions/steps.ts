@@ -1,9 +1,11 @@
 import type { ActionEvent } from '../../shared/cloud/index.ts';
 import { type Changes, type Database, written } from '../database/index.ts';
+import { roleOf } from './branches/index.ts';
 import {
   demandStillAllowed,
   type Happening,
   hasOpenQuestion,
+  isAtRest,
   movedOn,
   recordEvent,
   type Task,
@@ -92,6 +94,8 @@ const STEPS = {
   prepared: { from: ['at_work'], to: 'between_phases', phase: 'execute', question: null },
   unchanged: { from: ['at_work'], to: 'between_phases', phase: 'execute', question: null },
   implemented: { from: ['at_work'], to: 'between_phases', phase: 'qa', question: null, live: SAID },
+  /** The branch has changed meanwhile what it has brought to the website. */
+  overtaken: { from: ['at_work'], to: 'between_phases', question: null, live: SAID },
   verified: { from: ['at_work'], to: SAID, question: null, live: SAID },
   verification_failed: { from: ['at_work'], to: 'stopped', phase: SAID, error: SAID, question: null },
   waiting_for_user: { from: ['at_work'], to: 'waiting_for_user', question: SAID, live: SAID },
@@ -158,6 +162,16 @@ export const leadsOn = (task: Task, name: StepName): boolean => {
 /** Where a look at a website stands by its question, as long as nobody has answered that. */
 const SHOWN_BY_QUESTION: readonly State[] = ['queued', 'backlog', 'stopped'];
 
+/** Nothing of it goes on by itself, also where its computer comes back. */
+const rests = (task: Task) => isAtRest(task) && !task.waiting;
+
+/** In whose name its changes have to leave the branches from which others deliver, once it rests. */
+function takesOff(before: Task, after: Task): Task['declined_by'] {
+  if (!rests(after)) return null;
+  const isThere = after.open_changes?.some(({ on }) => on.includes(roleOf(after)));
+  return after.declined_by ?? (isThere && !rests(before) ? before.user_id : null);
+}
+
 /** Takes the Action a step on and tells its history what was before. Refused where that step does not lead on. */
 export async function changeTask<Name extends StepName>(
   open: Database,
@@ -173,6 +187,7 @@ export async function changeTask<Name extends StepName>(
   const changed = { ...task, ...changes };
   if (hasOpenQuestion(changed) && SHOWN_BY_QUESTION.includes(stateOf(changed)))
     changes.status = changed.status = 'waiting_for_user';
+  changes.declined_by = changed.declined_by = takesOff(task, changed);
   if (changes.waiting) await demandStillAllowed(open, changed);
   await open
     .updateTable('tasks')

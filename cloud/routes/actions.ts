@@ -40,6 +40,7 @@ import {
   reviewedSource,
   setExecution,
   showActivity,
+  takeOffNow,
   taskOf,
   taskRecord,
   useReadTool,
@@ -335,8 +336,8 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   }),
 
   deliverPrepared: inWorkspace('work', async (request) => {
-    const { database, parts, user, body } = request;
-    await acceptOnce(database, { ...held(parts, user, body), stopped: body.stopped }, (attempt) =>
+    const { parts, user, body } = request;
+    await acceptOnce(request, { ...held(parts, user, body), stopped: body.stopped }, (attempt) =>
       acceptPrepared(request, attempt, body.files),
     );
     return {};
@@ -351,9 +352,9 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   })),
 
   report: inWorkspace('work', async (request) => {
-    const { database, parts, user, body } = request;
+    const { parts, user, body } = request;
     await acceptOnce(
-      database,
+      request,
       { ...held(parts, user, body), stopped: body.stopped },
       async (attempt) => {
         await demandHeldFilesKept(request, attempt);
@@ -363,8 +364,10 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     return {};
   }),
 
-  fail: inWorkspace('work', async ({ database, parts, user, body }) => {
+  fail: inWorkspace('work', async ({ parts, user, body, ...store }) => {
+    const { database } = store;
     await failAttempt(database, await heldAttempt(database, held(parts, user, body)), body);
+    await takeOffNow(store, parts.task);
     return {};
   }),
 };

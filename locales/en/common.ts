@@ -875,6 +875,7 @@ export default {
   ownedAllTasks37: 'All tasks',
   ownedTaskEdited38: 'Task edited',
   ownedProgress: 'Progress',
+  ownedOvertaken: 'Brought to the website again',
   ownedApproved39: 'Approved',
   ownedCorrectionsRequested40: 'Corrections requested',
   ownedTaskCreated41: 'Task created',

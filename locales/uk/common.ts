@@ -913,6 +913,7 @@ export default {
   ownedAllTasks37: 'Усі завдання',
   ownedTaskEdited38: 'Завдання змінено',
   ownedProgress: 'Хід роботи',
+  ownedOvertaken: 'Ще раз перенесено на сайт',
   ownedApproved39: 'Затверджено',
   ownedCorrectionsRequested40: 'Запитано виправлення',
   ownedTaskCreated41: 'Завдання створено',

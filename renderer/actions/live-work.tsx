@@ -17,17 +17,19 @@ type Live = NonNullable<ListedAction['live']>;
 /** How much of an Action that did not come to its end is on the website, and the way back. */
 export function LiveWork({ task }: { task: WorkflowTask }) {
   const live = liveWork(task);
+  const elsewhere = live?.elsewhere ?? [];
   const triedOn = task.status === 'declined' ? task.delivery?.triedOn : undefined;
+  const isTold = elsewhere.some(({ siteId }) => siteId === triedOn);
   return (
     <>
       {live && <LiveNow task={task} live={live} />}
-      {triedOn && (
-        <Alert role="note">
+      {[...elsewhere, ...(triedOn && !isTold ? [{ siteId: triedOn }] : [])].map((other) => (
+        <Alert key={other.siteId} role="note">
           <AlertDescription>
-            <LiveSentence task={task} live={{ state: 'all', siteId: triedOn, at: '' }} />
+            <LiveSentence task={task} live={{ state: 'all', at: '', ...other }} />
           </AlertDescription>
         </Alert>
-      )}
+      ))}
     </>
   );
 }

@@ -88,6 +88,7 @@ const EVENTS: Partial<Record<string, string>> = {
   generated: 'Task created',
   prepared: 'Preparing source',
   implemented: 'Done',
+  overtaken: 'Brought to the website again',
   verified: 'Checked',
   verification_failed: 'Needs attention',
   canceled: 'Interrupted',

@@ -177,6 +177,8 @@ const liveWork = z.object({
   puttingBack: z.boolean().optional(),
   /** How much of the Action's change its files have now, whoever has brought that there. */
   files: z.enum(['nothing', 'part', 'all', 'unknown']).optional(),
+  /** Other websites that have its change, too. */
+  elsewhere: z.array(z.object({ siteId: id, files: z.enum(['part', 'all']) })).optional(),
   /** What the website answers to its visitors now, where that is an error. */
   failure: z.int().optional(),
   /** It is tried on another website; an earlier version of it had come to the live one, and may still be there. */
@@ -317,6 +319,7 @@ export type ActionEvent =
   | 'prepared'
   | 'unchanged'
   | 'implemented'
+  | 'overtaken'
   | 'assessed'
   | 'verified'
   | 'verification_failed'

@@ -74,6 +74,8 @@ export interface Action {
   orderedBy: Person | undefined;
   /** The message whose reply does it itself. */
   doneFor: string | null;
+  /** A website may have some of it. */
+  hasLive: boolean;
   /** The folder of the backup that leads back from it. */
   wayBack: string | undefined;
   stage: string | undefined;
@@ -251,6 +253,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
         waiting: task.waiting,
         orderedBy: person(task.user_id),
         doneFor: task.incident_id,
+        hasLive: Boolean(task.live && task.live.state !== 'nothing'),
         wayBack: task.live?.backup?.folder,
         stage: task.delivery?.stage,
         hasSource: Boolean(task.delivery?.artifact),

@@ -79,6 +79,13 @@ export async function startPlaces() {
       return file && existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : [];
     },
 
+    /** A file of the website's theme, as it stands there. */
+    codeOn(url: string, path: string): string {
+      const marks = files.find((one) => one.url === url)?.file;
+      const file = marks && join(dirname(marks), THEME, path);
+      return file && existsSync(file) ? readFileSync(file, 'utf8') : '';
+    },
+
     /** How the websites' servers answer whoever connects to them anew. */
     setManner(now: Manner) {
       manner = now;

@@ -3,6 +3,7 @@ import { Drawing } from './drawing.ts';
 import { lookAround, type Now } from './now.ts';
 import { openPage } from './pages.ts';
 import type { Places } from './places.ts';
+import { rememberLive } from './steps/deliveries.ts';
 import { STEPS } from './steps/index.ts';
 import { once, type Step } from './steps/step.ts';
 import { TRUTHS } from './truths.ts';
@@ -31,7 +32,7 @@ interface Options {
 
 /** Tells a story to its end, or to where something is not true any more. */
 export async function tell(places: Places, { seed, moments, isBusy }: Options): Promise<Story> {
-  const world = await createWorld(places, seed % 4 === 0);
+  const world = await createWorld(places, { isAtGitHub: seed % 4 === 0, isBusy });
   const told: Moment[] = [];
   const lines: string[] = [];
   try {
@@ -48,6 +49,7 @@ export async function tell(places: Places, { seed, moments, isBusy }: Options): 
         say: (line) => lines.push(`${number}. ${line}`),
       });
       now = await lookAround(world);
+      rememberLive(world, now);
       demandTruths(world, now);
       await openPage(world, now, drawing);
     }

@@ -272,8 +272,10 @@ async function decideAtRandom(
     const { task } = await read(change.id);
     for (const list of [inReview, stopped])
       if (list.includes(change)) list.splice(list.indexOf(change), 1);
-    if (task.error || task.status === 'backlog') stopped.push(change);
-    else if (task.status === 'review_staging') inReview.push(change);
+    if (task.error || task.status === 'backlog') {
+      stopped.push(change);
+      await leave(change);
+    } else if (task.status === 'review_staging') inReview.push(change);
     else {
       expect(task.status).toBe('ready_for_review');
       done.push(change);
@@ -326,8 +328,11 @@ async function decideAtRandom(
       if (list.includes(change)) list.splice(list.indexOf(change), 1);
     declined.push(change);
     everDeclined.push(change);
-    // It had been published: its line is what it was before, unless others have built on it.
-    const { file, line, title } = change;
+    await leave(change);
+  }
+
+  /** It may have been published: its line is what it was before, unless others have built on it. */
+  async function leave({ file, line, title }: Change) {
     if (lineOf(published[file] ?? '', line) !== title) return;
     const left = (await held('main'))[file];
     if (left === undefined) delete published[file];
@@ -405,6 +410,9 @@ async function decideAtRandom(
       for (const [branch, files] of Object.entries(isTried ? { main, staging: tried } : { main }))
         if (lineOf(files[file] ?? '', line) === title)
           expect((await read(id)).heldBy, `${title} on ${branch}`).toContain(branch);
+    for (const { file, line, title } of stopped)
+      if (lineOf(main[file] ?? '', line) === title)
+        expect(lineOf(websites.production[file] ?? '', line), `${title}, which rests`).toBe(title);
     if (!stopped.length) expect(wanted(websites.production), 'what is live').toEqual(published);
     await checkCopies();
     if (!isTried) return;
@@ -440,6 +448,8 @@ async function decideAtRandom(
     else if (broken && chance < 0.5) {
       log.push(`retry ${broken.title}`);
       await decide(broken.id, 'retry');
+      const { phase, delivery } = (await read(broken.id)).task;
+      if (phase !== 'prepare' && delivery?.stage === 'production') note(broken);
       await follow(broken);
     } else if (waiting && chance < 0.5) await publish(waiting);
     else if (waiting && chance < 0.65) await decline(waiting);

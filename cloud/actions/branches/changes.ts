@@ -6,7 +6,10 @@ import { isAtRest, lockedTask, type Task } from '../tasks.ts';
 
 export type BranchRole = 'staging' | 'production';
 
-/** What an Action has committed to the website's repository, until it is verified on production or taken back. */
+/**
+ * What an Action has committed to the website's repository, until it is verified on production or taken back. While the
+ * Action rests, it may be on no branch.
+ */
 export interface OpenChange {
   /** The commit that was reviewed, and the Action's own on top of it. */
   from: string;
@@ -20,6 +23,8 @@ export interface OpenChange {
   next?: { branch: string; commit: string; on: BranchRole[] };
   /** Nobody has its commits any more, as after a forced push: no branch holds it. */
   isLost?: boolean;
+  /** Its Action makes the same once more, so that nobody needs this one. */
+  isMadeAnew?: boolean;
   /** Its Action has begun anew without it, ordered by somebody who could not take it off the staging branch. */
   isLeft?: boolean | undefined;
 }
@@ -132,12 +137,16 @@ export async function saveOpenChanges(
         const known = after.find(({ task, to }) => task.id === id && to === noted.to);
         if (!known) return noted;
         const { task: _, ...change } = known;
-        const isOpen = change.on.length > 0 || (change.isLost && !isGivenUp(known));
+        const isOpen = change.on.length > 0 || !(isGivenUp(known) || change.isMadeAnew);
         return isOpen ? { ...change, isLeft: noted.isLeft } : [];
       });
       await save(open, id, changes);
     });
 }
+
+/** The branch from which the Action and others deliver to the website where it has come to. */
+export const roleOf = ({ delivery }: Pick<Task, 'delivery'>): BranchRole =>
+  delivery?.stage === 'staging' ? 'staging' : 'production';
 
 /** Notes a change before its branch gets it. Answers how to forget that. */
 export const noteChange = (
@@ -220,7 +229,7 @@ export async function isUnpublishedOn(
  * Whether a branch has the change. Somebody may have made the same one there, or merged it and changed the lines once more;
  * and a branch that has merged it may have given it back since.
  */
-async function isHeldIn(
+export async function isHeldIn(
   repository: Repository,
   head: string,
   { from, to }: Pick<OpenChange, 'from' | 'to'>,

@@ -177,14 +177,18 @@ async function takeOffToMakeAnew(
       `Commits of the branch ${names.staging} that ${names.production} lacks have changed the same lines. Bring them to ${names.production} in the repository, then publish this Action.`,
     );
   const moves = [{ branch: names.staging, from: before, to: next.head }];
-  // It is known now, and nothing is left of it.
-  const openAfter = next.open.map((other) => (isOwn(other) ? { ...other, isLost: false } : other));
+  const openAfter = next.open.map((other) => (isOwn(other) ? madeAnew(other) : other));
   await moveBranches(store, branches, { moves, open, openAfter });
   if (change.isLost) return `${names.staging} was pushed anew without it. It is prepared anew.`;
   return below.length
     ? `It stood on a change of ${titlesOf(below)} that was taken back. It is prepared anew without that.`
     : `${names.production} has changed the same lines meanwhile. It is prepared anew on them.`;
 }
+
+export const madeAnew = ({ isLost: _, ...change }: ActionsChange): ActionsChange => ({
+  ...change,
+  isMadeAnew: true,
+});
 
 /**
  * Whether the later change needs the earlier one: that can't be taken out from under it, or it can't be made without. What

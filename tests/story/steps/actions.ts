@@ -7,8 +7,9 @@ import {
   chatRequests,
   EDITABLE_STATUSES,
 } from '../../../shared/cloud/index.ts';
-import type { Action } from '../now.ts';
-import { SOURCE_FILE } from './computers.ts';
+import type { Action, Website } from '../now.ts';
+import type { Person, World } from '../world.ts';
+import { SOURCE_FILE } from './code.ts';
 import { SELECTION, step } from './step.ts';
 
 const ORDERS: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
@@ -22,6 +23,8 @@ const decision = (
   action: ActionDecision,
   where: (action: Action) => boolean,
   often: number,
+  /** Other details, unless it says something else. */
+  changes?: object,
 ) =>
   step<Action>({
     name,
@@ -35,13 +38,40 @@ const decision = (
       return site.isDisabled || (staging && !may(person, 'work', staging)) ? 'refused' : 'done';
     },
     async does({ world, person, thing: { org, id, revision, name } }) {
-      const change = action === 'update' && { details: `${name}, ${revision}` };
+      const change = action === 'update' && (changes ?? { details: `${name}, ${revision}` });
       const body = { action, revision, ...change };
       const answer = await world.ask(person, actionRequests.decide, { org, task: id, body });
       if (answer.content && ORDERS.includes(action)) world.note('ordered', id);
       return answer;
     },
   });
+
+/** An agent writes it down for a person. */
+export async function writeDown(
+  world: World,
+  person: Person,
+  { site, title, isAboutCode }: { site: Website; title: string; isAboutCode: boolean },
+) {
+  const { org, id: siteId, name } = site;
+  const body = { title: `About ${name}`, siteId };
+  const made = await world.ask(person, chatRequests.create, { org, body });
+  if (!made.content) return made;
+  const fields = { title, details: title, priority: 'normal', acceptance: title, risks: '' };
+  const own = { requestId: randomUUID(), deviceId: randomUUID(), selection: SELECTION };
+  const written = await world.ask(person, actionRequests.useTool, {
+    org,
+    chat: made.content.id,
+    body: { operation: 'create', defer: true, fields, ...own },
+  });
+  // Only what a look at the website has found names its file by itself.
+  if (isAboutCode)
+    await world.cloud.database
+      .updateTable('tasks')
+      .set({ target: SOURCE_FILE })
+      .where('title', '=', title)
+      .execute();
+  return written;
+}
 
 /** What people do with Actions. */
 export const ACTIONS = [
@@ -51,29 +81,10 @@ export const ACTIONS = [
     who: 'work',
     to: ({ websites }) =>
       websites.filter(({ isDisabled }) => !isDisabled).map((site) => ({ name: site.name, site })),
-    async does({ world, person, thing: { site }, drawing }) {
-      const org = site.org;
-      const made = await world.ask(person, chatRequests.create, {
-        org,
-        body: { title: `About ${site.name}`, siteId: site.id },
-      });
-      if (!made.content) return made;
+    does({ world, person, thing: { site }, drawing }) {
+      const isAboutCode = site.hasCode && drawing.lot('kind') < 0.4;
       const title = `Action ${Math.floor(drawing.lot('title') * 100_000)}`;
-      const fields = { title, details: title, priority: 'normal', acceptance: title, risks: '' };
-      const own = { requestId: randomUUID(), deviceId: randomUUID(), selection: SELECTION };
-      const written = await world.ask(person, actionRequests.useTool, {
-        org,
-        chat: made.content.id,
-        body: { operation: 'create', defer: true, fields, ...own },
-      });
-      // Only what a look at the website has found names its file by itself.
-      if (site.hasCode && drawing.lot('kind') < 0.4)
-        await world.cloud.database
-          .updateTable('tasks')
-          .set({ target: SOURCE_FILE })
-          .where('title', '=', title)
-          .execute();
-      return written;
+      return writeDown(world, person, { site, title, isAboutCode });
     },
   }),
   step<Action>({
@@ -97,6 +108,7 @@ export const ACTIONS = [
   ),
   decision('declines', 'decline', canDecline, 2),
   decision('edits', 'update', among(EDITABLE_STATUSES), 2),
+  decision('reopens', 'update', among(['declined']), 2, {}),
   decision(
     'retries',
     'retry',

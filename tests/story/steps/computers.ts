@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { attemptRequests } from '../../../shared/cloud/index.ts';
 import { THEME } from '../places.ts';
 import { type Computer, orderFor, type Work, type World } from '../world.ts';
+import { SOURCE_FILE, withLine } from './code.ts';
 import { runOnWebsite } from './command.ts';
+import { demandDelivered, isBroughtAgain } from './deliveries.ts';
 import { SELECTION, step } from './step.ts';
 
 /** Computers that are on, and whose work is at that point. */
@@ -56,15 +58,6 @@ async function prepare(world: World, computer: Computer) {
   computer.work = undefined;
   return answer;
 }
-/** All Actions that are about code change this one. */
-export const SOURCE_FILE = 'style.css';
-
-/** With one line of this work, wherever that belongs: others change the same file. */
-export function withLine(content: string, { id, title }: Pick<Work['task'], 'id' | 'title'>) {
-  const lines = content.split('\n').filter((line) => !line.includes(id));
-  const place = Number(/\d+/.exec(title)?.[0] ?? 0) % lines.length;
-  return lines.toSpliced(place, 0, `/* ${id}: ${title} */`).join('\n');
-}
 
 /** Brings the prepared files to the website. */
 const deliver = ({ task }: Work) =>
@@ -102,7 +95,11 @@ async function report(world: World, computer: Computer, content: object, stopped
   const { org, task, isWritten } = work;
   const body = { attempt: task.attempt, report: content, stopped };
   const answer = await world.ask(person, attemptRequests.report, { org, task: task.id, body });
-  if (answer.content && isWritten && !('disposition' in content)) world.note('carriedOut', task.id);
+  const isWhole = answer.content && isWritten && !('disposition' in content);
+  if (isWhole && !(await isBroughtAgain(world, task.id))) {
+    world.note('carriedOut', task.id);
+    await demandDelivered(world, task.id);
+  }
   return answer;
 }
 

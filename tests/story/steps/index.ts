@@ -6,6 +6,7 @@ import { SCHEDULES } from './schedules.ts';
 import type { Step } from './step.ts';
 import { TEAM } from './team.ts';
 import { TIME } from './time.ts';
+import { TOGETHER } from './together.ts';
 import { WEBSITES } from './websites.ts';
 
 /** What can happen, and how often beside the others. A new row is told from the next story on. */
@@ -16,6 +17,7 @@ export const STEPS: readonly Step[] = [
   ...REPOSITORIES,
   ...SCHEDULES,
   ...TEAM,
+  ...TOGETHER,
   ...WEBSITES,
   ...TIME,
 ];

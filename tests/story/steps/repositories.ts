@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { branchesOf, sourceOfWebsite, websiteSource } from '../../../cloud/github/index.ts';
+import { branchesOf, websiteSource } from '../../../cloud/github/index.ts';
 import { Refusal } from '../../../cloud/http/refusal.ts';
 import {
   accountRequests,
@@ -9,17 +9,8 @@ import {
 import { Broken } from '../broken.ts';
 import type { Now, Website } from '../now.ts';
 import type { Person, World } from '../world.ts';
-import { SOURCE_FILE, withLine } from './computers.ts';
+import { readSource, SOURCE_FILE, withLine } from './code.ts';
 import { step } from './step.ts';
-
-const readSource = async ({ cloud }: World, siteId: string, branch?: string) => {
-  const source = await sourceOfWebsite(cloud, siteId);
-  const head = await source?.repository.headOf(branch ?? source.branch, 'now');
-  const files = head ? await source?.repository.filesAt(head) : [];
-  const file = files?.filter(({ path }) => path === SOURCE_FILE) ?? [];
-  const [content] = (await source?.repository.contentsOf(file)) ?? [];
-  return { head, content: String(content ?? '') };
-};
 
 /** What people do with the code of websites beside their Actions. */
 export const REPOSITORIES = [

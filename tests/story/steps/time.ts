@@ -1,4 +1,4 @@
-import { takeBackLeft } from '../../../cloud/actions/index.ts';
+import { takeOffLeft } from '../../../cloud/actions/index.ts';
 import { actionRequests } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
 import { lookAround } from '../now.ts';
@@ -83,7 +83,7 @@ async function finishAll(world: World) {
     isBusy = false;
     for (const computer of world.computers) isBusy = (await workOn(world, computer)) || isBusy;
   }
-  await takeBackLeft(world.cloud);
+  await takeOffLeft(world.cloud);
   const now = await lookAround(world);
   await demandPublished(world, now);
   await demandDeclinedGone(world, now);

@@ -1,0 +1,124 @@
+import type { Database } from '../../database/index.ts';
+import type { Move, Repository, Store } from '../../github/index.ts';
+import { type Artifact, artifactAt, pathsOf } from '../artifact.ts';
+import type { Task } from '../tasks.ts';
+import { type ActionsChange, isHeldIn, openChanges, roleOf } from './changes.ts';
+import { madeAnew } from './publish.ts';
+import {
+  moveBranches,
+  onBranches,
+  takeBackOn,
+  titlesOf,
+  type WebsiteBranches,
+  without,
+} from './website-branches.ts';
+
+/**
+ * Takes what a resting Action has changed off the branch from which others deliver. It stays noted until the Action goes on.
+ * What is live stays on the branch, or the next delivery would remove it. Answers false where others have built on the same
+ * lines, which they may take back themselves.
+ */
+export const takeAside = (store: Store, task: Task, userId: string) =>
+  onBranches(store, { siteId: task.site_id, userId }, async (branches) => {
+    const { repository, names } = branches;
+    const role = roleOf(task);
+    const open = await openChanges(store.database, task.site_id, branches);
+    const own = open.filter((change) => change.task.id === task.id && change.on.includes(role));
+    const from = own.length ? await repository.headOf(names[role], 'history') : undefined;
+    if (!from || (await isLive(store.database, repository, { task, own }))) return true;
+    const { head, builtUpon } = await takeBackOn(branches, from, own);
+    const isGone = (change: ActionsChange) => own.includes(change) && !builtUpon.includes(change);
+    const openAfter = open.map((change) => (isGone(change) ? without(change, role) : change));
+    const isOnStaging = openAfter.some(
+      (change) => own.some(({ to }) => to === change.to) && change.on.length,
+    );
+    const moves: Move[] = head === from ? [] : [{ branch: names[role], from, to: head }];
+    if (moves.length && isOnStaging) moves.push(...(await keptOnStaging(branches, { from, head })));
+    await moveBranches(store, branches, { moves, open, openAfter });
+    return !builtUpon.length;
+  });
+
+/** Whether its website has some of it: by its own work, or with another Action's delivery of the same files. */
+async function isLive(
+  database: Database,
+  repository: Repository,
+  { task, own }: { task: Task; own: readonly ActionsChange[] },
+): Promise<boolean> {
+  const { id, site_id, delivery, live } = task;
+  const siteId = delivery?.targetSiteId ?? site_id;
+  if (live?.siteId === siteId && live.state !== 'nothing') return true;
+  const others = await database
+    .selectFrom('task_attempts')
+    .innerJoin('tasks', 'tasks.id', 'task_id')
+    .select('tasks.delivery')
+    .where('task_attempts.site_id', '=', siteId)
+    .where('task_attempts.phase', '=', 'execute')
+    .where('delivered', '=', true)
+    .where('task_id', '!=', id)
+    .where('ended_at', '>', new Date(own[0]?.at ?? 0))
+    .orderBy('ended_at', 'desc')
+    .execute();
+  const paths = pathsOf(delivery);
+  const latest = others.find((other) =>
+    pathsOf(other.delivery).some((path) => paths.includes(path)),
+  )?.delivery?.artifact;
+  if (!latest || !(await repository.has(latest.revision))) return false;
+  for (const change of own) if (await isHeldIn(repository, latest.revision, change)) return true;
+  return false;
+}
+
+/** Production gives a change back that staging keeps: the next merge would take it off there, too. */
+async function keptOnStaging(
+  { repository, names, author }: WebsiteBranches,
+  production: { from: string; head: string },
+): Promise<Move[]> {
+  const staging = await repository.headOf(names.staging, 'history');
+  if (!staging || names.staging === names.production) return [];
+  const { tree, conflicts } = await repository.join({ ours: staging, theirs: production.from });
+  if (conflicts.length) return [];
+  const message = `Merge ${names.production} into ${names.staging}`;
+  const parents = [staging, production.head];
+  const to = await repository.record({ tree, parents, message, author });
+  return [{ branch: names.staging, from: staging, to }];
+}
+
+/**
+ * Joins the Action's own changes to its branch again, as it goes on. Answers its files as they are there, or nothing where
+ * the branch has changed the same lines since: then it is made anew.
+ */
+export const joinAgain = (
+  store: Store,
+  task: Pick<Task, 'id' | 'site_id' | 'delivery'>,
+  userId: string,
+): Promise<Artifact | undefined> =>
+  onBranches(store, { siteId: task.site_id, userId }, async (branches) => {
+    const { repository, names, author } = branches;
+    const role = roleOf(task);
+    const open = await openChanges(store.database, task.site_id, branches);
+    const isOwn = (change: ActionsChange) =>
+      change.task.id === task.id && !change.on.includes(role);
+    const own = open.filter(isOwn);
+    const from = await repository.headOf(names[role], 'history');
+    let state = from;
+    for (const { from: base, to: theirs } of own) {
+      const isKnown = (await repository.has(base)) && (await repository.has(theirs));
+      const joined = state && isKnown && (await repository.join({ ours: state, theirs, base }));
+      state = joined && !joined.conflicts.length ? joined.tree : undefined;
+    }
+    if (!from || !state) {
+      const openAfter = open.map((change) => (isOwn(change) ? madeAnew(change) : change));
+      await moveBranches(store, branches, { moves: [], open, openAfter });
+      return;
+    }
+    const message = titlesOf(own);
+    const to = await repository.record({ tree: state, parents: [from], message, author });
+    const openAfter = open.map((change) =>
+      isOwn(change) ? { ...change, on: [...change.on, role] } : change,
+    );
+    await moveBranches(store, branches, {
+      moves: [{ branch: names[role], from, to }],
+      open,
+      openAfter,
+    });
+    return artifactAt(branches, to, new Set(pathsOf(task.delivery)));
+  });

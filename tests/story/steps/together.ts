@@ -1,0 +1,102 @@
+import { type ActionDecision, actionRequests } from '../../../shared/cloud/index.ts';
+import type { Drawing } from '../drawing.ts';
+import { type Action, lookAround, type Website } from '../now.ts';
+import type { Computer, Person, World } from '../world.ts';
+import { writeDown } from './actions.ts';
+import { workOn } from './computers.ts';
+import { step } from './step.ts';
+
+interface Meeting {
+  name: string;
+  site: Website;
+  /** Of two people. */
+  computers: readonly [Computer, Computer];
+}
+
+/** What two people do with the same file of a website at the same time. */
+export const TOGETHER = [
+  step<Meeting>({
+    name: 'gets a change while another one of the same file is taken back',
+    often: 4,
+    to: ({ websites, may }, { computers }) =>
+      websites
+        .filter(({ hasCode, isDisabled }) => hasCode && !isDisabled)
+        .flatMap((site): Meeting[] => {
+          const free = computers.filter(
+            ({ state, work, reply, isLimited, lacksCopies, person }) =>
+              state === 'on' &&
+              !(work || reply || isLimited || lacksCopies) &&
+              may(person, 'work', site),
+          );
+          const [one] = free;
+          const other = free.find(({ person }) => person !== one?.person);
+          return one && other ? [{ name: site.name, site, computers: [one, other] }] : [];
+        }),
+    expected: () => 'either',
+    async does({ world, thing: { site, computers }, drawing }) {
+      const [one, other] = computers;
+      const isPublished = drawing.lot('published') < 0.5;
+      const isEarly = drawing.lot('moment') < 0.3;
+      const isOnItsWay = ({ stage }: Action) => !isPublished || stage === 'production';
+
+      const first = await order(world, one.person, { site, drawing: drawing.of('first') });
+      const takeBack = async () => {
+        await decide(world, one.person, first, 'backlog');
+        if (drawing.lot('declined') < 0.5) await decide(world, one.person, first, 'decline');
+      };
+      const isCommitted = (action: Action) =>
+        action.waiting && action.phase === 'execute' && isOnItsWay(action);
+      await workUntil(world, one, first, isCommitted);
+      if (isEarly) await takeBack();
+
+      const second = await order(world, other.person, { site, drawing: drawing.of('second') });
+      const isBrought = (action: Action) =>
+        other.work?.task.id === second && other.work?.isWritten === true && isOnItsWay(action);
+      await workUntil(world, other, second, isBrought);
+      if (!isEarly) await takeBack();
+      await workUntil(world, other, second, ({ status }) => status !== 'in_progress');
+      return {};
+    },
+  }),
+];
+
+/** Answers the id of the Action, which is approved then. */
+async function order(
+  world: World,
+  person: Person,
+  about: { site: Website; drawing: Drawing },
+): Promise<string> {
+  const title = `Action ${Math.floor(about.drawing.lot('title') * 100_000)}`;
+  await writeDown(world, person, { ...about, title, isAboutCode: true });
+  const { actions } = await lookAround(world);
+  const id = actions.findLast((action) => action.title === title)?.id ?? '';
+  await decide(world, person, id, 'approve');
+  return id;
+}
+
+async function decide(world: World, person: Person, id: string, action: ActionDecision) {
+  const known = (await lookAround(world)).actions.find((one) => one.id === id);
+  if (!known) return;
+  const { org, revision } = known;
+  const body = { action, revision };
+  const answer = await world.ask(person, actionRequests.decide, { org, task: id, body });
+  if (answer.content && ['approve', 'publish'].includes(action)) world.note('ordered', id);
+}
+
+/** By so many parts of its work a computer has done all that is wanted of it here. */
+const MOST_PARTS = 30;
+
+/** Has a computer go on, and its person publish the Action, until that stands where it is to be. */
+async function workUntil(
+  world: World,
+  computer: Computer,
+  id: string,
+  isThere: (action: Action) => boolean,
+) {
+  for (let part = 0; part < MOST_PARTS; part++) {
+    const action = (await lookAround(world)).actions.find((one) => one.id === id);
+    if (!action || isThere(action)) return;
+    if (action.status === 'review_staging') await decide(world, computer.person, id, 'publish');
+    else if (!(await workOn(world, computer))) return;
+  }
+}
