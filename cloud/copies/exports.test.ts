@@ -5,8 +5,10 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type CopyLink, copyRequests, workspaceRequests } from '../../shared/cloud/index.ts';
 import { startTestCloud, type TestCloud } from '../test-cloud.ts';
+import type { ServerPlace } from '../website-server/index.ts';
 import { noteLinks } from './accepted-links.ts';
 import { WebsiteExports } from './index.ts';
+import { copySourceOf, isBoundTo } from './source.ts';
 
 let cloud: TestCloud;
 beforeAll(async () => {
@@ -28,7 +30,7 @@ async function makeWebsite(email: string) {
   const site = await database
     .insertInto('websites')
     .values({ workspace_id, hosting_id: hosting.id, name: 'Bakery', url: 'https://bakery.example' })
-    .returning(['id', 'workspace_id'])
+    .returning(['id', 'workspace_id', 'hosting_id'])
     .executeTakeFirstOrThrow();
   return { person, site };
 }
@@ -88,4 +90,33 @@ test('an export that another instance begins stays while old ones are removed', 
   // The next request for what was not restored with the service has it made anew.
   const state = database.selectFrom('website_exports').select('state').where('id', '=', restored);
   expect(await state.executeTakeFirst()).toEqual({ state: 'interrupted' });
+});
+
+test('choosing a workflow marks a website as live, which leaves its backups the website’s', async () => {
+  const { database } = cloud;
+  const { site } = await makeWebsite('marks@studio.example');
+  const place = { folder: '/srv', signIn: { username: 'bakery', fingerprint: 'SHA256:a' } };
+  const source = () => copySourceOf(database, site.id, place as ServerPlace);
+  const before = await source();
+  const server = await database
+    .insertInto('hosting_servers')
+    .values({ hosting_id: site.hosting_id, name: 'Server', status: 'verified' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const placed = { site_id: site.id, server_id: server.id };
+  await database
+    .insertInto('site_environments')
+    .values({ ...placed, environment: 'production' })
+    .execute();
+  expect(isBoundTo(await source(), before.binding)).toBe(true);
+  expect((await source()).otherwise).toEqual({
+    binding: before.binding,
+    environment: 'unclassified',
+  });
+  await database
+    .updateTable('site_environments')
+    .set({ environment: 'staging' })
+    .where('site_id', '=', site.id)
+    .execute();
+  expect(isBoundTo(await source(), before.binding)).toBe(false);
 });

@@ -24,7 +24,7 @@ import {
 import { noteLinks } from './accepted-links.ts';
 import { exportWebsite, type Progress } from './export-website.ts';
 import { ExportFault } from './fault.ts';
-import { copySourceOf } from './source.ts';
+import { copySourceOf, isBoundTo } from './source.ts';
 import { batchOf, chunkOf, filePage, folderPage } from './stored-export.ts';
 
 interface Options {
@@ -97,7 +97,7 @@ export class WebsiteExports {
       return { released: true };
     }
     const { source, place } = await this.#sourceFor(asking);
-    if (binding !== source.binding) throw new Refusal(409, CHANGED);
+    if (!isBoundTo(source, binding)) throw new Refusal(409, CHANGED);
     if (request.action === 'begin') {
       await this.#begin(id, { known, binding, place, ...asking });
       return {};
@@ -339,7 +339,7 @@ export class WebsiteExports {
       const place = await servers.placeFor(user_id, workspace_id, site_id);
       const isAllowed =
         typeof place !== 'string' &&
-        (await copySourceOf(database, site_id, place)).binding === binding;
+        isBoundTo(await copySourceOf(database, site_id, place), binding);
       const running = this.#running.get(id);
       if (running && !isAllowed) running.ending.abort(new ExportFault(ENDED));
       else if (!running && (!isAllowed || Date.now() - +asked_at > KEPT)) await this.#forget(id);

@@ -4,6 +4,10 @@ import { settingOf } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import type { ServerPlace } from '../website-server/index.ts';
 
+/** Whether what was copied by this binding is the website as it is now. */
+export const isBoundTo = ({ binding, otherwise }: CopySource, known: string) =>
+  binding === known || otherwise?.binding === known;
+
 /**
  * What a website is copied from. Its binding lives on when the server moves to another port, and ends with its address,
  * its purpose, its folder, its account there and the server's identity: from then on it may be another website.
@@ -20,12 +24,18 @@ export async function copySourceOf(
     .where('websites.id', '=', siteId)
     .executeTakeFirstOrThrow();
   const { delivery } = await settingOf(database, siteId);
+  const marked = (kind: CopySource['environment']) => {
+    const bound = [siteId, hosting_id, url, kind, folder, signIn.username, signIn.fingerprint];
+    return { binding: hashOf(JSON.stringify(bound)), environment: kind };
+  };
   const kind = environment ?? 'unclassified';
-  const bound = [siteId, hosting_id, url, kind, folder, signIn.username, signIn.fingerprint];
   return {
     sourceId: siteId,
-    binding: hashOf(JSON.stringify(bound)),
-    environment: kind,
+    ...marked(kind),
+    // Whoever chooses a workflow marks the website as live, which changes nothing about it.
+    ...(kind !== 'staging' && {
+      otherwise: marked(kind === 'production' ? 'unclassified' : 'production'),
+    }),
     url,
     localFirst: delivery.mode === 'local-first',
     policyRevision: 1,

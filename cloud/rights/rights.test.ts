@@ -805,7 +805,7 @@ const CASES: readonly Case[] = [
     site: otherSite,
     body: { path: 'a.md', title: 'A', content: '' },
   }),
-  refusal(copyRequests.source, ownerOnly, { org, site: otherSite }),
+  refusal(copyRequests.source, ownerOnly, { org, site: otherSite, query: {} }),
   refusal(copyRequests.operate, ownerOnly, {
     org,
     site: otherSite,

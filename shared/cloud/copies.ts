@@ -41,11 +41,15 @@ export const copyLink = z.object({
 });
 export type CopyLink = z.infer<typeof copyLink>;
 
-export const copySource = z.strictObject({
-  sourceId: id,
+const boundSource = z.strictObject({
   /** Another one is another website to copy: its address, folder or access has changed. */
   binding: digest,
   environment: z.enum(['unclassified', 'production', 'staging']),
+});
+export const copySource = boundSource.extend({
+  sourceId: id,
+  /** The same website with the other mark, as live or without one: its copies are as good. Only for whoever asks for it. */
+  otherwise: boundSource.optional(),
   url: z.url(),
   localFirst: z.boolean(),
   /** Of the cloud's rules for its copies. Before there are any, 0, a person's copy does not count. */
@@ -192,7 +196,10 @@ export const copyRequests = {
       ),
     }),
   }),
-  source: request('GET', '/api/workspaces/{org}/sites/{site}/copy/source', { answer: copySource }),
+  source: request('GET', '/api/workspaces/{org}/sites/{site}/copy/source', {
+    query: z.object({ marks: z.literal('both').optional() }),
+    answer: copySource,
+  }),
   /** The caller makes the operation's id. What comes back depends on the action. */
   operate: request('POST', '/api/workspaces/{org}/sites/{site}/copy/{operation}', {
     body: z.strictObject({ binding: digest, request: copyAction }),

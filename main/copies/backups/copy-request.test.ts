@@ -1,6 +1,7 @@
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
+import { copyRequests, filled } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage, notReached } from '../../../shared/errors/index.ts';
 import { signedInAt } from '../../test-session.ts';
 import { createCopyRequest } from './copy-request.ts';
@@ -22,6 +23,13 @@ async function requestTo(answer: RequestListener) {
   const { signal } = new AbortController();
   return { account, request: (to = path) => request(session, to, 'POST', {}, signal) };
 }
+
+test('only what a copy needs is asked for', async () => {
+  const { request } = await requestTo((_, response) => response.end('{}'));
+  const source = filled(copyRequests.source, { org: id, site: id, query: { marks: 'both' } });
+  await expect(request(source.path)).resolves.toEqual({});
+  await expect(request('/api/me')).rejects.toThrow();
+});
 
 test('requests follow one another with a pause, also after one that failed', async () => {
   let [open, sent] = [0, 0];

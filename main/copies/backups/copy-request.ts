@@ -16,7 +16,9 @@ export type CopyRequest = (
 ) => Promise<unknown>;
 
 const ID = '[0-9a-f-]{36}';
-const COPY_PATH = new RegExp(`^/api/workspaces/${ID}/sites/${ID}/copy/(?:source|${ID})$`);
+const COPY_PATH = new RegExp(
+  `^/api/workspaces/${ID}/sites/${ID}/copy/(?:source(?:\\?marks=both)?|${ID})$`,
+);
 const LIMIT = 65_000;
 const MOST_BYTES = 2 * 1024 * 1024;
 

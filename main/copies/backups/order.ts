@@ -36,8 +36,11 @@ export function backupOrder(order: BackupOrder): CopyOrder {
   const { binding } = source;
   const openExport = cloudCopySource({
     transport: {
-      current: async (signal) =>
-        parseKnown(copySource, await call.ask(filled(copyRequests.source, { org, site }), signal)),
+      async current(signal) {
+        const asked = filled(copyRequests.source, { org, site, query: { marks: 'both' } });
+        const now = parseKnown(copySource, await call.ask(asked, signal));
+        return now.otherwise?.binding === binding ? { ...now, ...now.otherwise } : now;
+      },
       rpc(request, signal) {
         const place = { org, site, operation: operationId };
         return call.ask(

@@ -124,7 +124,9 @@ export class WebsiteBackups {
     const call = this.#call(siteCopyRequest.parse(raw), context);
     const { orgId: org, siteId: site, action } = call.request;
     if (context?.kind === 'setup' && !IN_SETUP.includes(action)) throw new Error(CONTEXT_CHANGED);
-    const answer = await call.ask(filled(copyRequests.source, { org, site }));
+    const answer = await call.ask(
+      filled(copyRequests.source, { org, site, query: { marks: 'both' } }),
+    );
     const source = parseKnown(copySource, answer);
     // Only a person looks at the copy itself before it counts.
     const localFirst = !context && source.localFirst;
@@ -236,7 +238,7 @@ export class WebsiteBackups {
     });
   }
 
-  async #answer(call: BackupCall, source: CopySource): Promise<SiteCopyView> {
+  async #answer(call: BackupCall, current: CopySource): Promise<SiteCopyView> {
     const { root, native } = this.#options;
     const { request, context, actor } = call;
     const { orgId, siteId, action } = request;
@@ -244,7 +246,16 @@ export class WebsiteBackups {
     await demandPrivateFolder(root);
     await demandPrivateFolder(join(root, 'jobs'));
     const attempt = context?.kind === 'task' ? context.attempt : null;
-    const key = this.#keyOf({ actor, orgId, siteId, binding: source.binding, attempt });
+    const keyBy = ({ binding }: { binding: string }) =>
+      this.#keyOf({ actor, orgId, siteId, binding, attempt });
+    const { otherwise } = current;
+    const isMarkedSince =
+      otherwise &&
+      !(await currentCatalogue(root, keyBy(current))) &&
+      (await currentCatalogue(root, keyBy(otherwise)));
+    // What was copied before the website was marked as live goes on as it was begun.
+    const source = isMarkedSince ? { ...current, ...otherwise } : current;
+    const key = keyBy(source);
     const site = JSON.stringify([actor, orgId, siteId]);
     // Nobody goes on looking at a copy that is no longer the website's, or is being replaced.
     if (context?.kind !== 'setup')
