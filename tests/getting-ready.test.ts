@@ -6,7 +6,7 @@ import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories } from '../cloud/seed/index.ts';
 import { type Caller, signInCookie } from '../cloud/test-cloud.ts';
-import { chatRequests, studyRequests } from '../shared/cloud/index.ts';
+import { chatRequests, studyRequests, websiteAccessRequests } from '../shared/cloud/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import { startedOnce } from './support/app.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
@@ -139,4 +139,39 @@ test.skipIf(!hasSshServer).each([
     expect(coverage?.phase).toBe('complete');
   },
   500_000,
+);
+
+test.skipIf(!hasSshServer)(
+  'a workflow takes effect by itself once a colleague has ended their work, and costs one turn',
+  async () => {
+    const siteId = siteIds.get('Pinewood Dental') ?? '';
+    const { cloud } = started;
+    const june = await cloud.person('june@studio.example');
+    await cloud.database
+      .insertInto('members')
+      .values({ workspace_id: org, user_id: june.user.id, role: 'admin' })
+      .execute();
+    const body = { title: 'Opening hours', siteId };
+    const { id: chat } = await june.ask(chatRequests.create, { org, body });
+    const access = await june.ask(websiteAccessRequests.open, { org, chat, body: {} });
+
+    const target = { mode: 'production', stagingSiteId: null, instructions: '' };
+    const workflow = { operationId: randomUUID(), revision: 0, target };
+    const website = { workspaceId: org, siteId };
+    await say(tool('onboarding', { ...website, operation: 'workflow-start', ...workflow }), siteId);
+    const setup = () =>
+      cloud.database
+        .selectFrom('workflow_setups')
+        .select(['state', 'assessment'])
+        .where('site_id', '=', siteId)
+        .executeTakeFirst();
+    await expect.poll(async () => (await setup())?.assessment, { timeout: 100_000 }).toBeTruthy();
+    expect((await setup())?.state).toBe('preparing');
+    await june.ask(websiteAccessRequests.end, { org, run: access.id });
+    await expect.poll(async () => (await setup())?.state, { timeout: 60_000 }).toBe('active');
+    await expect
+      .poll(async () => (await repliesOf(siteId))['Set up website workflow'], { timeout: 60_000 })
+      .toBe(1);
+  },
+  300_000,
 );
