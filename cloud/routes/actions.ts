@@ -82,10 +82,19 @@ import { saveContextFiles } from './repositories.ts';
 
 const OPERATIONS = { ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS };
 
-/** Decisions after which the person's own computer has something to do. */
-const WORKING: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
-/** Whoever decides so has read the order, or written it. */
-const APPROVING: readonly ActionDecision[] = ['approve', 'retry', 'update'];
+/**
+ * What a decision brings: work for the person's own computer, and their approval of the order, which they have read or
+ * written.
+ */
+const BROUGHT_BY: Readonly<Record<ActionDecision, readonly ('work' | 'approval')[]>> = {
+  approve: ['work', 'approval'],
+  retry: ['work', 'approval'],
+  publish: ['work'],
+  update: ['approval'],
+  backlog: [],
+  decline: [],
+  complete: [],
+};
 
 export const actionRoutes: Routes<typeof actionRequests> = {
   list: inWorkspace('see', async ({ access, query, ...services }) => {
@@ -161,14 +170,15 @@ export const actionRoutes: Routes<typeof actionRequests> = {
   }),
 
   decide: inWorkspace('work', async ({ parts, user, access, body, ...store }) => {
-    if (WORKING.includes(body.action)) {
+    const brought = BROUGHT_BY[body.action];
+    if (brought.includes('work')) {
       const { site_id } = await taskOf(store.database, parts.task);
       await siteInUse(store.database, access, site_id);
       const work = { workspaceId: parts.org, siteId: site_id, userId: user.id };
       await demandRepositoryAccess(store.database, work);
     }
     await decide(store, parts.task, user.id, body, async (open, task) => {
-      if (APPROVING.includes(body.action)) await approveInSchedules(open, task, user.id);
+      if (brought.includes('approval')) await approveInSchedules(open, task, user.id);
     });
     return {};
   }),

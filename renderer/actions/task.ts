@@ -12,6 +12,7 @@ import {
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
+import type { LabelKey } from '../../shared/texts/index.ts';
 import { ownedCopy, t, uiLabel } from '../language/index.ts';
 
 export const taskNames = (status: string) => uiLabel(status);
@@ -79,28 +80,29 @@ export function orderedActions(tasks: readonly ListedAction[], filter: Filter): 
     );
 }
 
-const EVENTS: Partial<Record<string, string>> = {
-  update: 'Task edited',
-  approve: 'Approved',
-  decline: 'Declined',
-  complete: 'Completed',
-  corrections: 'Corrections requested',
-  generated: 'Task created',
-  prepared: 'Preparing source',
-  implemented: 'Done',
-  overtaken: 'Brought to the website again',
-  verified: 'Checked',
-  verification_failed: 'Needs attention',
-  canceled: 'Interrupted',
-  retry: 'Retry',
-  publish: 'Publish',
-  progress: 'Progress',
-  unchanged: 'Nothing had to change in the website’s code.',
-  assessed: 'Checked',
-} satisfies Record<Exclude<ActionEvent, ActionStatus | 'stopped'>, string> & Record<string, string>;
+const EVENTS: Partial<Record<string, LabelKey>> = {
+  update: 'common.ownedTaskEdited38',
+  approve: 'common.ownedApproved39',
+  decline: 'common.label_declined',
+  complete: 'actions.TaskPageCompleted',
+  corrections: 'common.ownedCorrectionsRequested40',
+  generated: 'common.ownedTaskCreated41',
+  prepared: 'actions.TaskListPreparingSource',
+  implemented: 'common.label_done',
+  overtaken: 'common.ownedOvertaken',
+  verified: 'actions.projectSchedules64',
+  verification_failed: 'common.ownedNeedsAttention35',
+  canceled: 'common.label_interrupted',
+  retry: 'common.TerminalSurfaceRetry',
+  publish: 'actions.TaskPagePublish',
+  progress: 'common.ownedProgress',
+  unchanged: 'spoken.sourceNotNeeded',
+  assessed: 'actions.projectSchedules64',
+} satisfies Record<Exclude<ActionEvent, ActionStatus | 'stopped'>, LabelKey> &
+  Record<string, LabelKey>;
 /** The others are statuses, or stand there as they are. */
 export const eventName = ({ kind }: Pick<TaskEvent, 'kind'>) =>
-  EVENTS[kind] ? ownedCopy(EVENTS[kind]) : uiLabel(kind);
+  EVENTS[kind] ? t(EVENTS[kind]) : uiLabel(kind);
 
 type State = Pick<WorkflowTask, 'status' | 'error' | 'live'>;
 
