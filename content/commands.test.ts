@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { parseSync } from 'vite';
 import { expect, test } from 'vitest';
 
 const hasShellCheck = !spawnSync('shellcheck', ['--version']).error;
@@ -10,6 +11,8 @@ interface Commands {
   text: string;
   /** The line of their file above which they begin. */
   above: number;
+  /** A line of ShellCheck's own, in the place of the first one above. */
+  rules?: string;
 }
 
 const linesOf = (text: string) => text.split('\n').length - 1;
@@ -37,18 +40,54 @@ function commandsIn(file: string): Commands[] {
   );
 }
 
+/** A text of the code that only a shell understands. */
+const SHELL = /\$\(|[12]?>\/dev\/null|\|\| (?:exit|echo|true)\b|; (?:do|then) /;
+
+/**
+ * Of commands that are put together ShellCheck reads each part by itself: numbers, lists and variables may come from another
+ * one. And it takes the paths of /proc for lines that could hold blanks.
+ */
+const IN_PARTS = '# shellcheck disable=SC2242,SC2043,SC2154,SC2013';
+
+/** What the service's code itself has a server's shell run. Whatever it puts in there stands as a word. */
+function commandsInCode(file: string): Commands[] {
+  const code = readFileSync(file, 'utf8');
+  const found: Commands[] = [];
+  JSON.stringify(parseSync(file, code).program, (_, part) => {
+    const text =
+      part?.type === 'TemplateLiteral'
+        ? part.quasis.map((quasi: Quasi) => quasi.value.cooked).join('WORD')
+        : part?.type === 'Literal' && part.value;
+    if (typeof text === 'string' && SHELL.test(text))
+      found.push({ file, text, above: linesOf(code.slice(0, part.start)), rules: IN_PARTS });
+    return typeof part === 'bigint' ? undefined : part;
+  });
+  return found;
+}
+interface Quasi {
+  value: { cooked: string };
+}
+
 test.skipIf(!hasShellCheck)(
   'ShellCheck finds no fault in what runs on servers',
   () => {
     const documents = readdirSync('content/files', { recursive: true, encoding: 'utf8' })
       .filter((file) => /\.(md|sh)$/.test(file))
       .map((file) => join('content/files', file));
-    const sources = [...documents, 'scripts/update-service.sh'];
+    const code = ['cloud', 'shared'].flatMap((room) =>
+      readdirSync(room, { recursive: true, encoding: 'utf8' })
+        .filter((file) => file.endsWith('.ts') && !/\.test\.|test-/.test(file))
+        .map((file) => join(room, file)),
+    );
+    const commands = [
+      ...[...documents, 'scripts/update-service.sh'].flatMap(commandsIn),
+      ...code.flatMap(commandsInCode),
+    ];
     // Below the project, whose rules count there. Faults keep the lines of their own file.
     const folder = mkdtempSync(resolve('node_modules/.commands-'));
-    const texts = sources.flatMap(commandsIn).map(({ file, text, above }, number) => {
+    const texts = commands.map(({ file, text, above, rules = '' }, number) => {
       const name = join(folder, `${number}.sh`);
-      writeFileSync(name, '\n'.repeat(above) + text);
+      writeFileSync(name, rules + '\n'.repeat(above) + text);
       return { file, name };
     });
     const { stdout, stderr } = spawnSync(

@@ -206,7 +206,7 @@ async function onServer({ services, access, siteId }: WorkPlace, command: string
 /** Runs a command on `$target`, once that is seen to lie in the website's folder, links followed. */
 const within = (path: string, command: string) =>
   `root=$(pwd -P); target=$(readlink -f -- ${quoted(path)}) || exit 1
-case "$target/" in "$root"/*) ;; *) echo 'This lies outside the website’s folder.' >&2; exit 1;; esac
+case "$target/" in "$root"/*) ;; *) echo "This lies outside the website’s folder." >&2; exit 1;; esac
 case "\${target#"$root"}" in */wp-config.php|*/.*) echo 'This may hold secrets.' >&2; exit 1;; esac
 ${command}`;
 

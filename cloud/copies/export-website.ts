@@ -104,6 +104,7 @@ trap 'rm -rf "$folder"' EXIT
 trap 'exit 1' HUP INT TERM PIPE
 ${wpCli(php)}
 ${EXPORT_OPTIONS}
+# shellcheck disable=SC2086 # They are several words.
 wp db export "$folder/database.sql" --single-transaction $options ${others.length ? quoted(`--exclude_tables=${others}`) : ''} >&2 && cat "$folder/database.sql"`;
 
 async function readDatabase(

@@ -85,7 +85,7 @@ export const whileNobodyAdds = <Result>(
   });
 
 /** A neighbour's folder that holds WordPress needs no question to it, which takes a second. */
-const ROOTS = `asked() { root=$(ask eval 'echo ABSPATH;' 2>/dev/null) && cd "$root" 2>/dev/null; pwd -P; }
+const ROOTS = `asked() { root=$(ask eval 'echo ABSPATH;' 2>/dev/null) && cd "$root" 2>/dev/null || true; pwd -P; }
 compare() (
   cd "$1" 2>/dev/null && [ -n "$own" ] || { echo unknown; exit; }
   [ -e wp-load.php ] && there=. || there=$(asked)
