@@ -32,9 +32,9 @@ export async function enrollStudy(store: RepositoryStore, place: StudyPlace): Pr
 export async function prepareStudy(
   store: RepositoryStore,
   place: StudyPlace,
-  { update, runId }: { update: boolean; runId: string },
+  { update, runId: accessId }: { update: boolean; runId: string },
 ): Promise<NativeStudyProgress> {
-  await assertRun(store.database, place, runId);
+  await demandAccess(store.database, place, accessId);
   return withStudy(store, place, async (open, found, documents) => {
     const student = await studentOf(open, found);
     if (student && student.id !== place.userId)
@@ -44,18 +44,21 @@ export async function prepareStudy(
       );
     let study = found;
     // Read again by the same reply, the update goes on, or has come to its end.
-    if (update && study.update_run_id !== runId) {
+    if (update && study.update_run_id !== accessId) {
       const isUnfinished = study.purpose !== 'update' && study.phase !== 'complete';
       if (isUnfinished && !(await wasStudiedOtherwise(open, place.siteId)))
         throw new Refusal(409, 'Finish this website’s Study before you update its documentation.');
-      study = { ...(study.phase === 'complete' ? begunAnew(study) : study), update_run_id: runId };
+      study = {
+        ...(study.phase === 'complete' ? begunAnew(study) : study),
+        update_run_id: accessId,
+      };
     }
     // Whoever has begun it: nobody has proved yet that work on the live website is possible.
     if (study.phase === 'basic' && !(await wasStudiedOtherwise(open, place.siteId)))
       study = { ...study, onboarding: true };
     const receipt = randomUUID();
-    await save(open, study, { ...study, receipt, run_id: runId });
-    return { receipt, ...answer(study, documents, runId) };
+    await save(open, study, { ...study, receipt, run_id: accessId });
+    return { receipt, ...answer(study, documents, accessId) };
   });
 }
 
@@ -91,8 +94,8 @@ export async function recordStudy(
   place: StudyPlace,
   recording: Recording,
 ): Promise<Omit<NativeStudyProgress, 'receipt'>> {
-  const { receipt, runId, depth } = recording;
-  await assertRun(store.database, place, runId);
+  const { receipt, runId: accessId, depth } = recording;
+  await demandAccess(store.database, place, accessId);
   return withStudy(store, place, async (open, study, documents) => {
     if (study.receipt !== receipt)
       throw new Refusal(
@@ -100,7 +103,8 @@ export async function recordStudy(
         'The coverage has changed since you read it. Read trellane_study_progress again.',
       );
     // Sent again after an answer that got lost.
-    if (depth === 'basic' && study.basic_run_id === runId) return answer(study, documents, runId);
+    if (depth === 'basic' && study.basic_run_id === accessId)
+      return answer(study, documents, accessId);
     const written =
       depth === 'basic'
         ? wholeManifest(study, documents, recording)
@@ -122,11 +126,11 @@ export async function recordStudy(
       ...study,
       documents: recorded,
       phase: recorded.every((one) => isDone(study, one)) ? 'complete' : 'full',
-      ...(depth === 'basic' && { basic_run_id: runId }),
+      ...(depth === 'basic' && { basic_run_id: accessId }),
     };
     await save(open, study, changed);
     await tellWebsite(open, place.siteId, depth);
-    return answer(changed, recorded, runId);
+    return answer(changed, recorded, accessId);
   });
 }
 
@@ -146,10 +150,10 @@ function wholeManifest({ phase }: Study, manifest: Located, { documents }: Recor
   return documents;
 }
 
-function nextDocument(study: Study, { documents, reviewed, runId }: Recording) {
+function nextDocument(study: Study, { documents, reviewed, runId: accessId }: Recording) {
   if (study.phase === 'basic') throw new Refusal(409, 'Record Basic for all documents first.');
   if (study.phase === 'complete') throw new Refusal(409, 'This Study is complete already.');
-  if (waits(study, runId)) throw new Refusal(409, CHECKS_FIRST);
+  if (waits(study, accessId)) throw new Refusal(409, CHECKS_FIRST);
   if (documents.length !== 1 || !reviewed)
     throw new Refusal(409, 'Record one document at a time, after you have reviewed it anew.');
   return documents;
@@ -171,8 +175,8 @@ function assertSaved(manifest: Located, path: string, hash: string) {
 }
 
 /** The two checks of the live website belong to a reply of their own. */
-const waits = ({ onboarding, basic_run_id, phase }: Study, runId: string) =>
-  onboarding && phase === 'full' && basic_run_id === runId;
+const waits = ({ onboarding, basic_run_id, phase }: Study, accessId: string) =>
+  onboarding && phase === 'full' && basic_run_id === accessId;
 
 const CHECKS_FIRST =
   'Basic is recorded. End your reply here: the next one begins by itself, makes the two checks of the live website, and then goes on with Full.';
@@ -180,7 +184,7 @@ const CHECKS_FIRST =
 function answer(
   study: Study,
   documents: readonly StudyDocument[],
-  runId: string,
+  accessId: string,
 ): Omit<NativeStudyProgress, 'receipt'> {
   const { purpose, phase } = study;
   const next = documents.find((one) => !isDone(study, one))?.path;
@@ -188,7 +192,7 @@ function answer(
   const deepen = `${checks ? 'Make the two checks of the live website first. Then deepen' : 'Deepen'} ${next}`;
   const sentences = {
     basic: 'Write all listed documents at Basic depth, save them, and record them together.',
-    full: waits(study, runId)
+    full: waits(study, accessId)
       ? CHECKS_FIRST
       : purpose === 'update'
         ? `Compare ${next} with the website as it is now, bring it up to date, and record it alone.`
@@ -200,7 +204,7 @@ function answer(
     phase,
     documents: documents.map(({ path, level }) => ({ path, level })),
     next: sentences[phase],
-    endsReply: waits(study, runId),
+    endsReply: waits(study, accessId),
   };
 }
 
@@ -224,9 +228,9 @@ async function tellWebsite(open: Database, siteId: string, depth: Recording['dep
     .execute();
 }
 
-async function assertRun(database: Database, { siteId, userId }: StudyPlace, runId: string) {
-  const run = await liveAccess(database, runId, userId);
-  if (run?.site_id !== siteId)
+async function demandAccess(database: Database, { siteId, userId }: StudyPlace, accessId: string) {
+  const access = await liveAccess(database, accessId, userId);
+  if (access?.site_id !== siteId)
     throw new Refusal(403, 'This reply’s access to the website has ended. Go on in a new one.');
 }
 
