@@ -998,7 +998,12 @@ test('a website on which another one’s Actions are tried is not removed, nor d
 
   // With a client who pauses, both go.
   const setStatus = (id: string, status: string) =>
-    database.updateTable('websites').set({ status }).where('id', '=', id).execute();
+    database
+      .updateTable('websites')
+      // Only who restores a website ends that it is disabled.
+      .set((row) => ({ status, lifecycle_revision: row('lifecycle_revision', '+', 1) }))
+      .where('id', '=', id)
+      .execute();
   await setStatus(site, 'disabled');
   expect(await owner.send(websiteRequests.remove, { org, site: staging, body })).toMatchObject(
     refusal,
