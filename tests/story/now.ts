@@ -82,6 +82,8 @@ export interface Action {
   /** It changes a file of the website's repository, which not everybody may. */
   hasSource: boolean;
   origin: string;
+  /** On whose computer it wants to do something that has to be allowed. */
+  permitsOn: Person | undefined;
   /** How often it has been queued without a person's press. */
   ranByItself: number;
   /** The attempt that has ended without a word of its computer. */
@@ -106,8 +108,8 @@ export interface Conversation {
   messages: readonly string[];
 }
 
-/** What somebody may do, from the least to the most. */
-export type Right = 'see' | 'work' | 'edit' | 'manage';
+/** What somebody may do, from the least to the most; besides, whether all that lies on the website's hosting is open to them. */
+export type Right = 'see' | 'work' | 'edit' | 'manage' | 'open';
 
 export type Now = Awaited<ReturnType<typeof lookAround>>;
 
@@ -258,6 +260,10 @@ export async function lookAround({ cloud: { database }, people }: World) {
         stage: task.delivery?.stage,
         hasSource: Boolean(task.delivery?.artifact),
         origin: task.origin,
+        permitsOn:
+          task.status === 'waiting_for_user' && task.question?.permission
+            ? person(task.question.asker?.userId ?? null)
+            : undefined,
         interrupted:
           task.error === INTERRUPTED
             ? ended.find(({ task_id }) => task_id === task.id)?.id
@@ -335,10 +341,11 @@ export async function lookAround({ cloud: { database }, people }: World) {
       const role = members.find(
         (member) => member.user_id === someone.id && member.workspace_id === site.org,
       );
-      const granted = grants
+      const own = grants
         .filter(({ user_id }) => user_id === someone.id)
-        .filter(({ site_id, hosting_id }) => site_id === site.id || hosting_id === site.hosting)
-        .map(({ access }) => access);
+        .filter(({ site_id, hosting_id }) => site_id === site.id || hosting_id === site.hosting);
+      const granted = own.map(({ access }) => access);
+      const opened = own.some(({ hosting_id, access }) => hosting_id && access === 'operate');
       const isLead = LEADS.includes(role?.role);
       const works = isLead || granted.includes('operate');
       switch (right) {
@@ -350,6 +357,8 @@ export async function lookAround({ cloud: { database }, people }: World) {
           return works && (isLead || role?.role === 'editor');
         case 'manage':
           return works && isLead && role?.role !== 'support';
+        case 'open':
+          return isLead || opened;
       }
     },
   };

@@ -7,9 +7,10 @@ import {
   chatRequests,
   EDITABLE_STATUSES,
 } from '../../../shared/cloud/index.ts';
-import type { Action, Website } from '../now.ts';
+import type { Action, Attempt, Now, Website } from '../now.ts';
 import type { Person, World } from '../world.ts';
 import { SOURCE_FILE } from './code.ts';
+import { wordsOf } from './computers.ts';
 import { SELECTION, step } from './step.ts';
 
 const ORDERS: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
@@ -73,6 +74,10 @@ export async function writeDown(
   return written;
 }
 
+/** On their own computer people say what they like. */
+const steers = (may: Now['may'], person: Person, worker: Person, site: Website) =>
+  person === worker || may(person, 'open', site);
+
 /** What people do with Actions. */
 export const ACTIONS = [
   step({
@@ -92,10 +97,41 @@ export const ACTIONS = [
     often: 4,
     who: 'work',
     to: ({ actions }) => actions.filter(({ asksFor }) => asksFor),
-    expected: ({ site }) => (site.isDisabled ? 'refused' : 'done'),
+    // A look at a website stays with its computer.
+    expected: ({ site, orderedBy }, { may }, person) =>
+      site.isDisabled ||
+      (orderedBy && may(orderedBy, 'work', site) && !steers(may, person, orderedBy, site))
+        ? 'refused'
+        : 'done',
     does({ world, person, thing: { org, id, revision } }) {
-      const body = { action: 'retry', revision, answer: 'The left one.' } as const;
+      const answer = wordsOf(person);
+      const body = { action: 'retry', revision, answer } as const;
       return world.ask(person, actionRequests.decide, { org, task: id, body });
+    },
+  }),
+  step<Action>({
+    name: 'allows what has to be allowed for',
+    often: 6,
+    who: 'work',
+    to: ({ actions }) => actions.filter(({ permitsOn }) => permitsOn),
+    expected: ({ site, permitsOn }, _, person) =>
+      site.isDisabled || person !== permitsOn ? 'refused' : 'either',
+    does({ world, person, thing: { org, id, revision } }) {
+      const body = { action: 'retry', revision, answer: 'Yes.', allows: true } as const;
+      return world.ask(person, actionRequests.decide, { org, task: id, body });
+    },
+  }),
+  step<Action & { attempt: Attempt }>({
+    name: 'writes to the worker of',
+    often: 4,
+    who: 'work',
+    to: ({ attempts }) => attempts.map((attempt) => ({ ...attempt.action, attempt })),
+    expected: ({ attempt }, { may }, person) =>
+      steers(may, person, attempt.person, attempt.place) ? 'done' : 'refused',
+    does({ world, person, thing: { org, id, revision, attempt } }) {
+      const words = { id: randomUUID(), text: wordsOf(person), revision };
+      const body = { ...words, attempt: attempt.id };
+      return world.ask(person, actionRequests.write, { org, task: id, body });
     },
   }),
   decision('approves', 'approve', among(['needs_approval', 'backlog']), 12),

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { attemptRequests } from '../../../shared/cloud/index.ts';
+import { type ActionQuestion, attemptRequests } from '../../../shared/cloud/index.ts';
+import { Broken } from '../broken.ts';
+import { lookAround, type Now } from '../now.ts';
 import { THEME } from '../places.ts';
-import { type Computer, orderFor, type Work, type World } from '../world.ts';
+import { type Computer, orderFor, type Person, type Work, type World } from '../world.ts';
 import { SOURCE_FILE, withLine } from './code.ts';
 import { runOnWebsite } from './command.ts';
 import { demandDelivered, isBroughtAgain } from './deliveries.ts';
@@ -15,8 +17,14 @@ const busy = (fits: (work: Work) => unknown) => (_: unknown, world: World) =>
 const FAR = '2999-01-01T00:00:00.000Z';
 const CHECKS = [{ name: 'It is there', passed: true, evidence: 'Seen' }];
 
-/** Asks in each workspace of the computer's person, until there is some. */
-export async function claim(world: World, computer: Computer) {
+/** Everybody says it in their own words. */
+export const wordsOf = ({ name }: Person) => `The left one, says ${name}.`;
+
+/**
+ * Asks in each workspace of the computer's person, until there is some. What people said comes along, where it counts: by
+ * their rights before that moment, or else by those after it.
+ */
+export async function claim(world: World, computer: Computer, before?: Now) {
   const { person, deviceId, startId, formerStartId, name, version, lacksCopies, isLimited } =
     computer;
   for (const org of await world.workspacesOf(person)) {
@@ -34,9 +42,26 @@ export async function claim(world: World, computer: Computer) {
     const answer = await world.ask(person, attemptRequests.claim, { org, body });
     const task = answer.content?.task;
     if (task) computer.work = { org, task };
+    if (task && before) await demandSteered(world, computer, before);
     if (task || answer.error) return answer;
   }
   return undefined;
+}
+
+async function demandSteered(world: World, { person, name, work }: Computer, before: Now) {
+  const { question, recovery, delivery, site_id } = work?.task ?? {};
+  const given = JSON.stringify([question, recovery]);
+  const heard = world.people.filter((one) => one !== person && given.includes(wordsOf(one)));
+  if (!heard.length) return;
+  const times = [before, await lookAround(world)];
+  const place = delivery?.targetSiteId ?? site_id;
+  for (const writer of heard) {
+    const could = times.some(({ websites, may }) =>
+      websites.some((site) => site.id === place && may(writer, 'open', site)),
+    );
+    if (!could)
+      throw new Broken('Nobody’s words reach further than they do.', `${writer.name}’s on ${name}`);
+  }
 }
 
 /** Changes one file of the repository, where the Action is about that. */
@@ -88,12 +113,26 @@ async function change(world: World, computer: Computer) {
 export const markOf = (title: string) =>
   `grep -qxF '${title}' story.txt || echo '${title}' >> story.txt`;
 
-async function report(world: World, computer: Computer, content: object, stopped = false) {
+const MAY_I: ActionQuestion = {
+  text: 'May I?',
+  permission: {
+    provider: 'Codex',
+    kind: 'command',
+    subject: [{ name: 'command', text: 'ls' }],
+  },
+};
+
+async function report(
+  world: World,
+  computer: Computer,
+  content: object,
+  more: { stopped?: boolean; question?: ActionQuestion } = {},
+) {
   const { work, person } = computer;
   computer.work = undefined;
   if (!work) return;
   const { org, task, isWritten } = work;
-  const body = { attempt: task.attempt, report: content, stopped };
+  const body = { attempt: task.attempt, report: content, ...more };
   const answer = await world.ask(person, attemptRequests.report, { org, task: task.id, body });
   const isWhole = answer.content && isWritten && !('disposition' in content);
   if (isWhole && !(await isBroughtAgain(world, task.id))) {
@@ -150,7 +189,7 @@ export const COMPUTERS = [
               !isOrdered ||
               actions.some(({ waiting, orderedBy }) => waiting && orderedBy === person),
           ),
-      does: ({ world, thing }) => claim(world, thing),
+      does: ({ world, thing, now }) => claim(world, thing, now),
     }),
   ),
   step<Computer>({
@@ -178,7 +217,8 @@ export const COMPUTERS = [
     name: 'is stopped at the end of its work',
     to: busy(isAtEnd),
     expected: () => 'either',
-    does: ({ world, thing }) => report(world, thing, { summary: 'Done', checks: CHECKS }, true),
+    does: ({ world, thing }) =>
+      report(world, thing, { summary: 'Done', checks: CHECKS }, { stopped: true }),
   }),
   step<Computer>({
     name: 'finds its work wrong',
@@ -209,6 +249,15 @@ export const COMPUTERS = [
     does: ({ world, thing }) => {
       const asking = { disposition: 'waiting_for_user', question: 'Which half?' };
       return report(world, thing, { summary: 'Half of it', ...asking });
+    },
+  }),
+  step<Computer>({
+    name: 'has to be allowed something',
+    to: busy(({ task }) => task.phase === 'execute'),
+    expected: () => 'either',
+    does: ({ world, thing }) => {
+      const asking = { disposition: 'waiting_for_user', question: 'May I?' };
+      return report(world, thing, { summary: 'Half of it', ...asking }, { question: MAY_I });
     },
   }),
   step<Computer>({

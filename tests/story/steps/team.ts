@@ -135,4 +135,26 @@ export const TEAM = [
     access: 'none',
   })),
   access('shows the website to', 1, ({ id }) => ({ kind: 'site', id, access: 'view' })),
+  // The stories' websites have no login of their own, by which it is given otherwise.
+  step<{ name: string; on: Website; to: Person }>({
+    name: 'is let in to this website alone',
+    often: 3,
+    to: (now) =>
+      editable(now).flatMap(({ org, person }) =>
+        now.websites
+          .filter((on) => on.org === org && !now.may(person, 'work', on))
+          .map((on) => ({ name: `${person.name}, who sees ${on.name},`, on, to: person })),
+      ),
+    async does({ world, thing: { on, to } }) {
+      const grant = { workspace_id: on.org, user_id: to.id, site_id: on.id, hosting_id: null };
+      await world.cloud.database
+        .insertInto('resource_grants')
+        .values({ ...grant, access: 'operate' })
+        .onConflict((known) =>
+          known.columns(['user_id', 'site_id']).doUpdateSet({ access: 'operate' }),
+        )
+        .execute();
+      return undefined;
+    },
+  }),
 ];
