@@ -102,6 +102,16 @@ export function followedRestores({ database, secrets, run }: Options) {
     const { id, site_id, ended_at, is_lost, website_state } = restore;
     const server = site_id && (await serverOf({ database, secrets }, site_id));
     if (!server) return;
+    const save = (state: string | null) =>
+      database
+        .updateTable('server_commands')
+        .set({ website_state: state })
+        .where('id', '=', id)
+        .where('ended_at', 'is not distinct from', ended_at)
+        .execute();
+    // Whose server is away, or busy with putting it back, is as closed as it was.
+    const unheard = website_state ?? (ended_at || is_lost ? 'puttingBack' : null);
+    const telling = setTimeout(() => void save(unheard).catch(() => {}), 1000);
     const said = await run(server, {
       command: `bash -s ${id} <<"END"\n${howItStands}\nEND`,
       signal: AbortSignal.any([AbortSignal.timeout(PATIENCE), closed.signal]),
@@ -109,14 +119,8 @@ export function followedRestores({ database, secrets, run }: Options) {
       ({ stdout }) => stdout.trim(),
       () => '',
     );
-    // Whose server is away, or starts anew, is as closed as it was, and put back once it answers.
-    const unheard = website_state ?? (ended_at || is_lost ? 'puttingBack' : null);
-    await database
-      .updateTable('server_commands')
-      .set({ website_state: said ? stateOf(said, ended_at !== null) : unheard })
-      .where('id', '=', id)
-      .where('ended_at', 'is not distinct from', ended_at)
-      .execute();
+    clearTimeout(telling);
+    await save(said ? stateOf(said, ended_at !== null) : unheard);
   }
 
   async function follow() {
