@@ -46,13 +46,22 @@ found() {
 # is "hidden". With an address, only the server there is asked, as long as the website’s name does not lead to it.
 # [ADDRESS:PORT]
 as_visitors() {
-  local address answer
-  grep "^https*://" | while IFS= read -r address; do
-    answer=$(found "$address" ${1:+"$1"})
-    case ${1:+there }$answer in
-      there* | works | unstyled | certificate | 5??) ;;
-      *) [ "$(found "$address" 127.0.0.1:)" != works ] || { [ "$answer" = incomplete ] && answer=hidden || answer=works; } ;;
-    esac
-    echo "$answer $address"
-  done
+  local address page asked=()
+  while IFS= read -r address; do
+    # A few at once, as a large website takes more than a second for each.
+    [ ${#asked[@]} -lt 4 ] || { cat <&"${asked[0]}"; asked=("${asked[@]:1}"); }
+    exec {page}< <(as_visitor "$address" ${1:+"$1"})
+    asked+=("$page")
+  done < <(grep "^https*://")
+  for page in "${asked[@]}"; do cat <&"$page"; done
+}
+
+as_visitor() {
+  local address=$1 answer
+  answer=$(found "$@")
+  case ${2:+there }$answer in
+    there* | works | unstyled | certificate | 5??) ;;
+    *) [ "$(found "$address" 127.0.0.1:)" != works ] || { [ "$answer" = incomplete ] && answer=hidden || answer=works; } ;;
+  esac
+  echo "$answer $address"
 }

@@ -22,6 +22,10 @@ const setUpGuide = 'system-skills/brightfen-add-website';
 const [saveDraft = '', removeDraft = ''] = commandsOf(`${setUpGuide}/verify-production-draft.md`);
 const [writeFile = ''] = commandsOf(`${setUpGuide}/verify-production-file.md`);
 const [countDatabases = ''] = commandsOf('system-skills/brightfen-website-access/database.md');
+const [ownCache = ''] = commandsOf(
+  'system-skills/brightfen-website-ci-cd/references/staging-environment.md',
+);
+const [closeForVisitors = ''] = commandsOf('system-skills/brightfen-project/closing.md');
 const backUp = backupCommands(`https://${REAL_WEBSITE}`);
 
 describe.skipIf(!hasRealWebsite)('a real website', () => {
@@ -353,6 +357,61 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     await run(`mkdir -p wp-content/mu-plugins; cat > ${plugin}`, asks);
     const look = `for page in 1 2 3 4 5 6; do curl -s 'https://${REAL_WEBSITE}/?ask' & done; wait; rm ${plugin}`;
     expect((await run(look)).output).toBe(Array(6).fill('200').join('\n'));
+  });
+
+  test('lends its lasting cache to no copy', async () => {
+    // It keeps everything in files beside the website, named as the settings say.
+    const lasting = `<?php
+      require_once ABSPATH . WPINC . '/class-wp-object-cache.php';
+      class Lasting_Cache extends WP_Object_Cache {
+        public function __construct() {
+          $salt = defined( 'WP_CACHE_KEY_SALT' ) ? WP_CACHE_KEY_SALT : '';
+          $file = dirname( ABSPATH ) . '/cache-' . md5( $salt );
+          is_file( $file ) && $this->cache = unserialize( file_get_contents( $file ) );
+          register_shutdown_function( fn() => file_put_contents( $file, serialize( $this->cache ) ) );
+        }
+      }
+      eval( '?>' . str_replace( 'new WP_Object_Cache()', 'new Lasting_Cache()', file_get_contents( ABSPATH . WPINC . '/cache.php' ) ) );`;
+    const dropIn = 'wp-content/object-cache.php';
+    await run(`cat >${dropIn}; cp -a . ../copy`, lasting);
+    const inCopy = (command: string) => run(`cd ../copy && ${command}`);
+    const write = (text: string) =>
+      inCopy(`wp eval 'wp_cache_set( "look", "${text}", "test" );'`).then(() => read());
+    const read = async () =>
+      (await run(`wp eval 'echo wp_cache_get( "look", "test" ) ?: "nothing";'`)).output;
+    expect(await write('of the copy')).toBe('of the copy');
+
+    expect(await inCopy(ownCache)).toMatchObject({ code: 0, errors: '' });
+    expect((await inCopy('ls wp-content/.shared-cache')).code).toBe(0);
+    await wp('cache flush');
+    expect(await write('of the copy again')).toBe('nothing');
+    // A plugin or the host brings it back.
+    await run(`cp ${dropIn} ../copy/${dropIn}`);
+    expect(await write('of the copy for the third time')).toBe('nothing');
+    await run(`rm -r ${dropIn} ../copy ../cache-*`);
+  });
+
+  test('is closed for visitors until somebody opens it, also through an update', async () => {
+    expect(
+      await run(withValues(closeForVisitors, { says: '"Back on \\"Monday\\" <3"' })),
+    ).toMatchObject({ code: 0, output: expect.stringContaining('front page: 503') });
+    expect(await page()).toMatchObject({
+      status: 503,
+      text: expect.stringContaining('<p>Back on "Monday" &lt;3</p>'),
+    });
+    await run(
+      `sed -i 's/^Version: .*/Version: 2.3.0/' wp-content/plugins/simple-forms/simple-forms.php`,
+    );
+    expect(await run(withValues(update, { name: 'simple-forms' }))).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('these pages were not seen to work: 503'),
+    });
+    expect(await version('simple-forms')).toBe('2.4.1');
+    expect(await run(backUp)).toMatchObject({ code: 0 });
+    expect(await status()).toBe('503');
+    expect(await run(withValues(closeForVisitors, { purpose: 'open' }))).toMatchObject({
+      output: expect.stringContaining('front page: works'),
+    });
   });
 
   test('comes back from an export of its database', async () => {

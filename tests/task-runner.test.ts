@@ -267,9 +267,15 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       .where('site_id', '=', stagingSiteId)
       .execute();
     const folder = join(websites.server.home, 'northtrail.example/public_html');
+    // Its host has copied the live website there, with the cache of that one.
+    const cache = join(folder, 'wp-content/object-cache.php');
+    writeFileSync(cache, '<?php');
     expect(await work()).toMatchObject({ finished: true });
     const protections = join(folder, 'wp-content/mu-plugins/trellane-staging.php');
     expect(readFileSync(protections, 'utf8')).toContain('pre_wp_mail');
+    expect(existsSync(cache)).toBe(false);
+    expect(existsSync(join(folder, 'wp-content/.shared-cache'))).toBe(false);
+    expect(readFileSync(join(folder, 'wp-config.php'), 'utf8')).toContain('WP_CACHE_KEY_SALT');
     rmSync(join(folder, 'tried'));
     renameSync(join(folder, 'wp-content'), join(folder, 'away'));
     expect(await work()).toMatchObject({

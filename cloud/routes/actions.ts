@@ -260,7 +260,8 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const { database, user, access } = request;
     const attempt = await attemptOnWebsite(request);
     const task = await taskOf(database, attempt.task_id);
-    if (attempt.site_id !== task.site_id) await demandHarmless(request, attempt.site_id);
+    if (attempt.site_id !== task.site_id)
+      await demandHarmless(request, attempt.site_id, task.site_id);
     const { backup } = request.body;
     if (backup && !attempt.run_id) {
       const made = new Date(backup.at);

@@ -197,6 +197,8 @@ export default {
     'The website’s files in {folder} could not be put back. Look at them before the next attempt.',
   workerFull:
     'The worker takes no more messages for this attempt. Your words are still in the field.',
+  stagingSharedCache:
+    'The staging website has used the cache of the live website, which could not be emptied. Check the server connection of the live website, then try again.',
   stagingHarms:
     'The staging website could write to customers or take payments: what prevents that could not be put there. Check its server connection and that wp-content can be written to, then try again.',
   notStaging:

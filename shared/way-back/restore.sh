@@ -65,7 +65,7 @@ restore() {
     receipt plan || stop
   fi
   # Another disk stays in its place, and what is on it goes by itself.
-  stays="|.maintenance|.well-known|$(awk -v at="$to/" "index(\$2, at) == 1 { printf \"%s/.|\", substr(\$2, length(at) + 1) }" /proc/mounts)$(other_websites | while IFS= read -r place; do case $only/ in "$place"/*) ;; *) printf "%s|" "$place" ;; esac; done)"
+  stays="|.maintenance|.well-known|wp-content/mu-plugins/closed-on-request.php|$(awk -v at="$to/" "index(\$2, at) == 1 { printf \"%s/.|\", substr(\$2, length(at) + 1) }" /proc/mounts)$(other_websites | while IFS= read -r place; do case $only/ in "$place"/*) ;; *) printf "%s|" "$place" ;; esac; done)"
   # shellcheck disable=SC2046 # two numbers
   look $(cat "$new/bytes")
   if [ ! "$undo" ]; then

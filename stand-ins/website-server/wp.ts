@@ -59,6 +59,10 @@ const COMMANDS: Record<string, (...args: string[]) => void> = {
         option_value,
       })),
     ),
+  'cache flush': () => {
+    site();
+    print('Success: The cache was flushed.');
+  },
   'plugin list': () => list(installed('plugins', (name) => data().activePlugins.includes(name))),
   'plugin activate': (name = '') => {
     known(name);
