@@ -774,6 +774,16 @@ test('where all work begins on a computer, what changes no source is carried out
   expect(await claim()).toMatchObject({ phase: 'execute', delivery: { sourcePlace } });
 });
 
+test('what changes no source goes no further once its person has stopped it', async () => {
+  await decide('approve');
+  const delivery = JSON.stringify({ mode: 'local-production', stage: 'production' });
+  await cloud.database.updateTable('tasks').set({ phase: 'prepare', delivery }).execute();
+  const body = { attempt: await claimed(), error: UNCHANGED_SOURCE, canceled: true };
+  await owner.ask(attemptRequests.fail, { org, task, body });
+  expect(await read()).toMatchObject({ status: 'backlog' });
+  expect(await claim()).toBeNull();
+});
+
 test('an Action between two phases does not depend on a computer that is gone for good', async () => {
   await decide('approve');
   await report(await claimed(), { summary: 'Updated' });

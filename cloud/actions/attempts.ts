@@ -27,7 +27,7 @@ import { endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
-import { changeTask } from './steps.ts';
+import { changeTask, GOES_ON } from './steps.ts';
 import { hasOpenQuestion, lockedTask, type Task, taskOf } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
@@ -212,9 +212,7 @@ const isDelivered = async (
     .where('delivered', '=', true)
     .executeTakeFirst()) !== undefined;
 
-/** The next phase of an Action has not begun, and nobody has decided about it since. */
-const GOES_ON = ['prepared', 'implemented', 'overtaken'];
-
+/** Where the next phase of an Action has not begun, and nobody has decided about it since. */
 const restAfter = (database: Database, { taskId }: HandOver) =>
   transaction(database, async (open) => {
     const task = await lockedTask(open, taskId);
@@ -377,7 +375,7 @@ export const failAttempt = (
     await endInTurn(open, attempt);
     const task = await endAttempt(open, attempt);
     // There is work that changes no file, and files that are right as they were prepared before.
-    if (error === UNCHANGED_SOURCE && needsNoSource(task.delivery)) {
+    if (!canceled && error === UNCHANGED_SOURCE && needsNoSource(task.delivery)) {
       const delivery = task.delivery && {
         ...task.delivery,
         ...(sourcePlace !== undefined && { sourcePlace }),
