@@ -183,3 +183,20 @@ test('no agent takes an Action from the reply of a colleague that carries it out
     .execute();
   expect((await progress(june, askedByJune, 2)).error).toBeUndefined();
 });
+
+test('a colleague’s agent opens another website from there, for its own reply', async () => {
+  const { place, asked, askedByJune } = await together();
+  const { id: other } = await cloud.database
+    .selectFrom('websites')
+    .select('id')
+    .where('name', '=', 'North Trail Outfitters')
+    .executeTakeFirstOrThrow();
+  const opened = (incidentId: string) =>
+    june.send(websiteAccessRequests.generalAccess, {
+      org,
+      site: other,
+      body: { sourceChatId: place.chat, incidentId, requestId: randomUUID() },
+    });
+  expect(await opened(askedByJune)).toMatchObject({ status: 200 });
+  expect(await opened(asked)).toMatchObject({ status: 404 });
+});

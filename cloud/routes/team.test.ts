@@ -284,7 +284,13 @@ test('one request for access leads to one website', async () => {
     .values({ workspace_id: org, hosting_id: hosting, name: 'Other', url: 'https://other.example' })
     .returning('id')
     .executeTakeFirstOrThrow();
-  const body = { sourceChatId: chat.id, incidentId: randomUUID(), requestId: randomUUID() };
+  const incidentId = randomUUID();
+  const words = { role: 'user', content: 'Both?', provider: null, status: 'complete' } as const;
+  await owner.ask(chatRequests.saveMessage, {
+    ...{ org, chat: chat.id },
+    body: { id: incidentId, ...words },
+  });
+  const body = { sourceChatId: chat.id, incidentId, requestId: randomUUID() };
   const { id } = await owner.ask(websiteAccessRequests.generalAccess, { org, site, body });
   expect((await owner.ask(websiteAccessRequests.generalAccess, { org, site, body })).id).toBe(id);
   expect(await owner.send(websiteAccessRequests.generalAccess, { org, site: other, body })).toEqual(

@@ -1,8 +1,9 @@
 import type { User, websiteAccessRequests } from '../../shared/cloud/index.ts';
 import { namesAddress } from '../../shared/website-address.ts';
 import { approvedWords } from '../actions/index.ts';
+import { assertAsked } from '../agent-tools/index.ts';
 import { surroundingsOf } from '../hostings/index.ts';
-import { notFound, Refusal } from '../http/refusal.ts';
+import { Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { type Access, inWorkspace, questionsBeforeWork, visibleSite } from '../rights/index.ts';
 import {
@@ -77,19 +78,13 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
 
   generalAccess: inWorkspace('see', async (request) => {
     const { database, parts, user, access, body } = request;
-    const chat = await database
-      .selectFrom('chats')
-      .select('id')
-      .where('id', '=', body.sourceChatId)
-      .where('user_id', '=', user.id)
-      .executeTakeFirst();
-    if (!chat) throw notFound('conversation');
-    const { incidentId, requestId } = body;
+    const { sourceChatId: chatId, incidentId, requestId } = body;
+    await assertAsked(database, { userId: user.id, chatId, messageId: incidentId });
     return grantWebsiteAccess(request, {
       access,
       user,
       siteId: parts.site,
-      chatId: chat.id,
+      chatId,
       incidentId,
       requestId,
     });

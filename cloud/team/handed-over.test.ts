@@ -138,12 +138,15 @@ test('nobody has work done on a handed-over website before their account may wri
         body: { deviceId: randomUUID(), deviceName: 'Mac', capabilities: [], models: {} },
       })
     ).task;
+  const incidentId = randomUUID();
+  const words = { role: 'user', content: 'The menu?', provider: null, status: 'complete' } as const;
+  await member.ask(chatRequests.saveMessage, { org, chat, body: { id: incidentId, ...words } });
   const everyWay = async () => [
     await reply(),
     await member.send(websiteAccessRequests.open, { org, chat, body: {} }),
     await member.send(websiteAccessRequests.generalAccess, {
       ...place,
-      body: { sourceChatId: chat, incidentId: randomUUID(), requestId: randomUUID() },
+      body: { sourceChatId: chat, incidentId, requestId: randomUUID() },
     }),
     await member.send(actionRequests.decide, { org, task, body: { action: 'retry', revision: 1 } }),
   ];
