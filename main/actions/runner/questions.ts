@@ -39,9 +39,11 @@ export function createQuestions({ aiTools, earlier, words, show }: QuestionsOpti
   let allowed = earlier?.isAllowed ? earlier.permission : undefined;
   const open = new Set<Open>();
   let turn = new AbortController();
-  const showFirst = () => {
-    const [first] = open;
-    show(first && shownToAll(first.request));
+  /** What people read of it: rather what they all may answer, as their next words are its answer. */
+  const shown = () => [...open].find(({ request }) => isForAll(request)) ?? [...open][0];
+  const showAgain = () => {
+    const asked = shown();
+    show(asked && shownToAll(asked.request));
   };
   const giveUp = ({ request }: Open) => turn.abort(questionOf(request));
 
@@ -74,7 +76,7 @@ export function createQuestions({ aiTools, earlier, words, show }: QuestionsOpti
               );
               own = { request, since: Date.now(), send: options.send, before };
               open.add(own);
-              showFirst();
+              showAgain();
             }
             options.send(request);
           },
@@ -82,21 +84,21 @@ export function createQuestions({ aiTools, earlier, words, show }: QuestionsOpti
       } finally {
         if (own) {
           open.delete(own);
-          showFirst();
+          showAgain();
         }
       }
     },
     /** Takes what people have written since for the answer to a question about the work. */
     async hear() {
-      const asked = [...open].find(({ request }) => isForAll(request));
-      if (!asked) return;
+      const asked = shown();
+      if (!asked || !isForAll(asked.request)) return;
       const before = await asked.before;
       const answer = (await words.unread()).filter(({ id }) => !before.has(id));
       if (!answer.length || !open.has(asked)) return;
       const { id, questions = [] } = asked.request;
       // A form takes no free words. The next turn reads them beside the question.
       if (questions.some(({ type }) => type)) return giveUp(asked);
-      const text = answer.map((one) => String(one.text)).join('\n\n');
+      const text = togetherIn(answer);
       const answers = Object.fromEntries(questions.map((one) => [one.id, text]));
       aiTools.answerProviderRequest({ id, approved: true, answers });
       open.delete(asked);
@@ -125,6 +127,12 @@ export const showQuestion =
   ({ options: { interaction } }: Pick<Attempt, 'options'>, asker: Asker) =>
   (request: ProviderRequest | null) =>
     interaction?.(request && { ...request, asker });
+
+/** Where several people have answered, the AI reads who says what. */
+function togetherIn(words: Awaited<ReturnType<PeoplesWords['unread']>>): string {
+  const isOfOne = new Set(words.map(({ author }) => author)).size === 1;
+  return words.map(({ author, text }) => (isOfOne ? text : `${author}: ${text}`)).join('\n\n');
+}
 
 const isForAll = ({ questions }: ProviderRequest) =>
   questions !== undefined && !questions.some(({ secret }) => secret);

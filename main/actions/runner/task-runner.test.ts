@@ -876,8 +876,8 @@ const PRICES = {
 };
 
 test('a question about the work stands for all, and takes what people write after it for the answer', async () => {
-  const unread: { id: string; text: string }[] = [];
-  const write = (text: string) => unread.push({ id: randomUUID(), text });
+  const unread: { id: string; text: string; author: string }[] = [];
+  const write = (text: string, author = 'June') => unread.push({ id: randomUUID(), text, author });
   const shown: unknown[] = [];
   let answer: unknown;
   const { turns, sent } = await attempt({
@@ -886,11 +886,12 @@ test('a question about the work stands for all, and takes what people write afte
     says: [
       async (turn) => {
         write('The footer, too.');
-        const answered = asks(turn, PRICES);
         // Beside it stands what only this computer's person may allow.
         void permits(turn)?.catch(() => {});
+        const answered = asks(turn, PRICES);
         await pause(50);
         write('All of them');
+        write('Only bread', 'Robin');
         answer = await answered;
         await pause(5);
         return REPORT;
@@ -906,7 +907,7 @@ test('a question about the work stands for all, and takes what people write afte
   });
   expect(answer).toMatchObject({
     behavior: 'allow',
-    updatedInput: { answers: { 'Which prices?': 'All of them' } },
+    updatedInput: { answers: { 'Which prices?': 'June: All of them\n\nRobin: Only bread' } },
   });
   expect(turns[1]?.prompt).toContain('The footer, too.');
   expect(turns[1]?.prompt).not.toContain('All of them');
