@@ -307,6 +307,50 @@ test('what was made for a website stays with its workspace, and whoever leaves t
   await read('ed-stone/starter');
 });
 
+test('whoever has made a website’s repository works there only while they may work on the website', async () => {
+  const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const [first, other] = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id', 'hosting_id'])
+    .where('name', 'in', ['Orchard Lane', 'Pinewood Dental'])
+    .orderBy(({ eb }) => eb('name', '=', 'Orchard Lane'), 'desc')
+    .execute();
+  if (!first || !other) throw new Error('The example has other websites.');
+  const org = first.workspace_id;
+  const una = await cloud.person('una@example.com');
+  const { key = '' } = await (await connect(una)).allow('una-reed');
+  const join = (role: 'admin' | 'reviewer') =>
+    cloud.database
+      .insertInto('members')
+      .values({ workspace_id: org, user_id: una.user.id, role })
+      .onConflict((known) => known.columns(['workspace_id', 'user_id']).doUpdateSet({ role }))
+      .execute();
+  const letInto = (site_id: string) =>
+    cloud.database
+      .insertInto('resource_grants')
+      .values({ workspace_id: org, user_id: una.user.id, site_id, access: 'operate' })
+      .execute();
+  const read = () => gitAgainst(cloud.origin).clone(`una-reed:${key}`, 'una-reed/orchard');
+
+  await join('admin');
+  const { repository: replaces } = await owner.ask(websiteSourceRequests.binding, {
+    org,
+    site: first.id,
+  });
+  const body = { repository: 'una-reed/orchard', ...(replaces && { replaces }) };
+  await una.ask(websiteSourceRequests.create, { org, site: first.id, body });
+  await read();
+  await join('reviewer');
+  await expect(read()).rejects.toThrow();
+
+  // Removed, and invited again to another client's website.
+  await owner.ask(teamRequests.removeMember, { org, user: una.user.id });
+  await letInto(other.id);
+  await expect(read()).rejects.toThrow();
+  await letInto(first.id);
+  await read();
+});
+
 function gitAgainst(origin: string) {
   const run = promisify(execFile);
   const who = ['user.name=Tester', 'user.email=tester@example.com', 'credential.helper='];

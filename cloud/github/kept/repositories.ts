@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { sql } from 'kysely';
 import type { Database } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
+import { atLeast, readAccess } from '../../rights/index.ts';
 import { prepareFolder } from '../git.ts';
 import type { ReachedRepository, RepositoryName } from '../repository-host.ts';
 
@@ -58,8 +60,8 @@ export async function createKept(
 
 /**
  * Those that a person has of their own, and those that others share with a name of theirs, from when it was confirmed that
- * it is this person's. What was made for a workspace is its owners'; whoever has made it works there as long as they belong
- * to it.
+ * it is this person's. What was made for a workspace is its owners'; whoever has made it works there as long as they may
+ * work on its website.
  */
 export async function keptFor(
   database: Database,
@@ -82,15 +84,6 @@ export async function keptFor(
     )
     .select(['repository.owner', 'repository.name', 'account.user_id', 'access'])
     .select(['repository.workspace_id', 'member.role'])
-    .select(({ exists, selectFrom }) =>
-      exists(
-        selectFrom('resource_grants')
-          .select('resource_grants.id')
-          .whereRef('resource_grants.workspace_id', '=', 'repository.workspace_id')
-          .where('resource_grants.user_id', '=', userId)
-          .where('resource_grants.access', '=', 'operate'),
-      ).as('is_guest'),
-    )
     .where(({ or, eb }) =>
       or([
         eb('account.user_id', '=', userId),
@@ -105,12 +98,41 @@ export async function keptFor(
     .orderBy('repository.owner')
     .orderBy('repository.name')
     .execute();
-  return found.flatMap(({ owner, name, user_id, access, workspace_id, role, is_guest }) => {
-    const hasMade = user_id === userId;
-    const isOwn = workspace_id ? role === 'owner' : hasMade;
-    const mayWrite = isOwn || (hasMade && (role !== null || is_guest));
-    const granted = mayWrite ? 'write' : access;
-    if (!granted) return [];
-    return { owner, name, github_id: null, branch: 'main', isOwn, access: granted };
-  });
+  const reached = await Promise.all(
+    found.map(async ({ user_id, access, workspace_id, role, ...repository }) => {
+      const hasMade = user_id === userId;
+      const isOwn = workspace_id ? role === 'owner' : hasMade;
+      const mayWrite =
+        isOwn ||
+        (hasMade && workspace_id && (await worksWith(database, userId, repository, workspace_id)));
+      const granted = mayWrite ? ('write' as const) : access;
+      return granted
+        ? [{ ...repository, github_id: null, branch: 'main', isOwn, access: granted }]
+        : [];
+    }),
+  );
+  return reached.flat();
+}
+
+/** Whether somebody may work on a website that has this repository, or could choose it for one while none has it. */
+async function worksWith(
+  database: Database,
+  userId: string,
+  { owner, name }: RepositoryName,
+  workspaceId: string,
+): Promise<boolean> {
+  const access = await readAccess(database, workspaceId, userId);
+  if (!access) return false;
+  const sites = await database
+    .selectFrom('website_repositories as bound')
+    .innerJoin('websites', 'websites.id', 'bound.site_id')
+    .select(['websites.id', 'hosting_id'])
+    .where('websites.workspace_id', '=', workspaceId)
+    .where('github_id', 'is', null)
+    .where(sql`lower(bound.owner)`, '=', owner)
+    .where(sql`lower(bound.name)`, '=', name)
+    .execute();
+  return sites.length
+    ? sites.some((site) => atLeast(access.toSite(site), 'operate'))
+    : !access.shared && access.edits;
 }
