@@ -27,7 +27,7 @@ import { endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
-import { changeTask, GOES_ON } from './steps.ts';
+import { changeTask, GOES_ON, ORDERS } from './steps.ts';
 import { hasOpenQuestion, lockedTask, type Task, taskOf } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
@@ -315,7 +315,7 @@ async function bringAgain(
       selectFrom('task_events as order')
         .select(({ fn }) => fn.max('order.position').as('position'))
         .where('order.task_id', '=', task.id)
-        .where('order.kind', 'in', ['approve', 'queued', 'retry', 'prepared', 'publish']),
+        .where('order.kind', 'in', [...ORDERS, 'prepared', 'publish']),
     )
     .executeTakeFirstOrThrow();
   const names = files.join(', ');

@@ -8,7 +8,7 @@ import { beginsOnCopy } from './claimable.ts';
 import { queue } from './decisions.ts';
 import { AUTO_RUN } from './findings.ts';
 import { takeAlong } from './left-questions.ts';
-import { changeTask, madeIn } from './steps.ts';
+import { changeTask, madeIn, ORDERS } from './steps.ts';
 import {
   demandStillAllowed,
   hasOpenQuestion,
@@ -36,7 +36,7 @@ export async function beginnerOf(database: Database, taskId: string): Promise<'p
     .selectFrom('task_events')
     .select(sql<string | null>`details->>'note'`.as('note'))
     .where('task_id', '=', taskId)
-    .where('kind', 'in', ['generated', 'queued', 'approve', 'retry'])
+    .where('kind', 'in', ['generated', ...ORDERS])
     .orderBy('position', 'desc')
     .limit(1)
     .executeTakeFirst();
@@ -194,7 +194,7 @@ export async function withdrawScheduled(
 ) {
   const occasion = sql<Occasion>`(
     select coalesce(details->>'note', case kind when 'generated' then 'Schedule' end) from task_events
-    where task_id = tasks.id and kind in ('generated', 'queued', 'approve', 'retry')
+    where task_id = tasks.id and kind = any(${['generated', ...ORDERS]}::text[])
     order by position desc limit 1
   )`;
   const runs = await open

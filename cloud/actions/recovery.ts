@@ -4,6 +4,7 @@ import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
 import { steering, type WorkOfPerson } from '../rights/index.ts';
 import { ofAction } from './live.ts';
+import { ORDERS } from './steps.ts';
 import type { Task } from './tasks.ts';
 
 const LONGEST_WORDS = 8000;
@@ -134,7 +135,7 @@ const approvalOf = (open: Database, { id: taskId, phase }: Task) =>
     .select(['position', 'created_at'])
     .where('task_id', '=', taskId)
     .where('kind', 'in', [
-      ...['approve', 'queued', 'retry'],
+      ...ORDERS,
       // Nobody approves a look at the website.
       ...(phase === 'generate' ? ['generated'] : []),
     ])

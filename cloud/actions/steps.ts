@@ -128,6 +128,11 @@ const STEPS = {
 type Steps = typeof STEPS;
 export type StepName = keyof Steps;
 
+/** How the history tells that somebody has ordered the Action, by themselves or by a schedule. */
+export const ORDERS = Object.entries<Step>(STEPS).flatMap(([name, { told = name, to }]) =>
+  told && to === 'queued' ? told : [],
+);
+
 /** How the history tells that an attempt was done, and the Action's next phase waits for a computer. */
 export const GOES_ON = Object.entries<Step>(STEPS).flatMap(([name, { told = name, from, to }]) =>
   told && from.includes('at_work') && to === 'between_phases' ? told : [],
