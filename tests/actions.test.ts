@@ -129,6 +129,11 @@ test('an Action is found, changed, approved, watched and written to', async () =
   await page.getByRole('article').getByText('Booking').waitFor();
   await tell('running', 'Changing the booking form');
   await asked.waitFor({ state: 'detached' });
+  // The same question once more is a new one.
+  await tell('running', WAITING_FOR_ANSWER, { text: 'Which form?', answers: ['Booking', 'News'] });
+  await expect.poll(() => asked.getByRole('button', { name: 'News' }).isEnabled()).toBe(true);
+  await tell('running', 'Changing the booking form');
+  await asked.waitFor({ state: 'detached' });
   const field = page.getByLabel('Message the task worker');
   // The answer takes its time, and the person looks elsewhere meanwhile.
   let answer = () => {};
@@ -272,7 +277,21 @@ test('a reply about an Action stays in sight when a colleague has it begun, and 
   await page.getByText('A computer works on this Action now.').waitFor();
   await page.getByText('I count the dishes.').waitFor();
   await button('Remove queued message').last().click();
-  await button('Give them to the computer that works').click();
+  // While it asks, they would be its answer.
+  const handOver = button('Give them to the computer that works');
+  await handOver.waitFor();
+  const tell = (sequence: number, question?: WorkerQuestion) =>
+    worker.ask(attemptRequests.tell, {
+      org,
+      task,
+      body: { attempt, id: turn, sequence, text: 'Menu', state: 'running', tools: [], question },
+    });
+  const turn = randomUUID();
+  await tell(0, { text: 'Which menu?', answers: ['Lunch', 'Dinner'] });
+  await page.getByRole('group', { name: 'Which menu?' }).waitFor();
+  expect(await handOver.isVisible()).toBe(false);
+  await tell(1);
+  await handOver.click();
   const body = { attempt, seal: false };
   const words = async () =>
     (await worker.ask(attemptRequests.readInputs, { org, task, body })).inputs;

@@ -259,6 +259,8 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   const stopping = useOperation();
   /** The question of its worker that the person has answered last. */
   const [answered, setAnswered] = useState<string>();
+  // It may ask the same once more.
+  if (answered !== undefined && answered !== feed.question?.text) setAnswered(undefined);
   const accepts = !disabled && feed.accepting && !sending.isBusy;
 
   async function send(answer?: string) {

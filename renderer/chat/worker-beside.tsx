@@ -1,9 +1,11 @@
+import { useState } from 'react';
 import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Alert, AlertDescription, Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useOperation, useStore } from '../window/index.ts';
 import type { Conversation } from './conversation.ts';
+import { WorkerQuestion } from './worker-question.tsx';
 
 type WorkerBesideProps = { orgId: string; feed: TaskActivityFeed; conversation: Conversation };
 
@@ -15,16 +17,24 @@ export function WorkerBeside({ orgId, feed, conversation }: WorkerBesideProps) {
   const { isBusy, failure, operate } = useOperation();
   // It reads no pictures.
   const forWorker = queue.filter(({ images }) => !images.length);
+  const { question, accepting, taskId: task, attempt, revision } = feed;
+  const [answered, setAnswered] = useState<string>();
+  if (answered !== undefined && answered !== question?.text) setAnswered(undefined);
+  const write = (id: string, text: string) =>
+    ask(actionRequests.write, { org: orgId, task, body: { id, text, attempt, revision } });
 
+  const answer = (text: string) =>
+    operate(async () => {
+      await write(crypto.randomUUID(), text);
+      setAnswered(question?.text);
+    });
   const handOver = () =>
     operate(async () => {
-      const { taskId: task, attempt, revision } = feed;
       for (const message of forWorker) {
         const { id, text } = message;
         // The reply may end meanwhile, and the next one must not answer it as well.
         thread.removeQueued(id);
-        const body = { id, text, attempt, revision };
-        await ask(actionRequests.write, { org: orgId, task, body }).catch((refusal) => {
+        await write(id, text).catch((refusal) => {
           composer.putBack([message]);
           throw refusal;
         });
@@ -34,14 +44,18 @@ export function WorkerBeside({ orgId, feed, conversation }: WorkerBesideProps) {
     <Alert role="note" className="m-3">
       <AlertDescription className="flex flex-col items-start gap-2">
         <p>{t('chat.workerBeside')}</p>
+        {question && (
+          <WorkerQuestion
+            question={question}
+            isAnswered={answered !== undefined}
+            canAnswer={accepting && !isBusy}
+            onAnswer={answer}
+          />
+        )}
         {queue.length > 0 && <p>{t('chat.queuedForAi')}</p>}
-        {forWorker.length > 0 && (
-          <Button
-            variant="outline"
-            size="sm"
-            disabled={isBusy || !feed.accepting}
-            onClick={handOver}
-          >
+        {/* What it reads while it asks about the work, it takes for the answer. */}
+        {forWorker.length > 0 && question?.text === undefined && (
+          <Button variant="outline" size="sm" disabled={isBusy || !accepting} onClick={handOver}>
             {t('chat.queuedToWorker')}
           </Button>
         )}
