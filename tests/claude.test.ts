@@ -245,6 +245,18 @@ test.each([
 
 testReplyEnds({ say, parts, running, nothingLeft });
 
+test.each([
+  ['conversation', {}],
+  ['restricted run', { mode: 'siteground' }],
+])('a limit met in a %s tells when it ends', async (_, options) => {
+  const { result, events } = await say('#limit', options);
+  await result;
+  const failure = events.find(({ type }) => type === 'error');
+  const { limitedUntil = 0 } = Object(failure);
+  expect(limitedUntil).toBeGreaterThan(Date.now() + 2 * 60 * 60_000);
+  await nothingLeft();
+});
+
 test.skipIf(!canHide)('the person’s own instructions can be kept out', async () => {
   mkdirSync(join(homedir(), '.claude'), { recursive: true });
   writeFileSync(join(homedir(), '.claude/CLAUDE.md'), 'Always rhyme.');

@@ -626,6 +626,13 @@ export default {
   claudeWeekly:
     'Claude Code reached its weekly usage limit. Select another connected provider or retry after it resets.',
   claudeLimited: 'Claude Code is temporarily rate limited. Retry after the limit resets.',
+  claudeModelWeekly:
+    'This Claude model reached its weekly usage limit. Choose another model or retry after it resets.',
+  claudeSignedOut: 'Claude Code signed you out. Sign in to Claude Code again, then resume.',
+  claudePlanEnded:
+    'Your Claude plan has ended or a payment is past due. Renew it or sign in with another account, then resume.',
+  claudeNoCredit: 'Your Claude account has no credit left. Add credit, then resume.',
+  claudeNoModel: 'This Claude model is not available to your account. Choose another model.',
   claudeFailed:
     'Claude Code could not complete this response. Check the official CLI account and usage.',
   claudeSessionGone: 'This Claude session is no longer available.',

@@ -65,8 +65,20 @@ export function messageStream(promptLength: number) {
       const ending = { subtype: 'success', is_error: false, result: lastWords };
       print({ type: 'result', ...ending, usage: tokens(written), ...more });
     },
-    fail(reason: string) {
-      print({ type: 'result', subtype: 'error', is_error: true, result: reason, errors: [] });
+    /** At a limit the account is refused first; then the tool says so itself, in place of the model. */
+    meetLimit() {
+      const resets = new Date(Date.now() + 3 * 60 * 60_000);
+      const limit = { rateLimitType: 'seven_day', resetsAt: Math.floor(resets.getTime() / 1000) };
+      print({
+        type: 'rate_limit_event',
+        rate_limit_info: { status: 'rejected', ...limit, isUsingOverage: false },
+      });
+      const said = `You've hit your limit · resets ${resets.getUTCHours()}:00 (UTC)`;
+      const content = [{ type: 'text', text: said }];
+      const message = { id: randomUUID(), model: '<synthetic>', content };
+      print({ type: 'assistant', error: 'rate_limit', message });
+      const ending = { subtype: 'success', is_error: true, api_error_status: 429 };
+      print({ type: 'result', ...ending, result: said });
     },
   };
 }

@@ -174,7 +174,7 @@ export async function runClaude({ option, allowedCommands, permissionMode }: Cla
     if (!cause) earlier.push(readPrompt(prompt).message);
     if (outcome === 'complete')
       stream.end({ ...cause, ...(denials.length && uncheckedEnd(denials)) });
-    else stream.fail('You have hit your weekly limit.');
+    else stream.meetLimit();
   }
 
   await tools.started();

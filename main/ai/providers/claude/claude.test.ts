@@ -5,8 +5,9 @@ import { expect, test } from 'vitest';
 import { CLAUDE_SUBSCRIPTION } from '../../../../shared/ai-tools.ts';
 import { absoluteRulePath, nativeAllowedTools } from './allowed-tools.ts';
 import { claudeEffortArguments, offersEffort } from './effort.ts';
+import { claudeFailure } from './failure.ts';
 import { claudeImageContent } from './input.ts';
-import { claudeActivity, claudeReply, claudeResponseError } from './output.ts';
+import { claudeActivity } from './output.ts';
 import { claudeAuthState } from './status.ts';
 import { claudeTokenCounter } from './token-counter.ts';
 
@@ -33,30 +34,38 @@ test('tokens add up over messages, and repeated counts are told once', () => {
   expect(take(end)).toEqual(totals(11, 9, 5));
 });
 
-const delta = (text: string) => ({
-  type: 'stream_event',
-  event: { type: 'content_block_delta', delta: { type: 'text_delta', text } },
-});
-const whole = (text: string) => ({
+const said = (error?: string) => ({
   type: 'assistant',
-  message: { content: [{ type: 'text', text }] },
+  error,
+  message: { content: [{ type: 'text', text: 'You’ve hit your limit · resets 5:08pm (UTC)' }] },
 });
-const LIMIT = 'You’ve hit your weekly limit';
+const SOON = Date.UTC(2100, 0, 1);
+const limit = (rateLimitType: string, status = 'rejected') => ({
+  type: 'rate_limit_event',
+  rate_limit_info: { status, rateLimitType, resetsAt: SOON / 1000 },
+});
 test.each([
-  ['its limit as the result', [], { result: LIMIT }, /weekly usage limit/],
-  ['its limit in a message of its own, too', [whole(LIMIT)], { result: LIMIT }, /weekly usage/],
-  ['an error', [], { errors: ['429 Too Many Requests'] }, /temporarily rate limited/],
+  ['the week’s limit', [limit('seven_day'), said('rate_limit')], /weekly usage limit/, SOON],
+  ['the limit of some hours', [limit('five_hour'), said('rate_limit')], /rate limited/, SOON],
+  ['a model’s own limit', [limit('seven_day_opus'), said('rate_limit')], /^This Claude model/],
+  ['an ended login', [said('authentication_failed')], /signed you out/],
+  ['an ended plan', [said('oauth_org_not_allowed')], /plan has ended/],
+  ['missing credit', [said('billing_error')], /no credit left/],
+  ['a missing model', [said('model_not_found')], /model is not available/],
   [
-    'what the model wrote of another’s limits',
-    [delta('The shop gets “too many '), delta('requests”. I look'), whole('The shop gets …')],
-    { result: 'The shop gets “too many requests”. I look', errors: ['socket hang up'] },
-    /could not complete this response/,
+    'what the model wrote of limits',
+    [limit('seven_day', 'allowed_warning'), said()],
+    /complete this/,
   ],
-  ['something else', [delta('Hello')], { result: 'overloaded' }, /could not complete this/],
-])('a failure that ends with %s', (_, lines, end, sentence) => {
-  const reply = claudeReply();
-  for (const line of lines) reply.read(line);
-  expect(claudeResponseError(end, reply.isWritten)).toMatch(sentence);
+  ['a helper’s limit', [{ ...said('rate_limit'), parent_tool_use_id: 't' }], /complete this/],
+])('a turn given up after %s says so', (_, lines, message, limitedUntil?: number) => {
+  const failure = claudeFailure();
+  for (const line of lines) failure.read(line);
+  expect(failure.event()).toEqual({
+    type: 'error',
+    message: expect.stringMatching(message),
+    limitedUntil,
+  });
 });
 
 test('the person’s own hooks are named while they run', () => {

@@ -5,12 +5,13 @@ import { runtimeIdle } from '../idle.ts';
 import { turnFailure } from '../limits.ts';
 import { jsonLineReader } from '../lines.ts';
 import { type ProcessLaunch, startProcess } from '../process.ts';
-import type { ProviderRunOptions } from '../turn.ts';
+import type { ProviderEvent, ProviderRunOptions } from '../turn.ts';
 import { nativeAllowedTools } from './allowed-tools.ts';
 import { restrictedArguments, SETTINGS_OFF } from './arguments.ts';
+import { claudeFailure } from './failure.ts';
 import type { ClaudeParts } from './index.ts';
 import { admittedModel } from './model.ts';
-import { claudeReply, claudeResponseError } from './output.ts';
+import { claudeReply } from './output.ts';
 import { createPrivateFiles } from './private-files.ts';
 import { claudeTokenCounter } from './token-counter.ts';
 
@@ -67,15 +68,16 @@ function runOnce(
   release: () => void,
 ): () => void {
   const reply = claudeReply();
+  const failure = claudeFailure();
   let length = 0;
   let ended = false;
   /** Stopped, or failed already. */
   let broken = false;
   const tokens = claudeTokenCounter();
 
-  function fail(message: string) {
+  function fail(event: ProviderEvent) {
     broken = true;
-    onEvent(turnFailure(message));
+    onEvent(event);
   }
   function end(error?: string) {
     if (ended) return;
@@ -84,7 +86,7 @@ function runOnce(
     child.stop();
     release();
     signal.removeEventListener('abort', cancel);
-    if (error !== undefined) fail(error);
+    if (error !== undefined) fail(turnFailure(error));
     onEvent({ type: 'done', text: reply.whole(), canceled: broken });
   }
   function cancel() {
@@ -95,11 +97,11 @@ function runOnce(
   const readLines = jsonLineReader((line) => {
     if (ended) return;
     idle.touch();
+    failure.read(line);
     const usage = tokens.take(line);
     if (usage) onEvent({ type: 'usage', usage });
     if (reply.read(line)) onEvent({ type: 'text', text: reply.whole() });
-    if (line.type === 'result' && line.is_error === true)
-      fail(claudeResponseError(line, reply.isWritten));
+    if (line.type === 'result' && line.is_error === true) fail(failure.event());
   });
   const child = startProcess(launch, {
     onOutput(piece) {

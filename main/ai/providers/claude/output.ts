@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
-import { AT_LIMIT } from '../limits.ts';
 import { replyText } from '../reply-text.ts';
 import type { ProviderEvent } from '../turn.ts';
 
@@ -49,22 +48,18 @@ export function claudeReply() {
   let count = 0;
   /** The message that is being written. */
   let open: string | undefined;
-  /** All that the model has written itself. What only comes whole is the tool's own, such as its account of a failure. */
-  let written = '';
   const next = () => {
     count += 1;
     return String(count);
   };
   return {
     whole: reply.whole,
-    isWritten: (text: string) => written.includes(text.trim()),
     /** Answers whether the line has changed the reply. */
     read(line: JsonObject): boolean {
       if (typeof line.parent_tool_use_id === 'string') return false;
       const piece = textDelta(line);
       if (piece !== undefined) {
         open ??= next();
-        written += piece;
         reply.add(open, piece);
         return true;
       }
@@ -122,23 +117,3 @@ const messageText = (line: JsonObject) =>
     .filter((block) => block.type === 'text')
     .map(({ text }) => (typeof text === 'string' ? text : ''))
     .join('\n');
-
-const WEEKLY = /hit (your|the) weekly limit|weekly usage limit/i;
-const FOR_NOW = /hit (your|the) (daily|session) limit|rate.?limit|too many requests/i;
-
-/**
- * Why a response failed, as Claude Code itself says it: the end of a turn may also repeat what the model has written, and
- * that may be about anybody's limits.
- */
-export function claudeResponseError(
-  { result, errors }: JsonObject,
-  isWritten: (text: string) => boolean,
-): string {
-  const said = [
-    ...(typeof result === 'string' && !isWritten(result) ? [result] : []),
-    ...(Array.isArray(errors) ? errors : []),
-  ].join('\n');
-  if (WEEKLY.test(said)) return AT_LIMIT.claudeWeek;
-  if (FOR_NOW.test(said)) return AT_LIMIT.claudeNow;
-  return 'Claude Code could not complete this response. Check the official CLI account and usage.';
-}

@@ -1,19 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
 import { commandsBehind } from '../../../website-access/relay/index.ts';
-import { resetIn, turnFailure } from '../limits.ts';
+import { turnFailure } from '../limits.ts';
 import { jsonLineReader } from '../lines.ts';
 import { type ProcessLaunch, startProcess, type ToolProcess } from '../process.ts';
 import type { RetainedSession } from '../sessions.ts';
-import type { BackgroundWords, ProviderRunOptions, SessionDescriptor } from '../turn.ts';
+import type {
+  BackgroundWords,
+  ProviderEvent,
+  ProviderRunOptions,
+  SessionDescriptor,
+} from '../turn.ts';
+import { claudeFailure } from './failure.ts';
 import { controlAnswer, controlRefusal, ordinaryPermissions, userMessage } from './input.ts';
-import {
-  automaticModeFails,
-  beginsTurn,
-  claudeActivity,
-  claudeReply,
-  claudeResponseError,
-} from './output.ts';
+import { automaticModeFails, beginsTurn, claudeActivity, claudeReply } from './output.ts';
 import { claudeTokenCounter } from './token-counter.ts';
 
 export type SessionRunOptions = ProviderRunOptions & { session: SessionDescriptor };
@@ -81,8 +81,7 @@ export class ClaudeSession implements RetainedSession {
   /** What runs in its background, as it tells. */
   #backgroundTasks = 0;
   wasCutOff = false;
-  /** When the account may work again that was refused. */
-  #resetsAt = 0;
+  readonly #failure = claudeFailure();
   readonly #parts: SessionParts;
   readonly #process: ToolProcess;
   #closed = false;
@@ -95,7 +94,7 @@ export class ClaudeSession implements RetainedSession {
       onOutput: jsonLineReader((line) => this.#read(line)),
       onEnd: ({ cause }) => {
         const { turn } = this;
-        if (turn) this.#end(turn, { error: ENDS[cause] });
+        if (turn) this.#end(turn, { failure: turnFailure(ENDS[cause]) });
         else this.#drop();
       },
     });
@@ -150,8 +149,7 @@ export class ClaudeSession implements RetainedSession {
       if (typeof id === 'string' && isObject(request)) void this.#answer(id, request, turn);
       return;
     }
-    if (type === 'rate_limit_event' && Object(line.rate_limit_info).status === 'rejected')
-      this.#resetsAt = resetIn(line.rate_limit_info);
+    this.#failure.read(line);
     if (line.subtype === 'background_tasks_changed' && Array.isArray(line.tasks))
       this.#backgroundTasks = line.tasks.length;
     if (beginsTurn(line)) this.#speaksUnasked = !turn;
@@ -198,7 +196,7 @@ export class ClaudeSession implements RetainedSession {
       this.#process.write(userMessage(RUN_AGAIN));
       return;
     }
-    this.#end(turn, failed ? { error: claudeResponseError(line, this.#words.isWritten) } : {});
+    this.#end(turn, failed ? { failure: this.#failure.event() } : {});
   }
 
   #tellUnaskedWords({ isCut }: Pick<BackgroundWords, 'isCut'>) {
@@ -242,14 +240,17 @@ export class ClaudeSession implements RetainedSession {
     if (turn.asked.delete(id) && !this.#closed) this.#process.write(answer);
   }
 
-  #end(turn: ClaudeTurn, { error, canceled = false }: { error?: string; canceled?: boolean }) {
+  #end(
+    turn: ClaudeTurn,
+    { failure, canceled = false }: { failure?: ProviderEvent; canceled?: boolean },
+  ) {
     if (this.turn !== turn) return;
     const { signal, session, onEvent, onBackgroundWork } = turn.options;
     const text = this.#replyOf(turn);
     this.turn = undefined;
     if (!this.#speaksUnasked) this.#words = claudeReply();
     signal.removeEventListener('abort', turn.cancel);
-    const broken = canceled || error !== undefined;
+    const broken = canceled || failure !== undefined;
     // A tool that refuses on in the ordinary mode makes room for a new one.
     if (broken || turn.refused) this.#drop();
     else {
@@ -258,7 +259,7 @@ export class ClaudeSession implements RetainedSession {
       this.#onBackgroundWork = onBackgroundWork;
       this.#parts.retain(session);
     }
-    if (error !== undefined) onEvent(turnFailure(error, this.#resetsAt));
+    if (failure) onEvent(failure);
     onEvent({ type: 'done', text, canceled: broken });
   }
 
