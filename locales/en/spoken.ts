@@ -338,6 +338,8 @@ export default {
     'The AI ended its response, but saved work could not be checked. Continue in this conversation to recheck progress before making more changes.',
   progressStands:
     'The AI ended again without recording further progress. Still in progress: {name}. Continue here to inspect the saved work and resolve the blocker.',
+  progressWaits:
+    'The AI has gone on ten times without finishing an Action, and waits for you now. Still in progress: {name}. Continue here when it may go on.',
   progressNotSynced:
     'Task progress is preserved, but its status could not sync. Continue in this conversation when the connection is ready.',
   replyNotSaved:

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { UNFINISHED } from '../../shared/cloud/index.ts';
 import { isRefusal, type ToolGroup } from '../ai/tool-group/index.ts';
 
 export const completionInstruction =
@@ -22,9 +23,15 @@ const TOUCHING = new Set([
   'trellane_task_progress',
 ]);
 
+/** How the AI is told to end its work on an Action. */
+const ENDS = new Set<string>(['complete', ...UNFINISHED]);
+
+/** So often the AI goes on without an Action ending: it may wait for something that takes days, and note that each time. */
+const MOST_TURNS = 10;
+
 /**
- * Decides whether the AI goes on by itself: as long as Actions of this conversation are in progress, and every
- * turn has recorded progress on them.
+ * Decides whether the AI goes on by itself: as long as Actions of this conversation are in progress, every turn has
+ * recorded progress on them, and one of them ends now and then.
  */
 export function chatContinuation(options: {
   chatId: string;
@@ -35,6 +42,9 @@ export function chatContinuation(options: {
   const touched = new Set<string>();
   let asked = false;
   let previous = '';
+  const ended = new Set<string>();
+  /** Further turns since an Action has ended. */
+  let turns = 0;
   const ours = ({ origin, conversationId }: z.infer<typeof task>) =>
     origin === 'human' && conversationId === chatId;
 
@@ -63,6 +73,10 @@ export function chatContinuation(options: {
           const { status, workerActive, taskError } = action;
           if (ours(action) && status === 'in_progress' && !workerActive && !taskError)
             open.push(action);
+          if (ENDS.has(status) && !ended.has(id)) {
+            ended.add(id);
+            turns = 0;
+          }
         }
       } catch {
         if (signal.aborted) return;
@@ -71,13 +85,19 @@ export function chatContinuation(options: {
         };
       }
       if (!open.length) return;
+      const titles = open.map(({ title }) => title).join('; ');
       const state = JSON.stringify(
         open.map(({ id, revision, result }) => ({ id, revision, result })),
       );
       if (state === previous)
         return {
-          note: `The AI ended again without recording further progress. Still in progress: ${open.map(({ title }) => title).join('; ')}. Continue here to inspect the saved work and resolve the blocker.`,
+          note: `The AI ended again without recording further progress. Still in progress: ${titles}. Continue here to inspect the saved work and resolve the blocker.`,
         };
+      if (turns === MOST_TURNS)
+        return {
+          note: `The AI has gone on ten times without finishing an Action, and waits for you now. Still in progress: ${titles}. Continue here when it may go on.`,
+        };
+      turns++;
       previous = state;
       return {
         prompt: JSON.stringify({

@@ -38,14 +38,17 @@ async function conversation(turns: Turn[], refused?: string) {
     revision: 1,
     result: '',
   };
-  const answers: Record<string, (body: { operation?: string }) => unknown> = {
+  const finished = { ...action, id: randomUUID(), title: 'Footer', status: 'complete' };
+  const answers: Record<string, (body: { operation?: string; id?: string }) => unknown> = {
     me: () => ({ user: { id: 'robin', email: 'robin@example.com', name: '' } }),
     'run-admission': () => ({ userId: 'robin' }),
     messages: () => ({
       chat: { id: chatId, site_id: null, title: 'Menu' },
       messages: [{ id: randomUUID(), role: 'user', content: 'Add the menu' }],
     }),
-    tool({ operation }) {
+    tool({ operation, id }) {
+      if (operation === 'create') return { task: finished };
+      if (id === finished.id) return finished;
       if (operation === 'update') return { task: { ...action, revision: ++action.revision } };
       return { ...action };
     },
@@ -165,6 +168,24 @@ test('the AI goes on by itself for as long as it records progress on its Actions
   });
   expect(reply.step('Unfinished work')).toMatchObject({
     tool: { progress: { message: expect.stringContaining('Still in progress: Menu.') } },
+  });
+});
+
+test('an AI that only notes that it waits stops after ten further turns, counted anew when an Action ends', async () => {
+  const waiting = Array.from({ length: 30 }, () => works('Not yet.'));
+  const reply = await conversation([
+    ...waiting.slice(0, 5),
+    async (options) => {
+      await options.tools?.call('trellane_task_create', { requestId: randomUUID() });
+      await works('The footer is done.')(options);
+    },
+    ...waiting,
+  ]);
+  await reply.start();
+  expect(await reply.end()).toMatchObject({ canceled: false });
+  expect(reply.started).toHaveLength(6 + 10);
+  expect(reply.step('Unfinished work')).toMatchObject({
+    tool: { progress: { message: expect.stringContaining('waits for you now') } },
   });
 });
 
