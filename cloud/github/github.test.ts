@@ -1,8 +1,10 @@
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { Readable } from 'node:stream';
+import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { accountRequests, teamRequests, websiteSourceRequests } from '../../shared/cloud/index.ts';
@@ -349,6 +351,68 @@ test('whoever has made a website’s repository works there only while they may 
   await expect(read()).rejects.toThrow();
   await letInto(first.id);
   await read();
+});
+
+test('a push that is still being sent when its sender is removed changes nothing', async () => {
+  const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Orchard Lane')
+    .executeTakeFirstOrThrow();
+  const place = { org: site.workspace_id, site: site.id };
+  const ivo = await cloud.person('ivo@example.com');
+  const { key = '' } = await (await connect(ivo)).allow('ivo-marsh');
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: place.org, user_id: ivo.user.id, role: 'admin' })
+    .execute();
+  const { repository: replaces } = await owner.ask(websiteSourceRequests.binding, place);
+  const body = { repository: 'ivo-marsh/orchard', ...(replaces && { replaces }) };
+  await ivo.ask(websiteSourceRequests.create, { ...place, body });
+
+  const git = gitAgainst(cloud.origin);
+  const folder = await git.clone(`ivo-marsh:${key}`, 'ivo-marsh/orchard');
+  writeFileSync(join(folder, 'functions.php'), '<?php // Late.');
+  await git.in(folder, 'add', '.');
+  await git.in(folder, 'commit', '-qm', 'Late');
+  await git.in(folder, 'repack', '-adq');
+  const head = (await git.in(folder, 'rev-parse', 'HEAD')).trim();
+  const packs = join(folder, '.git/objects/pack');
+  const pack = readFileSync(
+    join(packs, readdirSync(packs).find((name) => name.endsWith('.pack')) ?? ''),
+  );
+  const order = `${'0'.repeat(40)} ${head} refs/heads/main\0report-status`;
+  const length = (order.length + 4).toString(16).padStart(4, '0');
+
+  const push = async (meanwhile: () => Promise<unknown>) => {
+    const answer = await fetch(`${cloud.origin}/github/ivo-marsh/orchard/git-receive-pack`, {
+      method: 'POST',
+      headers: {
+        authorization: `Basic ${btoa(`ivo-marsh:${key}`)}`,
+        'content-type': 'application/x-git-receive-pack-request',
+      },
+      body: Readable.from(
+        (async function* () {
+          yield Buffer.concat([Buffer.from(`${length}${order}0000`), pack.subarray(0, 40)]);
+          await pause(500);
+          await meanwhile();
+          await pause(1000);
+          yield pack.subarray(40);
+        })(),
+      ),
+      duplex: 'half',
+    } as unknown as RequestInit).catch(() => undefined);
+    await answer?.text().catch(() => '');
+    return (await owner.ask(websiteSourceRequests.seedState, place)).revision;
+  };
+  const leave = () => owner.ask(teamRequests.removeMember, { org: place.org, user: ivo.user.id });
+  expect(await push(leave)).toBeNull();
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: place.org, user_id: ivo.user.id, role: 'admin' })
+    .execute();
+  expect(await push(async () => {})).toBe(head);
 });
 
 function gitAgainst(origin: string) {

@@ -15,20 +15,27 @@ export const gitHubServer =
   ({ database, folder }: Keeping) =>
   (app: Hono) => {
     async function serve(context: Context, service: string | undefined, path: string) {
-      const account = await signedInAccount(database, context);
-      if (!account?.user_id) return askForAccount(context);
       const { owner = '', name = '' } = context.req.param() as Record<string, string>;
       const repository = repositoryNamed(`${owner}/${name}`);
-      const [reached] = repository ? await keptFor(database, account.user_id, repository) : [];
-      // Whoever may not read a repository does not learn that it is there.
-      if (!reached) return context.text('Repository not found.\n', 404);
-      if (service === WRITING && reached.access !== 'write')
-        return context.text(`Write access to ${owner}/${name} was not granted.\n`, 403);
-      return answerOfGit(context.req.raw, {
+      const judge = async () => {
+        const account = await signedInAccount(database, context);
+        if (!account?.user_id) return askForAccount(context);
+        const [reached] = repository ? await keptFor(database, account.user_id, repository) : [];
+        // Whoever may not read a repository does not learn that it is there.
+        if (!reached) return context.text('Repository not found.\n', 404);
+        if (service === WRITING && reached.access !== 'write')
+          return context.text(`Write access to ${owner}/${name} was not granted.\n`, 403);
+        return { account, reached };
+      };
+      const judged = await judge();
+      if (judged instanceof Response) return judged;
+      const request = {
         GIT_PROJECT_ROOT: folder,
-        PATH_INFO: `/${folderOf(reached)}/${path}`,
-        REMOTE_USER: account.login,
-      });
+        PATH_INFO: `/${folderOf(judged.reached)}/${path}`,
+        REMOTE_USER: judged.account.login,
+      };
+      const isAllowed = async () => !((await judge()) instanceof Response);
+      return answerOfGit(context.req.raw, request, isAllowed);
     }
 
     app.get(`${PLACE}/info/refs`, (context) =>
@@ -38,10 +45,26 @@ export const gitHubServer =
       app.post(`${PLACE}/${service}`, (context) => serve(context, service, service));
   };
 
+const JUDGED_ANEW = 1000;
+
+/** Whoever sends or reads slowly may have lost their access meanwhile: nothing goes on to them, or comes from them, then. */
+const whileAllowed = (isAllowed: () => Promise<boolean>) =>
+  async function* (pieces: AsyncIterable<Buffer>) {
+    let judgedAt = Date.now();
+    for await (const piece of pieces) {
+      if (Date.now() - judgedAt > JUDGED_ANEW) {
+        if (!(await isAllowed())) throw new Error('This access to the repository has ended.');
+        judgedAt = Date.now();
+      }
+      yield piece;
+    }
+  };
+
 /** Git's own program for web servers takes the request in variables and answers with the headers first. */
 export async function answerOfGit(
   request: Request,
   place: Record<string, string>,
+  isAllowed = async () => true,
 ): Promise<Response> {
   const { headers, method, url } = request;
   const child = spawn('git', ['http-backend'], {
@@ -62,7 +85,7 @@ export async function answerOfGit(
   request.signal.addEventListener('abort', () => child.kill());
   // Git may answer before it has read everything, and hangs up then.
   const body = request.body ? Readable.fromWeb(request.body as never) : Readable.from([]);
-  pipeline(body, child.stdin).catch(() => {});
+  pipeline(body, whileAllowed(isAllowed), child.stdin).catch(() => {});
   const { head, rest } = await Promise.race([readHead(child.stdout), failed]);
   child.stdout.unshift(rest);
   const answer = new Headers(
@@ -70,7 +93,8 @@ export async function answerOfGit(
   );
   const status = Number.parseInt(answer.get('status') ?? '200', 10);
   answer.delete('status');
-  return new Response(Readable.toWeb(child.stdout) as ReadableStream, { status, headers: answer });
+  const shown = Readable.from(whileAllowed(isAllowed)(child.stdout), { objectMode: false });
+  return new Response(Readable.toWeb(shown) as ReadableStream, { status, headers: answer });
 }
 
 async function readHead(output: Readable): Promise<{ head: string; rest: Buffer }> {
