@@ -319,7 +319,8 @@ export default {
   gitHubNotReached: 'Your GitHub account does not reach {name}.',
   gitHubNoBranch: 'This repository has no branch {branch}.',
   gitHubReadOnly: 'Ask the repository administrator for write access.',
-  gitHubTaken: 'This website has the repository {repository}. It was not replaced.',
+  gitHubTaken:
+    'This website has the repository {repository}. It was not replaced. Choose again, and update the app if that changes nothing.',
   gitHubNotSuggested: '{repository} is not suggested for this website. Let the person choose.',
   gitHubPrepared:
     'Connect your own GitHub account and verify access to the prepared repository before starting work.',
