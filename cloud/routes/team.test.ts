@@ -11,6 +11,7 @@ import {
   websiteRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
+import { secretsWithKeys } from '../base/secrets.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
 let cloud: TestCloud;
@@ -210,6 +211,18 @@ test('one website is shared once it has a login of its own', async () => {
   const login = { site_id: site, state: 'verified' };
   await cloud.database.insertInto('website_keys').values(login).execute();
   expect((await owner.ask(teamRequests.shareSite, share)).delivery).toBe('sent');
+
+  // Nobody can look what a login opens that was sealed with a key which is gone.
+  const sealed = secretsWithKeys(Buffer.alloc(32, 1).toString('base64')).seal('key');
+  await cloud.database
+    .updateTable('website_keys')
+    .set({ username: 'trellane-bakery', public_key: 'key', sealed })
+    .execute();
+  const later = { ...share, body: { ...share.body, email: 'later@example.com' } };
+  expect(await owner.send(teamRequests.shareSite, later)).toMatchObject({
+    status: 409,
+    error: expect.stringContaining('nothing was shared'),
+  });
   await cloud.database.deleteFrom('website_keys').execute();
 });
 

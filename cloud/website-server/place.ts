@@ -45,7 +45,7 @@ export interface ServerPlace {
 
 const LOST =
   'Trellane can’t open the saved access to this server any more. Save the access again in the hosting’s settings.';
-const LOGIN_LOST =
+export const LOGIN_LOST =
   'Trellane can’t open this website’s own login any more. Check it again under Connections in the website’s settings.';
 
 type Saved = Pick<Row<'hostings'>, 'connection'> & Row<'hosting_secrets'>;

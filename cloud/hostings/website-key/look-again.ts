@@ -3,6 +3,7 @@ import { type KeyState, keyState } from '../../base/records.ts';
 import type { Database } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
+import { LOGIN_LOST } from '../../website-server/index.ts';
 import { failed, type Problem, problemOf } from './on-server.ts';
 import { inItsTurn, type KeyOutcome } from './outcome.ts';
 import { placeOf } from './place.ts';
@@ -28,6 +29,7 @@ export const lookAgain = (services: Services, siteId: string): Promise<KeyOutcom
 
 async function looked(services: Services, siteId: string): Promise<KeyOutcome> {
   const known = await savedKey(services, siteId);
+  if (known?.isLost) return doubt(services.database, siteId, failed(LOGIN_LOST));
   if (!known?.login) return failed(NO_LOGIN);
   const { login } = known;
   try {
@@ -70,7 +72,8 @@ export async function lookAtDoubted(services: Services): Promise<void> {
 
 /** For whoever is about to share one website: refuses where its login opens others, too, or nobody can tell now. */
 export async function judgeAnew(services: Services, siteId: string): Promise<void> {
-  if (!(await savedKey(services, siteId))?.login) return;
+  const known = await savedKey(services, siteId);
+  if (!known?.login && !known?.isLost) return;
   const outcome = await lookAgain(services, siteId);
   if (outcome.state === 'checking') throw new Refusal(409, STILL_LOOKING);
   if (outcome.state === 'not-isolated') throw new Refusal(409, `${TOO_WIDE} ${outcome.reason}`);

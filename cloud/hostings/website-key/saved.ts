@@ -13,6 +13,8 @@ export interface SavedKey {
   revision: number;
   /** Nothing when the website works through its hosting's access for good, or the login can't be opened any more. */
   login: SiteLogin | undefined;
+  /** It works by a login of its own that can't be opened any more. */
+  isLost?: boolean;
 }
 
 export async function savedKey(
@@ -29,7 +31,7 @@ export async function savedKey(
   const privateKey = sealed && secrets.open(sealed);
   const login =
     username && publicKey && privateKey ? { username, publicKey, privateKey } : undefined;
-  return { state, revision, login };
+  return { state, revision, login, isLost: state === 'verified' && Boolean(sealed) && !login };
 }
 
 /** Refuses for a website that has left the place where the key was looked at. */
