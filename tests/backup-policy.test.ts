@@ -55,6 +55,7 @@ beforeEach(() => {
       'config get table_prefix') echo wp_ ;;
       'db export - --single-transaction --quick'*) case "$6" in --exclude*) echo "$6" ;; *) echo ;; esac >"$HOME/left-out"; eval "\${EXPORT:-echo 'CREATE TABLE wp_posts;'}" ;;
       'db import -') cat > "$HOME/imported.sql" ;;
+      'cache flush --skip-plugins --skip-themes') [ -s "$HOME/imported.sql" ] && echo 'The cache is empty.' ;;
       *) exit 64 ;;
     esac`,
   );
@@ -172,7 +173,7 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
       copyOf('20240101'),
       today,
     ]);
-    expect(run(restore)).toMatchObject({ status: 0, stderr: '' });
+    expect(run(restore)).toMatchObject({ status: 0, stdout: 'The cache is empty.\n', stderr: '' });
     // An ordinary account may set nothing of the server.
     const imported = readFileSync(join(home, 'imported.sql'), 'utf8');
     expect([imported.includes('@@'), imported.endsWith('wanted')]).toEqual([false, true]);
