@@ -8,14 +8,30 @@ const orNothing = <Schema extends z.ZodType>(schema: Schema) =>
   z.preprocess((value) => (value === null || value === '' ? undefined : value), schema);
 
 const shortened = (longest: number) => (value: string) => beginningOf(value, longest);
-const text = (longest: number) => orNothing(z.string().default('').transform(shortened(longest)));
+const joined = (value: unknown) =>
+  Array.isArray(value) && value.every((part) => typeof part === 'string')
+    ? value.join('\n')
+    : value;
+const text = (longest: number) =>
+  z.preprocess(joined, orNothing(z.string().default('').transform(shortened(longest))));
+/** One thing alone may stand in place of a list, and several texts in place of one. */
 const list = <Item extends z.ZodType>(item: Item, most: number) =>
-  orNothing(z.array(item).max(most).default([]));
+  orNothing(
+    z.preprocess(
+      (value) => (value === undefined || Array.isArray(value) ? value : [value]),
+      z.array(item).max(most).default([]),
+    ),
+  );
+/** Agents have words of their own for it, such as "medium". */
+const priority = z.preprocess(
+  (value) => (typeof value === 'string' ? value.trim().toLowerCase() : value),
+  z.enum(ACTION_PRIORITIES).catch('normal'),
+);
 
 const finding = z.object({
   title: text(200),
   details: text(12_000),
-  priority: orNothing(z.enum(ACTION_PRIORITIES).default('normal')),
+  priority,
   risks: text(4000),
   evidence: list(text(2000), 50),
   acceptance: text(6000),

@@ -1,4 +1,5 @@
 import { UNFINISHED } from '../../../shared/cloud/index.ts';
+import { isObject, parsedJson } from '../../../shared/parsed.ts';
 
 /** What an Action's agent is told of its end, in every prompt. */
 export const output =
@@ -16,20 +17,28 @@ export interface TaskReport {
 export const isUnfinished = ({ disposition }: TaskReport) =>
   UNFINISHED.some((word) => word === disposition);
 
-/** Finds the report at the end of what an agent wrote. Nothing but white space may follow it. */
+/** Finds the last report in what an agent wrote. Some add a friendly word to it. */
 export function parseTaskReport(text: string): TaskReport {
-  const bare = text.trim().replace(/\s*```$/, '');
-  for (const start of objectsIn(bare).reverse())
-    try {
-      const report = JSON.parse(bare.slice(start));
-      if (typeof report.summary === 'string') return report;
-    } catch {}
+  let report: TaskReport | undefined;
+  let end = 0;
+  for (const start of objectsIn(text)) {
+    // Parts of an object are no reports of their own.
+    if (start < end) continue;
+    const json = objectAt(text.slice(start));
+    const value = parsedJson(json);
+    if (isObject(value)) end = start + json.length;
+    if (isReport(value)) report = value;
+  }
+  if (report) return report;
   throw new Error('Agent did not return a complete structured task report.');
 }
 
+const isReport = (value: unknown): value is TaskReport =>
+  isObject(value) && typeof value.summary === 'string';
+
 /** What comes before the report, for the people who watch. It may still be written. */
 export function taskProgressText(text: string): string {
-  const report = objectsIn(text).find((start) => lastsToTheEnd(text.slice(start)));
+  const report = objectsIn(text).find((start) => beginsReport(text.slice(start)));
   const words = report === undefined ? text : text.slice(0, report).trimEnd();
   return words.replace(/(?:^|\s*\n)[ \t]*```(?:json)?\s*$/, '');
 }
@@ -41,14 +50,20 @@ export function taskProgressText(text: string): string {
 const objectsIn = (text: string) =>
   [...text.matchAll(/(?<=^[ \t]*(?:```(?:json)?[ \t]*)?)\{/gm)].map(({ index }) => index);
 
-/** Whether nothing but a fence follows the object, as far as it is written. */
-function lastsToTheEnd(json: string): boolean {
+/** The object that a text begins with, as far as it is written. */
+function objectAt(text: string): string {
   let depth = 0;
-  for (const { 0: sign, index } of json.matchAll(/"(?:[^"\\]|\\.)*(?:"|$)|[{}]/gs)) {
+  for (const { 0: sign, index } of text.matchAll(/"(?:[^"\\]|\\.)*(?:"|$)|[{}]/gs)) {
     if (sign === '{') depth++;
-    if (sign === '}' && --depth === 0) return /^\s*(?:```)?\s*$/.test(json.slice(index + 1));
+    if (sign === '}' && --depth === 0) return text.slice(0, index + 1);
   }
-  return true;
+  return text;
+}
+
+/** Whether the text begins with the report, or with what may become it: nothing but a fence follows. */
+function beginsReport(text: string): boolean {
+  const json = objectAt(text);
+  return /^\s*(?:```)?\s*$/.test(text.slice(json.length)) || isReport(parsedJson(json));
 }
 
 /** The report as people read it; a question that nobody sees would wait for ever. */

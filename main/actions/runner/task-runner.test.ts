@@ -783,7 +783,9 @@ test.each([
   [`\`\`\`json\n${REPORT}\n\`\`\``, true],
   [`I looked.\n\n  ${REPORT}`, true],
   [`I looked.\n\`\`\`json\n${REPORT}\n\`\`\``, true],
-  [`${REPORT}\nThat is all.`, false],
+  [`${REPORT}\nThat is all.`, true],
+  [`${REPORT} Tell me if {more} is needed.`, true],
+  [`{"summary":"Earlier"}\n\n${REPORT}\n{"title":[\n{"summary":"Part"}]}`, true],
   [`[1/2] Checked.\n\n${REPORT}`, true],
   [`{"title":"Home"}\n\n{ is a brace.\n${JSON.stringify(JSON.parse(REPORT), null, 2)}`, true],
   [`\`\`\`json ${REPORT}\`\`\``, true],
@@ -799,6 +801,7 @@ test('people see what comes before the report', () => {
   expect(taskProgressText('```json\n{')).toBe('');
   expect(taskProgressText(`I looked.\n\`\`\`json ${REPORT}`)).toBe('I looked.');
   expect(taskProgressText('I look.\n')).toBe('I look.\n');
+  expect(taskProgressText(`I looked.\n\n${REPORT}\nThat is all.`)).toBe('I looked.');
   const words = '[1/2] Checked.\n\n{"title":"}"}\n\nAll is well.';
   for (const written of ['', '\n\n```json', `\n\n${REPORT.slice(0, 40)}`, `\n\n${REPORT}`])
     expect(taskProgressText(words + written)).toBe(words);

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { readReport } from './report.ts';
+
+test.each([
+  [{ priority: 'medium' }, { priority: 'normal' }],
+  [{ priority: 'High' }, { priority: 'high' }],
+  [{ evidence: 'The page says so.' }, { evidence: ['The page says so.'] }],
+  [{ evidence: '' }, { evidence: [] }],
+  [{ risks: ['None', 'Few'] }, { risks: 'None\nFew' }],
+])('a finding with %j is read as it was meant', (written, read) => {
+  const report = { summary: 'Seen', findings: [{ title: 'Mend a link', ...written }] };
+  expect(readReport(report, 'generate').findings).toMatchObject([read]);
+});
+
+test.each([true, 'true', 'yes', 1, undefined])('a check that says %j of itself', (passed) => {
+  const { checks } = readReport({ summary: 'Seen', checks: { name: 'Home', passed } }, 'qa');
+  expect(checks).toMatchObject([{ name: 'Home', passed: passed === true }]);
+});
