@@ -61,27 +61,38 @@ test('the first message makes a conversation, with its beginning as the title', 
   await conversation(page).getByText('Of course.').waitFor();
 });
 
-test('a website whose restore was cut off says how it stands, and is opened from its conversation', async () => {
+test('a website that a restore has left closed is opened from its conversation, which says how it went', async () => {
   const page = await opened('Harbor Bakery');
-  let state = 'closed';
+  let state = '';
   let chatId = '';
   await page.route(/\/sites\/[^/]+\/(restore|put-back)$/, async (route) => {
     if (route.request().url().endsWith('put-back')) state = 'before';
     const last = { state, chatId, at: new Date().toISOString() };
     await route.fulfill({ json: state && route.request().method() === 'GET' ? { last } : {} });
   });
+  const { id } = await example.cloud.database
+    .selectFrom('websites')
+    .select('id')
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  await page.route('**/closed-by-restore', (route) => {
+    const closed = { id, isCutOff: true, isStuck: true, isDiskFull: false };
+    return route.fulfill({ json: { websites: state === 'closed' ? [closed] : [] } });
+  });
   await write(page, 'Bring the website back');
   await ai(page, 'say', 'I begin.');
   chatId = await page.evaluate(
     () => (window as never as { ai: { live: { chatId: string } } }).ai.live.chatId,
   );
-  const note = conversation(page).getByText(/is closed for visitors/);
+  const note = page.getByText(/is closed for visitors/);
   expect(await note.count()).toBe(0);
+  state = 'closed';
   await conversation(page).getByRole('button', { name: 'Stop response' }).click();
+  await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
   await note.waitFor();
-  await conversation(page).getByRole('button', { name: 'Open it as it was before' }).click();
+  await page.getByRole('button', { name: 'Open it as it was before' }).click();
   await conversation(page).getByText('Harbor Bakery is open, as it was before.').waitFor();
-  expect(await note.count()).toBe(0);
+  await note.waitFor({ state: 'detached' });
 });
 
 test('a reply goes on through a split, another pane, another website and a reload', async () => {
