@@ -637,5 +637,15 @@ test('work that was stopped goes live with no other delivery, also with one that
   expect(await other.bring(again.attempt)).toBe('qa');
 
   await decide(stopped.id, 'retry');
-  expect((await stopped.claim()).text).toBe(textOf({ a: 'stopped', b: 'other' }));
+  const retried = await stopped.claim();
+  expect(retried.text).toBe(textOf({ a: 'stopped', b: 'other' }));
+  await stopped.bring(retried.attempt);
+
+  // What has come live with another delivery before it was stopped would be removed by the next one.
+  const carried = await begin('carried', 'own');
+  const carrier = await begin('carrier', 'next');
+  await carrier.bring((await carrier.claim()).attempt);
+  await decide(carried.id, 'backlog');
+  const { heldBy } = await robin.ask(actionRequests.read, { org, task: carried.id });
+  expect(heldBy).toBe('main');
 });

@@ -6,7 +6,7 @@ import { THEME } from '../places.ts';
 import { type Computer, orderFor, type Person, type Work, type World } from '../world.ts';
 import { SOURCE_FILE, withLine } from './code.ts';
 import { runOnWebsite } from './command.ts';
-import { demandDelivered, isBroughtAgain } from './deliveries.ts';
+import { demandDelivered, isBroughtAgain, rememberLive } from './deliveries.ts';
 import { SELECTION, step } from './step.ts';
 
 /** Computers that are on, and whose work is at that point. */
@@ -135,6 +135,8 @@ async function report(
   const body = { attempt: task.attempt, report: content, ...more };
   const answer = await world.ask(person, attemptRequests.report, { org, task: task.id, body });
   const isWhole = answer.content && isWritten && !('disposition' in content);
+  // Others' work that came there with it may be stopped before this step ends.
+  if (isWhole) rememberLive(world, await lookAround(world));
   if (isWhole && !(await isBroughtAgain(world, task.id))) {
     world.note('carriedOut', task.id);
     await demandDelivered(world, task.id);
