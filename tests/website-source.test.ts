@@ -124,7 +124,8 @@ test('another repository that was chosen shows at once, and so does the former o
     org: example.orgId,
     site: example.siteId,
   });
-  await example.api(`${path}/create`, 'POST', { repository: created });
+  const replaces = 'robin-vale/harbor-bakery';
+  await example.api(`${path}/create`, 'POST', { repository: created, replaces });
   expect(await ask('status')).toMatchObject({ bound: false, repository: created });
   await choose('harbor-bakery');
 });
@@ -562,7 +563,8 @@ test('a verified theme begins an empty repository, and never replaces source', a
   const { signal } = new AbortController();
   const seed = () => importThemeSource({ cwd, path: 'theme', endpoint, api, signal });
   await expect(seed()).rejects.toThrow('already holds source');
-  await api(`${endpoint}/create`, 'POST', { repository: 'robin-vale/tide' });
+  const replaces = 'robin-vale/harbor-bakery';
+  await api(`${endpoint}/create`, 'POST', { repository: 'robin-vale/tide', replaces });
   expect(await seed()).toMatchObject({ files: 1, leftOut: { total: 1 } });
   await get();
   expect(await ask('file', { path: 'style.css' })).toMatchObject({
