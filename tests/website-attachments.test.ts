@@ -12,6 +12,7 @@ import {
 } from '../main/context/working-folder/index.ts';
 import { signedInAt } from '../main/test-session.ts';
 import { createReplyAttachments } from '../main/website-access/attachments/index.ts';
+import { chatRequests } from '../shared/cloud/index.ts';
 import {
   accessesFor,
   hasSshServer,
@@ -45,6 +46,19 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
   async function reply() {
     const { cloud, person, site } = websites;
     const owner = new AbortController();
+    /** The message that is answered. */
+    const incidentId = randomUUID();
+    const message = {
+      id: incidentId,
+      role: 'user',
+      content: 'Look at it',
+      provider: null,
+    } as const;
+    await person.ask(chatRequests.saveMessage, {
+      org: site.workspace_id,
+      chat: general,
+      body: { ...message, status: 'complete' },
+    });
     const { session } = signedInAt(cloud.origin, person.cookie);
     const api: CloudCall = (path, method, ...rest) => {
       requests.push(`${method ?? 'GET'} ${path.replace(/^.*\//, '')}`);
@@ -59,7 +73,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       api,
       person: { ...session, lastingApi: api },
       sourceChatId: general,
-      incidentId: randomUUID(),
+      incidentId,
       workplace,
       signal: owner.signal,
       allowed: true,
