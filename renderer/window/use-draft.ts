@@ -137,6 +137,8 @@ export function useDraft<Fields extends object & { onto?: never }>(
 
 /** What a record calls its version. A proposal is an agent's. */
 const VERSIONS = ['revision', 'expectedVersion', 'proposal'];
+/** What says on which version a form was begun: a document also keeps its texts, for joining others' changes. */
+const BEGUN_ON = [...VERSIONS, 'common'];
 
 /** The version of the record, where the form was begun on another one. */
 function newerVersion<Fields extends object>(record: Fields, fields: Fields) {
@@ -152,8 +154,8 @@ const typedIn = <Fields extends object>(fields: Fields, start: Fields) =>
 
 /**
  * The record has got a newer version since the form was begun. What was typed goes on top of it, unless somebody else
- * has changed the same fields: then it stays on the version that it was begun on, beside all that was not typed. An agent that proposes something
- * else for a field was asked for that, and the field has the newest.
+ * has changed the same fields: then it stays on the version that it was begun on, beside all that was not typed. An agent
+ * that proposes something else for a field was asked for that, and the field has the newest.
  */
 function caughtUp<Fields extends object>(state: State<Fields>, record: Fields): State<Fields> {
   if (!newerVersion(record, state.record)) return state;
@@ -163,7 +165,7 @@ function caughtUp<Fields extends object>(state: State<Fields>, record: Fields): 
     [start, fields, ...sent].some((own) => isSame(record[key], own[key])),
   );
   const goesOnTop = apart.length === typed.length || 'proposal' in record;
-  const own = goesOnTop ? apart : [...typed, ...(VERSIONS as (keyof Fields)[])];
+  const own = goesOnTop ? apart : [...typed, ...(BEGUN_ON as (keyof Fields)[])];
   const kept = own.filter((key) => key in fields).map((key) => [key, fields[key]]);
   return { ...state, record, start: record, fields: { ...record, ...Object.fromEntries(kept) } };
 }
