@@ -148,7 +148,7 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     const files = () =>
       done(
         website.run(
-          'find . ../contents -type f ! -name .maintenance -exec sha256sum {} + | sort -k 2',
+          'find . ../contents -name ".trellane-*" -prune -o -type f ! -name .maintenance -exec sha256sum {} + | sort -k 2',
         ),
       );
     const hidden = () => done(website.run('find . .. -maxdepth 1 -name ".trellane-*"'));
@@ -187,8 +187,9 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     writeFileSync(df, `#!/bin/sh\n${full}\n`, { mode: 0o755 });
     for (const place of [`${work}/replaced`, website.siteFolder]) {
       expect(await cutOffAt(place)).toBe(true);
+      // What it has left is removed once the website is open.
+      await expect.poll(hidden, { timeout: 60_000 }).toBe('');
       expect(await files()).toBe(former);
-      expect(await hidden()).toBe('');
     }
     rmSync(df);
 

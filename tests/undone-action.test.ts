@@ -87,8 +87,7 @@ describe.skipIf(!files || !hasSshServer)('an Action that a person undoes', () =>
     await page.getByText('now:  ./later.txt').waitFor();
     await expect.poll(isClosed, { ...patience, interval: 20 }).toBe(true);
     cutOff();
-    expect(await visitors()).toBe(503);
-    await button('Open it as it was before').dblclick(patience);
+    // It opens by itself.
     await page.getByText('Harbor Bakery is open, as it was before.').waitFor(patience);
     expect(await visitors()).toBe(200);
     expect(version()).not.toBe(former);
