@@ -199,7 +199,9 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     expect(await cutOffAt(`${work}/replaced`)).toBe(false);
     expect(await files()).not.toBe(former);
     await expect.poll(hidden, { timeout: 180_000 }).toBe('');
-    const [replaced = ''] = readdirSync(work).filter((name) => name.startsWith('replaced'));
+    // Those that were put back may still be on their way out.
+    const all = readdirSync(work).filter((name) => name.startsWith('replaced-'));
+    const replaced = all.toSorted().at(-1) ?? '';
     expect(await website.bring({ undo: replaced })).toMatchObject({ code: 0 });
     expect(await files()).toBe(former);
     rmSync(stat);
