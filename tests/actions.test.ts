@@ -121,17 +121,20 @@ test('an Action is found, changed, approved, watched and written to', async () =
   let sequence = 0;
   await tell('running', 'Looking at the plugin');
   await page.getByText('Looking at the plugin').waitFor();
-  await tell('running', WAITING_FOR_ANSWER, { text: 'Which form?', answers: ['Booking', 'News'] });
+  const which = { text: 'Which form?', answers: ['Booking', 'News'] };
+  await tell('running', WAITING_FOR_ANSWER, { id: 'first', ...which });
   const asked = page.getByRole('group', { name: 'Which form?' });
   await asked.getByText('Your computer asks:').waitFor();
   await asked.getByRole('button', { name: 'Booking' }).click();
   await asked.getByText('Your answer is read within a minute.').waitFor();
   await page.getByRole('article').getByText('Booking').waitFor();
-  await tell('running', 'Changing the booking form');
-  await asked.waitFor({ state: 'detached' });
-  // The same question once more is a new one.
-  await tell('running', WAITING_FOR_ANSWER, { text: 'Which form?', answers: ['Booking', 'News'] });
+  // The same question once more is a new one, which the answer does not name.
+  await tell('running', WAITING_FOR_ANSWER, { id: 'second', ...which });
   await expect.poll(() => asked.getByRole('button', { name: 'News' }).isEnabled()).toBe(true);
+  const { inputs } = await worker.ask(attemptRequests.readInputs, {
+    ...{ org, task, body: { attempt, seal: false } },
+  });
+  expect(inputs).toMatchObject([{ text: 'Booking', question: 'first' }]);
   await tell('running', 'Changing the booking form');
   await asked.waitFor({ state: 'detached' });
   const field = page.getByLabel('Message the task worker');
@@ -295,7 +298,7 @@ test('a reply about an Action stays in sight when a colleague has it begun, and 
   const body = { attempt, seal: false };
   const words = async () =>
     (await worker.ask(attemptRequests.readInputs, { org, task, body })).inputs;
-  await expect.poll(words).toMatchObject([{ text: 'With soup, please' }]);
+  await expect.poll(words).toMatchObject([{ text: 'With soup, please', question: '' }]);
   expect(await button('Stop response').isVisible()).toBe(true);
   await page.reload();
   await button('Stop response').waitFor();

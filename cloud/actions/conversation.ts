@@ -100,7 +100,11 @@ export const writeToWorker = (
     await saveWords(open, task, { ...words, userId });
     await open
       .insertInto('task_inputs')
-      .values({ message_id: words.id, attempt_id: attempt.id })
+      .values({
+        message_id: words.id,
+        attempt_id: attempt.id,
+        question_id: words.question ?? null,
+      })
       .execute();
   });
 
@@ -183,6 +187,7 @@ export const readInputs = (
       .innerJoin('messages', 'messages.id', 'message_id')
       .leftJoin('users', 'users.id', 'writer_id')
       .select(['messages.id', 'content as text', 'users.name as author', 'messages.created_at'])
+      .select('question_id as question')
       .where('attempt_id', '=', attempt.id)
       .where('received', '=', false)
       .orderBy('position')

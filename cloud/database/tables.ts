@@ -698,7 +698,12 @@ export interface Tables {
   };
   figma_captures: { site_id: string; found: number; kept: number; at: Time };
   answered_requests: { id: string; user_id: string; answer: Json<unknown>; created_at: Time };
-  task_inputs: { message_id: string; attempt_id: string; received: Generated<boolean> };
+  task_inputs: {
+    message_id: string;
+    attempt_id: string;
+    received: Generated<boolean>;
+    question_id: string | null;
+  };
   project_runs: {
     id: Generated<string>;
     workspace_id: string;

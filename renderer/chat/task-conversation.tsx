@@ -10,6 +10,7 @@ import {
 } from 'react';
 import {
   actionRequests,
+  type InputOf,
   type TaskActivityFeed,
   WAITING_FOR_ANSWER,
 } from '../../shared/cloud/index.ts';
@@ -31,7 +32,7 @@ import { savedImagesOf, statuses } from './saved-thread.ts';
 import type { ThreadMessage } from './thread/messages.ts';
 import { useStayAtEnd } from './use-stay-at-end.ts';
 import { WorkerBeside } from './worker-beside.tsx';
-import { WorkerQuestion } from './worker-question.tsx';
+import { answeredWith, useAnswered, WorkerQuestion } from './worker-question.tsx';
 
 const POLL_EVERY = 2000;
 const LONGEST_MESSAGE = 12_000;
@@ -40,7 +41,7 @@ const LONGEST_MESSAGE = 12_000;
 type Words = {
   text: string;
   /** The message that the worker was given last: it may arrive when the view that has sent it is gone. */
-  sent?: { id: string; text: string; attempt: string; revision: number } | undefined;
+  sent?: InputOf<typeof actionRequests.write>['body'] | undefined;
   /** What the field of the discussion holds of them: the person may have gone on in the worker's. */
   discussed?: string | undefined;
 };
@@ -257,25 +258,24 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   useComposerSlot();
   const sending = useOperation();
   const stopping = useOperation();
-  /** The question of its worker that the person has answered last. */
-  const [answered, setAnswered] = useState<string>();
-  // It may ask the same once more.
-  if (answered !== undefined && answered !== feed.question?.text) setAnswered(undefined);
+  const { isAnswered, noteAnswer } = useAnswered(feed.question);
   const accepts = !disabled && feed.accepting && !sending.isBusy;
 
   async function send(answer?: string) {
     const text = (answer ?? words.text).trim();
     if (!accepts || !text) return;
     const { attempt, revision } = feed;
+    const question = answeredWith(feed.question);
+    const { sent } = words;
     // The same words again are the same message.
-    const isSame = words.sent?.text === text && words.sent.attempt === attempt;
-    const body = (isSame && words.sent) || { id: crypto.randomUUID(), text, attempt, revision };
+    const isSame = sent?.text === text && sent.attempt === attempt && sent.question === question;
+    const body = isSame ? sent : { id: crypto.randomUUID(), text, attempt, revision, question };
     onWords({ sent: body });
     stopping.setFailure('');
     await sending.operate(async () => {
       await ask(actionRequests.write, { org: orgId, task: feed.taskId, body });
       onWords(afterArrival);
-      setAnswered(feed.question?.text);
+      noteAnswer();
     });
     await reload();
     goToEnd();
@@ -346,7 +346,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
             {feed.question && (
               <WorkerQuestion
                 question={feed.question}
-                isAnswered={answered !== undefined && answered === feed.question.text}
+                isAnswered={isAnswered}
                 canAnswer={accepts}
                 onAnswer={send}
               />

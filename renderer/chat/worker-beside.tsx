@@ -1,11 +1,10 @@
-import { useState } from 'react';
 import { actionRequests, type TaskActivityFeed } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Alert, AlertDescription, Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useOperation, useStore } from '../window/index.ts';
 import type { Conversation } from './conversation.ts';
-import { WorkerQuestion } from './worker-question.tsx';
+import { answeredWith, useAnswered, WorkerQuestion } from './worker-question.tsx';
 
 type WorkerBesideProps = { orgId: string; feed: TaskActivityFeed; conversation: Conversation };
 
@@ -18,15 +17,16 @@ export function WorkerBeside({ orgId, feed, conversation }: WorkerBesideProps) {
   // It reads no pictures.
   const forWorker = queue.filter(({ images }) => !images.length);
   const { question, accepting, taskId: task, attempt, revision } = feed;
-  const [answered, setAnswered] = useState<string>();
-  if (answered !== undefined && answered !== question?.text) setAnswered(undefined);
-  const write = (id: string, text: string) =>
-    ask(actionRequests.write, { org: orgId, task, body: { id, text, attempt, revision } });
+  const { isAnswered, noteAnswer } = useAnswered(question);
+  const write = (id: string, text: string) => {
+    const body = { id, text, attempt, revision, question: answeredWith(question) };
+    return ask(actionRequests.write, { org: orgId, task, body });
+  };
 
   const answer = (text: string) =>
     operate(async () => {
       await write(crypto.randomUUID(), text);
-      setAnswered(question?.text);
+      noteAnswer();
     });
   const handOver = () =>
     operate(async () => {
@@ -47,7 +47,7 @@ export function WorkerBeside({ orgId, feed, conversation }: WorkerBesideProps) {
         {question && (
           <WorkerQuestion
             question={question}
-            isAnswered={answered !== undefined}
+            isAnswered={isAnswered}
             canAnswer={accepting && !isBusy}
             onAnswer={answer}
           />

@@ -1,9 +1,23 @@
+import { useState } from 'react';
 import type { TaskActivityFeed } from '../../shared/cloud/index.ts';
 import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
+type Question = NonNullable<TaskActivityFeed['question']>;
+
+/** What words for a worker say that they answer, as the person has it in sight. */
+export const answeredWith = (question: Question | undefined) => (question ? question.id : '');
+
+/** Whether the person has answered what stands there. It may be asked the same once more. */
+export function useAnswered(question: Question | undefined) {
+  const [answered, setAnswered] = useState<string>();
+  const asked = question?.id ?? question?.text;
+  if (answered !== undefined && answered !== asked) setAnswered(undefined);
+  return { isAnswered: answered !== undefined, noteAnswer: () => setAnswered(asked) };
+}
+
 type WorkerQuestionProps = {
-  question: NonNullable<TaskActivityFeed['question']>;
+  question: Question;
   /** The person has answered it, and the worker has not read that yet. */
   isAnswered: boolean;
   canAnswer: boolean;

@@ -361,8 +361,12 @@ const step = z.object({
   written: writtenDocuments.optional(),
 });
 
+const questionId = z.string().max(128);
+
 /** What the worker's AI asks of people while it works. */
 export const workerQuestion = z.object({
+  /** By which an answer names it. Older apps give it none. */
+  id: questionId.optional(),
   /** Nothing where only the computer's own person may read and answer it: a permission, a sign-in, a secret. */
   text: z.string().optional(),
   /** Those that it offers for its one question. Any other words are an answer, too. */
@@ -519,6 +523,8 @@ export const actionRequests = {
         .max(12_000, 'A message takes at most 12,000 characters.'),
       attempt: z.string().max(128),
       revision,
+      /** What the worker asked where they were written; empty where it asked nothing. Older apps don’t say it. */
+      question: questionId.optional(),
     }),
   }),
   setExecution: request('PUT', '/api/workspaces/{org}/sites/{site}/workflow/execution', {

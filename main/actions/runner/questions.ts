@@ -15,7 +15,7 @@ interface Open {
   since: number;
   /** Shows it on this computer; null withdraws all that is shown there. */
   send: InteractionOptions['send'];
-  /** What people had written before, by its id: that answers something else. */
+  /** What people had written before, by its id: that answers something else, also where it doesn't say so. */
   before: Promise<ReadonlySet<string>>;
 }
 
@@ -93,9 +93,11 @@ export function createQuestions({ aiTools, earlier, words, show }: QuestionsOpti
       const asked = shown();
       if (!asked || !isForAll(asked.request)) return;
       const before = await asked.before;
-      const answer = (await words.unread()).filter(({ id }) => !before.has(id));
-      if (!answer.length || !open.has(asked)) return;
       const { id, questions = [] } = asked.request;
+      const answer = (await words.unread()).filter((written) =>
+        typeof written.question === 'string' ? written.question === id : !before.has(written.id),
+      );
+      if (!answer.length || !open.has(asked)) return;
       // A form takes no free words. The next turn reads them beside the question.
       if (questions.some(({ type }) => type)) return giveUp(asked);
       const text = togetherIn(answer);
@@ -139,11 +141,11 @@ const isForAll = ({ questions }: ProviderRequest) =>
 
 function shownToAll(request: ProviderRequest): WorkerQuestion {
   if (!isForAll(request)) return { answers: [] };
-  const { message, questions = [] } = request;
+  const { id, message, questions = [] } = request;
   const [only, ...others] = questions;
-  if (!only || others.length) return { text: questionOf(request).text, answers: [] };
+  if (!only || others.length) return { id, text: questionOf(request).text, answers: [] };
   const text = [message, only.question].filter(Boolean).join('\n\n');
-  return { text, answers: only.options ?? [] };
+  return { id, text, answers: only.options ?? [] };
 }
 
 const offersOnce = ({ choices }: NonNullable<ProviderRequest['permission']>) =>

@@ -19,6 +19,7 @@ import { expect, test, vi } from 'vitest';
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import { type ActionSource, UNCHANGED_SOURCE } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
+import type { ProviderRequest } from '../../../shared/runs/index.ts';
 import {
   createProviderQuestions,
   createProviderSessions,
@@ -879,9 +880,10 @@ const PRICES = {
 };
 
 test('a question about the work stands for all, and takes what people write after it for the answer', async () => {
-  const unread: { id: string; text: string; author: string }[] = [];
-  const write = (text: string, author = 'June') => unread.push({ id: randomUUID(), text, author });
-  const shown: unknown[] = [];
+  const unread: { id: string; text: string; author: string; question?: string }[] = [];
+  const write = (text: string, author = 'June', question?: string) =>
+    unread.push({ id: randomUUID(), text, author, ...(question !== undefined && { question }) });
+  const shown: (ProviderRequest | null)[] = [];
   let answer: unknown;
   const { turns, sent } = await attempt({
     heartbeatInterval: 5,
@@ -893,8 +895,10 @@ test('a question about the work stands for all, and takes what people write afte
         void permits(turn)?.catch(() => {});
         const answered = asks(turn, PRICES);
         await pause(50);
+        write('The blue one', 'June', 'asked before');
+        write('Mind the oven', 'June', '');
         write('All of them');
-        write('Only bread', 'Robin');
+        write('Only bread', 'Robin', shown.find((one) => one?.questions)?.id);
         answer = await answered;
         await pause(5);
         return REPORT;
@@ -912,10 +916,13 @@ test('a question about the work stands for all, and takes what people write afte
     behavior: 'allow',
     updatedInput: { answers: { 'Which prices?': 'June: All of them\n\nRobin: Only bread' } },
   });
-  expect(turns[1]?.prompt).toContain('The footer, too.');
+  for (const other of ['The footer, too.', 'The blue one', 'Mind the oven'])
+    expect(turns[1]?.prompt).toContain(other);
   expect(turns[1]?.prompt).not.toContain('All of them');
   const question = { text: 'Which prices?', answers: ['All', 'Only bread'] };
-  expect(sent('activity')).toContainEqual(expect.objectContaining({ question }));
+  expect(sent('activity')).toContainEqual(
+    expect.objectContaining({ question: expect.objectContaining(question) }),
+  );
   // It leaves the window, and the other one stays there.
   const withdrawn = shown.indexOf(null);
   expect(shown[withdrawn + 1]).toMatchObject({ permission: {} });
