@@ -191,6 +191,18 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await desk.next()).toEqual({ idle: true });
   });
 
+  test('does nothing again where its report could not be read', async () => {
+    const details = '#report {"summary":"Done","checks":[],}\n\n```\necho done >> times\n```';
+    const { id, read } = await approved({ details });
+    expect(await computer().next()).toEqual({ id, finished: true });
+    expect(readFileSync(siteFile('times'), 'utf8')).toBe('done\n');
+    const { phase, outcome } = await read();
+    expect({ phase, outcome }).toMatchObject({
+      phase: 'qa',
+      outcome: { summary: expect.stringContaining('as I wrote before') },
+    });
+  });
+
   test('prepares a change of the source, which comes to the website as it was committed', async () => {
     const { id, read } = await approved({
       details: `#edit source/style.css /* Warmer */\n#edit source/new/part.html <p>New</p>\n#deploy ${theme}`,

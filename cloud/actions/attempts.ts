@@ -1,5 +1,6 @@
 import { type ExpressionBuilder, sql } from 'kysely';
 import { z } from 'zod';
+import { readReport } from '../../shared/action-report.ts';
 import {
   type ActionQuestion,
   type AttemptBackup,
@@ -25,7 +26,6 @@ import { propose } from './findings.ts';
 import { handedOut } from './handed-out.ts';
 import { endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
-import { type Report, readReport } from './report.ts';
 import { sourcePathsOf } from './route.ts';
 import { changeTask, GOES_ON, ORDERS } from './steps.ts';
 import { hasOpenQuestion, lockedTask, type Task, taskOf } from './tasks.ts';
@@ -233,8 +233,13 @@ export async function acceptReport(
   attempt: Attempt,
   { report: sent, question: asked }: Pick<Ending, 'report' | 'question'>,
 ) {
-  const report = readReport(sent, attempt.phase);
-  const { summary, checks, disposition } = report;
+  const read = readReport(sent, attempt.phase);
+  if ('unreadable' in read)
+    throw new Refusal(400, `The report of this attempt is not complete (${read.unreadable}).`);
+  const { report } = read;
+  const { summary, disposition } = report;
+  // What was not clearly seen to be so does not count as passed.
+  const checks = report.checks.map((check) => ({ ...check, passed: check.passed === true }));
   const paths = report.findings.length
     ? await sourcePathsOf(store, attempt.site_id)
     : new Set<string>();
@@ -332,7 +337,7 @@ async function bringAgain(
 async function judge(
   open: Database,
   task: Task,
-  outcome: Pick<Report, 'summary' | 'checks'>,
+  outcome: NonNullable<Task['outcome']>,
   siteId: string,
 ) {
   const failed = outcome.checks.filter(({ passed }) => !passed).map(({ name }) => name);

@@ -1,10 +1,10 @@
 import { sql } from 'kysely';
+import type { ActionReport } from '../../shared/action-report.ts';
 import { CLOSED } from '../../shared/cloud/index.ts';
 import { beginningOf } from '../../shared/excerpt.ts';
 import type { Database } from '../database/index.ts';
 import type { Attempt } from './attempts.ts';
 import { queue } from './decisions.ts';
-import type { Report } from './report.ts';
 import { reachesStaging } from './route.ts';
 import { changeTask, madeIn } from './steps.ts';
 import { recordEvent, settingOf, type Task } from './tasks.ts';
@@ -21,7 +21,7 @@ export async function propose(
   open: Database,
   assessment: Task,
   { claimed_at }: Pick<Attempt, 'claimed_at'>,
-  { findings }: Report,
+  { findings }: ActionReport,
   sourcePaths: ReadonlySet<string>,
 ) {
   const { workspace_id, site_id, user_id } = assessment;

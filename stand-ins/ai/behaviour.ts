@@ -56,15 +56,24 @@ export interface Turn {
   draw?(words: string): Promise<unknown>;
 }
 
+const REPORT_AGAIN = JSON.stringify({
+  summary: 'The work is done, as I wrote before.',
+  checks: [{ name: 'The work is done', passed: true, evidence: 'I have seen it.' }],
+});
+
 /** What says nothing itself, and leaves the answer to the folder. */
 const QUIET = new Set(['think', 'deaf']);
 
 /** Works through the message. A reached usage limit is the one failure that a turn reports itself. */
 export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
   if (await upgradeContext(turn)) return 'complete';
-  const { message, admittedActions, action } = readPrompt(turn.prompt);
+  const { message, admittedActions, action, problem } = readPrompt(turn.prompt);
   if (admittedActions) {
     turn.say(JSON.stringify({ action: admittedActions[0] }));
+    return 'complete';
+  }
+  if (problem) {
+    turn.say(REPORT_AGAIN);
     return 'complete';
   }
   if (action) return workOnAction(turn, action, { message, follow });

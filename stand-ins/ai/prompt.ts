@@ -17,6 +17,8 @@ const record = z.looseObject({
   admittedActions: z.array(z.string()).nonempty().optional(),
   website: z.looseObject({ name: z.string(), url: z.string() }).nullish(),
   location: z.looseObject({ workspaceId: z.string() }).optional(),
+  /** What was wrong with the report of an Action that is done. */
+  problem: z.string().optional(),
 });
 
 /** An Action that is being carried out; only that is to end with a report. */
@@ -53,6 +55,7 @@ interface Prompt {
   workspaceId?: string;
   admittedActions?: string[];
   action?: Action;
+  problem?: string;
 }
 
 /** The app sends its prompts as JSON that holds the conversation; anything else is the message itself. */
@@ -69,10 +72,10 @@ export function readPrompt(prompt: string): Prompt {
   }
   const parsed = record.safeParse(parsedJson(prompt)).data;
   if (!parsed) return { message: prompt };
-  const { conversation = [], admittedActions, website, location } = parsed;
+  const { conversation = [], admittedActions, website, location, problem } = parsed;
   const message = conversation.findLast(({ role }) => role === 'user')?.content ?? '';
   const { workspaceId } = location ?? {};
-  return { message, admittedActions, workspaceId, website: website ?? undefined };
+  return { message, admittedActions, workspaceId, website: website ?? undefined, problem };
 }
 
 /** Every message before the last one, with all that the app says of it. */

@@ -1,6 +1,8 @@
+import type { ActionReport } from '../../../shared/action-report.ts';
 import type { DeliveryMode, WorkflowTask } from '../../../shared/cloud/index.ts';
+import { endOf } from '../../../shared/excerpt.ts';
 import { trellaneGuide } from '../../context/runtime-content/index.ts';
-import { output, type TaskReport } from './report.ts';
+import { output } from './report.ts';
 
 /** A WordPress on this computer that shows what an Action prepares. */
 export interface LocalActionRuntime {
@@ -52,7 +54,7 @@ export function firstPrompt(facts: PromptFacts, followUps: readonly unknown[]): 
 
 export const followUpPrompt = (
   { task, backupWarning }: PromptFacts,
-  previousReport: TaskReport,
+  previousReport: ActionReport,
   followUps: readonly unknown[],
 ): string =>
   JSON.stringify({
@@ -64,6 +66,17 @@ export const followUpPrompt = (
     output,
     backupWarning: backupWarning ?? null,
   });
+
+/** For an agent whose work is done, and whose report nobody can read. An AI tool that has forgotten it has its own words. */
+export const reportAgainPrompt = (problem: string, written: string): string =>
+  JSON.stringify({
+    problem,
+    written: endOf(written, MOST_WRITTEN),
+    policy:
+      'Your work has ended, and only its report could not be read. Do nothing of it again, change nothing and use no tool: write what you have found and done once more, as described here.',
+    output,
+  });
+const MOST_WRITTEN = 20_000;
 
 /** The Action as its agent reads it: of the reviewed files the paths, as they lie in its folder. */
 function readable({ recovery = null, delivery, ...task }: WorkflowTask) {

@@ -1,25 +1,20 @@
-import { UNFINISHED } from '../../../shared/cloud/index.ts';
+import { type ActionReport, readReport } from '../../../shared/action-report.ts';
+import type { WorkflowTask } from '../../../shared/cloud/index.ts';
 import { isObject, parsedJson } from '../../../shared/parsed.ts';
 
 /** What an Action's agent is told of its end, in every prompt. */
 export const output =
   'Return ONLY JSON: {"summary":"what was observed or changed","findings":[{"title":"concrete proposed change, of an update with its new version","details":"implementation scope","priority":"low|normal|high|urgent","risks":"risks","evidence":["observed source and fact"],"acceptance":"verifiable outcome","target":"stable affected URL or file"}],"checks":[{"name":"acceptance check","passed":true,"evidence":"actual observation and source"}]}. If you need user action or the task is impossible, return summary plus disposition="waiting_for_user" or "impossible" and question with the concrete request/explanation. Never invent checks. Findings are only for the generate phase. An empty checks list cannot pass QA.';
 
-/** The cloud checks all but the summary. */
-export interface TaskReport {
-  summary: string;
-  checks?: unknown;
-  disposition?: unknown;
-  question?: unknown;
-}
-
 /** Whether the work ended before its end. Some agents name other words when all is well. */
-export const isUnfinished = ({ disposition }: TaskReport) =>
-  UNFINISHED.some((word) => word === disposition);
+export const isUnfinished = ({ disposition }: ActionReport) => disposition !== undefined;
 
-/** Finds the last report in what an agent wrote. Some add a friendly word to it. */
-export function parseTaskReport(text: string): TaskReport {
-  let report: TaskReport | undefined;
+/**
+ * Finds the last report in what an agent wrote, as the service reads it. Some add a friendly word to it. Where there is none
+ * that can be read, it answers what is wrong with it.
+ */
+export function reportIn(text: string, phase: WorkflowTask['phase']): ReportRead {
+  let report: unknown;
   let end = 0;
   for (const start of objectsIn(text)) {
     // Parts of an object are no reports of their own.
@@ -28,13 +23,18 @@ export function parseTaskReport(text: string): TaskReport {
     const value = parsedJson(json);
     if (isObject(value)) end = start + json.length;
     if (isReport(value)) report = value;
+    // An earlier one doesn't say how the work has ended.
+    else if (!value && /^\{\s*"summary"/.test(json)) report = undefined;
   }
-  if (report) return report;
-  throw new Error('Agent did not return a complete structured task report.');
+  if (!report) return { problem: 'There is no JSON object with a summary that can be parsed.' };
+  const read = readReport(report, phase);
+  if ('unreadable' in read) return { problem: `This part is not as described: ${read.unreadable}` };
+  const unsaid = phase === 'qa' && read.report.checks.find(({ passed }) => passed === undefined);
+  return unsaid ? { problem: `"passed" is neither true nor false: ${unsaid.name}` } : read;
 }
+type ReportRead = { report: ActionReport } | { problem: string };
 
-const isReport = (value: unknown): value is TaskReport =>
-  isObject(value) && typeof value.summary === 'string';
+const isReport = (value: unknown) => isObject(value) && typeof value.summary === 'string';
 
 /** What comes before the report, for the people who watch. It may still be written. */
 export function taskProgressText(text: string): string {
@@ -67,12 +67,12 @@ function beginsReport(text: string): boolean {
 }
 
 /** The report as people read it; a question that nobody sees would wait for ever. */
-export function reportText(report: TaskReport, notes: readonly string[]): string {
+export function reportText(report: ActionReport, notes: readonly string[]): string {
   const { summary, checks, question } = report;
-  const lines = (Array.isArray(checks) ? checks : []).map((check) => {
-    const { name, passed, evidence } = Object(check);
-    return `- ${passed === true ? 'Passed' : 'Needs attention'}: ${name} — ${evidence}`;
-  });
-  const asked = isUnfinished(report) && typeof question === 'string' ? question : '';
+  const lines = checks.map(
+    ({ name, passed, evidence }) =>
+      `- ${passed ? 'Passed' : 'Needs attention'}: ${name} — ${evidence}`,
+  );
+  const asked = isUnfinished(report) ? question : '';
   return [summary, lines.join('\n'), asked, ...notes].filter(Boolean).join('\n\n');
 }

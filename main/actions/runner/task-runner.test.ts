@@ -30,7 +30,7 @@ import { signedIn } from '../../test-session.ts';
 import { createWebsiteAccesses } from '../../website-access/access/index.ts';
 import { Unwanted } from './attempt.ts';
 import { runNextTask, type TaskRunnerOptions } from './index.ts';
-import { parseTaskReport, taskProgressText } from './report.ts';
+import { reportIn, taskProgressText } from './report.ts';
 
 const REPORT =
   '{"summary":"Looked at it","checks":[{"name":"Home","passed":true,"evidence":"200"}]}';
@@ -223,13 +223,13 @@ test.each<[string, object, string[]?]>([
     'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.',
     { selection: { provider: 'codex', model: 'gone' } },
   ],
-  ['Agent did not return a complete structured task report.', {}, ['All is well.']],
+  ['Agent did not return a complete structured task report.', {}, ['All is well.', 'It is.']],
 ])('stops with its own sentence: %s', async (error, task, says) => {
   const { result, sent, names, root, turns } = await attempt({ task, ...(says && { says }) });
   expect(result).toMatchObject({ error });
   expect(sent('failure')).toMatchObject([{ error, canceled: false }]);
   expect(names).not.toContain('report');
-  expect(turns).toHaveLength(says ? 1 : 0);
+  expect(turns).toHaveLength(says ? 2 : 0);
   expect(readdirSync(root, { recursive: true }).filter((path) => /away/.test(`${path}`))).toEqual(
     [],
   );
@@ -792,9 +792,28 @@ test.each([
   [`\`\`\`json ${REPORT}\`\`\``, true],
   ['[{"summary":"a"}]', false],
   ['{"summary":1}', false],
+  [`{"summary":"Earlier"}\n${REPORT.replace('}]', '},]')}`, false],
+  [REPORT.replace('true', '"yes"'), false],
 ])('%s holds a report: %s', (text, holds) => {
-  if (holds) expect(parseTaskReport(text)).toEqual(JSON.parse(REPORT));
-  else expect(() => parseTaskReport(text)).toThrow('complete structured task report');
+  const read = { report: JSON.parse(REPORT) };
+  expect(reportIn(text, 'qa')).toMatchObject(holds ? read : { problem: expect.any(String) });
+});
+
+test('a report that nobody can read is asked for once more, and nothing else', async () => {
+  const broken = REPORT.replace('}]', '},]');
+  const { result, turns, task, sent } = await attempt({ says: [`I looked.\n${broken}`, REPORT] });
+  expect(result).toEqual({ id: task.id, finished: true });
+  expect(sent('report')).toMatchObject([{ report: JSON.parse(REPORT) }]);
+  const [first, second] = turns;
+  expect(second?.session).toMatchObject({
+    key: first?.session?.key,
+    previousMessageId: first?.session?.nextMessageId,
+  });
+  expect(JSON.parse(second?.prompt ?? '')).toMatchObject({
+    problem: expect.any(String),
+    written: expect.stringContaining(broken),
+  });
+  expect(second?.prompt).not.toContain(task.title);
 });
 
 test('people see what comes before the report', () => {
@@ -850,7 +869,7 @@ test('a question that nobody answers ends the attempt once other work waits, and
   expect(sent('report')).toEqual([
     {
       attempt: 'one',
-      report: { summary: 'I have begun.', disposition, question: text },
+      report: { summary: 'I have begun.', findings: [], checks: [], disposition, question: text },
       question: { text, permission },
     },
   ]);

@@ -1,17 +1,19 @@
+import type { ActionReport } from '../../../shared/action-report.ts';
 import type { ActionQuestion } from '../../../shared/cloud/index.ts';
 import { type Asker, WAITING_FOR_COMMAND } from '../../../shared/runs/index.ts';
 import type { ProviderRunOptions, SessionDescriptor } from '../../ai/providers/index.ts';
 import { UNATTENDED_COMMAND_LIMIT, whileToolIsHeld } from '../../website-access/commands/index.ts';
 import { type Attempt, INTERRUPTED } from './attempt.ts';
-import { firstPrompt, followUpPrompt, LOOKING, onlyLooks, type PromptFacts } from './prompt.ts';
-import { showQuestion } from './questions.ts';
 import {
-  isUnfinished,
-  parseTaskReport,
-  reportText,
-  type TaskReport,
-  taskProgressText,
-} from './report.ts';
+  firstPrompt,
+  followUpPrompt,
+  LOOKING,
+  onlyLooks,
+  type PromptFacts,
+  reportAgainPrompt,
+} from './prompt.ts';
+import { showQuestion } from './questions.ts';
+import { isUnfinished, reportIn, reportText, taskProgressText } from './report.ts';
 
 const MOST_TURNS = 20;
 
@@ -34,7 +36,7 @@ interface AgentWork {
 }
 
 /** Has the agent work until nobody has written to it any more. Answers its last report. */
-export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<TaskReport> {
+export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<ActionReport> {
   const { task, place, view, stage, commands, finished, words } = attempt;
   const { facts } = work;
   let prompt = firstPrompt(facts, await words.take(false));
@@ -48,8 +50,8 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
       await view.nextMessage('Reading your follow-up and continuing the approved task.');
       attempt.signal.throwIfAborted();
     }
-    const { text, waited, question } = await runTurn(attempt, work, { prompt, previousMessageId });
-    const report = question ? unansweredReport(text, question) : parseTaskReport(text);
+    const turned = await runReportedTurn(attempt, work, { prompt, previousMessageId });
+    const { report, waited, question } = turned;
     // A prepared change counts with its files.
     if (task.phase !== 'prepare' || isUnfinished(report))
       await finished.keep({
@@ -76,9 +78,30 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
   }
 }
 
+/** Where nobody can read the report, the same session is asked once for that alone: its work is done. */
+async function runReportedTurn(
+  attempt: Attempt,
+  work: AgentWork,
+  asked: Asked,
+): Promise<Omit<Turn, 'text'> & { report: ActionReport }> {
+  const { task, view, signal } = attempt;
+  const { text, waited, question } = await runTurn(attempt, work, asked);
+  if (question) return { report: unansweredReport(text, question), waited, question };
+  const first = reportIn(text, task.phase);
+  if ('report' in first) return { ...first, waited, question };
+  signal.throwIfAborted();
+  const prompt = reportAgainPrompt(first.problem, text);
+  const again = await runTurn(attempt, work, { prompt, previousMessageId: view.id() });
+  const second = reportIn(again.text, task.phase);
+  if ('report' in second) return { ...second, waited, question };
+  throw new Error('Agent did not return a complete structured task report.');
+}
+
 /** Of a turn that was ended because nobody has answered it. */
-const unansweredReport = (said: string, { text }: ActionQuestion): TaskReport => ({
+const unansweredReport = (said: string, { text }: ActionQuestion): ActionReport => ({
   summary: taskProgressText(said) || 'Nobody has answered for ten minutes, and other work waits.',
+  findings: [],
+  checks: [],
   disposition: 'waiting_for_user',
   question: text,
 });
@@ -94,6 +117,11 @@ export class TurnFailure extends Error {
   }
 }
 
+interface Asked {
+  prompt: string;
+  previousMessageId: string | undefined;
+}
+
 interface Turn {
   text: string;
   waited: string[];
@@ -105,7 +133,7 @@ interface Turn {
 async function runTurn(
   attempt: Attempt,
   { run, chatId, asker }: AgentWork,
-  { prompt, previousMessageId }: { prompt: string; previousMessageId: string | undefined },
+  { prompt, previousMessageId }: Asked,
 ) {
   const { options, sessionKey: key, task, view, questions } = attempt;
   const { aiTools, interaction } = options;

@@ -1,7 +1,6 @@
 import { z } from 'zod';
-import { ACTION_PRIORITIES, UNFINISHED, type WorkflowTask } from '../../shared/cloud/index.ts';
-import { beginningOf } from '../../shared/excerpt.ts';
-import { Refusal } from '../http/refusal.ts';
+import { ACTION_PRIORITIES, UNFINISHED, type WorkflowTask } from './cloud/index.ts';
+import { beginningOf } from './excerpt.ts';
 
 /** Agents fill in what they have nothing for as well, with null or an empty text. */
 const orNothing = <Schema extends z.ZodType>(schema: Schema) =>
@@ -37,25 +36,31 @@ const finding = z.object({
   acceptance: text(6000),
   target: text(2000),
 });
-/** What was not clearly seen to be so does not count as passed. */
-const check = z.object({ name: text(500), passed: z.boolean().catch(false), evidence: text(4000) });
-const taskReport = z.object({
+const check = z.object({
+  name: text(500),
+  /** Nothing where it says neither yes nor no: nobody guesses that. */
+  passed: z.boolean().optional().catch(undefined),
+  evidence: text(4000),
+});
+const actionReport = z.object({
   summary: z.string().transform(shortened(12_000)),
   findings: list(finding, 100).transform((all) => all.filter(({ title }) => title.trim())),
   checks: list(check, 200),
   disposition: z.enum(UNFINISHED).optional().catch(undefined),
   question: text(12_000),
 });
-export type Report = z.infer<typeof taskReport>;
+export type ActionReport = z.infer<typeof actionReport>;
 
-/** What an agent says at the end of an attempt. Only an assessment has findings: elsewhere nobody reads them. */
-export function readReport(sent: unknown, phase: WorkflowTask['phase']): Report {
+/**
+ * What an agent says at the end of an attempt, or what of it nobody can read. Only an assessment has findings: elsewhere
+ * nobody reads them.
+ */
+export function readReport(
+  sent: unknown,
+  phase: WorkflowTask['phase'],
+): { report: ActionReport } | { unreadable: string } {
   const { findings, ...others } = Object(sent);
-  const parsed = taskReport.safeParse(phase === 'generate' ? { findings, ...others } : others);
-  if (parsed.success) return parsed.data;
-  const [issue] = parsed.error.issues;
-  throw new Refusal(
-    400,
-    `The report of this attempt is not complete (${issue?.path.join('.') || 'report'}).`,
-  );
+  const parsed = actionReport.safeParse(phase === 'generate' ? { findings, ...others } : others);
+  if (parsed.success) return { report: parsed.data };
+  return { unreadable: parsed.error.issues[0]?.path.join('.') || 'report' };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readReport } from './report.ts';
+import { readReport } from './action-report.ts';
 
 test.each([
   [{ priority: 'medium' }, { priority: 'normal' }],
@@ -9,10 +9,11 @@ test.each([
   [{ risks: ['None', 'Few'] }, { risks: 'None\nFew' }],
 ])('a finding with %j is read as it was meant', (written, read) => {
   const report = { summary: 'Seen', findings: [{ title: 'Mend a link', ...written }] };
-  expect(readReport(report, 'generate').findings).toMatchObject([read]);
+  expect(readReport(report, 'generate')).toMatchObject({ report: { findings: [read] } });
 });
 
 test.each([true, 'true', 'yes', 1, undefined])('a check that says %j of itself', (passed) => {
-  const { checks } = readReport({ summary: 'Seen', checks: { name: 'Home', passed } }, 'qa');
-  expect(checks).toMatchObject([{ name: 'Home', passed: passed === true }]);
+  const report = { summary: 'Seen', checks: { name: 'Home', passed } };
+  const read = { name: 'Home', passed: passed === true || undefined };
+  expect(readReport(report, 'qa')).toMatchObject({ report: { checks: [read] } });
 });
