@@ -1,18 +1,33 @@
 import { expect, test, vi } from 'vitest';
 import { createPermissions } from './permissions.ts';
 
+const ofRobin = {
+  userId: 'robin',
+  chatId: 'one',
+  provider: 'Claude',
+  interaction: { signal: new AbortController().signal, send() {} },
+} as const;
+
+test('the person reads all that a repository would change', async () => {
+  const permission = vi.fn(async () => 'deny' as const);
+  const wanted = {
+    kind: 'repository' as const,
+    name: 'june/plugin',
+    live: 'https://bakery.example',
+    holds: ['https://orchard.example'],
+    replaces: 'robin/bakery',
+  };
+  await createPermissions({ permission })(ofRobin)({ id: 'r', detail: '', ...wanted });
+  const topic = { provider: 'Claude', ...wanted };
+  expect(permission).toHaveBeenCalledWith(expect.objectContaining({ topic }), ofRobin.interaction);
+});
+
 test('a server is asked for once in a conversation, and once in a reply where the person says no', async () => {
   const answers = ['deny', 'allow', 'allow'] as const;
   let next = 0;
   const permission = vi.fn(async () => answers[next++]);
   const permissions = createPermissions({ permission });
-  const reply = (chatId: string) =>
-    permissions({
-      userId: 'robin',
-      chatId,
-      provider: 'Claude',
-      interaction: { signal: new AbortController().signal, send() {} },
-    });
+  const reply = (chatId: string) => permissions({ ...ofRobin, chatId });
   const server = { kind: 'server', id: 'h', name: 'Orchard', detail: 'id' } as const;
 
   const refused = reply('one');

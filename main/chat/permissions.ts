@@ -17,13 +17,11 @@ export function createPermissions({ permission }: Pick<AgentTools, 'permission'>
   return function permissionsOf({ userId, chatId, provider, interaction }: Reply): Permits {
     const answers = new Map<string, Promise<boolean>>();
     const ask: Permits = async ({ detail, ...wanted }) => {
-      const { kind, name } = wanted;
-      const { live, holds } = { live: undefined, holds: undefined, ...wanted };
-      const topic = { provider, kind, name, ...(live && { live }), ...(holds && { holds }) };
+      const { id: _, ...topic } = { id: undefined, ...wanted };
       const question = {
         message: '',
-        topic,
-        subject: detail ? [{ name: kind === 'press' ? 'page' : 'input', text: detail }] : [],
+        topic: { provider, ...topic },
+        subject: detail ? [{ name: topic.kind === 'press' ? 'page' : 'input', text: detail }] : [],
         choices: ['allow' as const, 'deny' as const],
       };
       return (await permission(question, interaction)) === 'allow';

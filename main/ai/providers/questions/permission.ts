@@ -1,7 +1,7 @@
 import type {
+  AskedPermission,
   PermissionChoiceId,
   PermissionSubject,
-  ProviderPermission,
 } from '../../../../shared/runs/index.ts';
 import type { Ask, InteractionOptions } from './requests.ts';
 
@@ -17,7 +17,7 @@ const LONGEST_DETAIL = 4_000;
 
 export interface PermissionQuestion {
   message: string;
-  topic: Pick<ProviderPermission, 'provider' | 'kind' | 'tool' | 'name' | 'live' | 'holds'>;
+  topic: Omit<AskedPermission, 'subject'>;
   said?: unknown;
   subject: PermissionSubject[];
   detail?: string;
