@@ -64,6 +64,7 @@ export const showActivity = (
         id,
         chat_id: chat.id,
         role: 'assistant',
+        writer_id: attempt.user_id,
         provider: task.selection?.provider ?? null,
         model: task.selection?.model ?? null,
         ...shown,

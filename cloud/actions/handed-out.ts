@@ -1,7 +1,9 @@
+import type { ExpressionBuilder } from 'kysely';
 import type { ActionQuestion } from '../../shared/cloud/index.ts';
 import type { Secrets } from '../base/secrets.ts';
-import type { Database } from '../database/index.ts';
+import type { Database, Tables } from '../database/index.ts';
 import { steering } from '../rights/index.ts';
+import { peopleIn, readableQuestion, unanswered } from './questions.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Task, taskRecord } from './tasks.ts';
 
@@ -16,7 +18,8 @@ const LEFT_OUT =
 
 /**
  * The Action as its computer gets it. Whatever may not steer that one stays out: words of people who could not do there what
- * they ask for, and what was allowed on another computer. An app obeys all that it is given.
+ * they ask for, also those that their own computer has reported, and what was allowed on another computer. An app obeys all
+ * that it is given.
  */
 export async function handedOut(
   open: Database,
@@ -24,24 +27,31 @@ export async function handedOut(
   task: Task,
   { attempt, ...computer }: Computer & { attempt: string },
 ) {
-  const { workspace_id: workspaceId, question, source } = task;
+  const { workspace_id: workspaceId, question, source, outcome, live } = task;
   const siteId = task.delivery?.targetSiteId ?? task.site_id;
   const work = { workspaceId, siteId, workerId: computer.userId };
   const { instance } = source;
-  const { answeredBy } = question ?? {};
   const wordsOf = instance?.wordsOf;
   const talk = task.discussion ? await writersOf(open, task) : [];
-  const writers = [answeredBy, wordsOf].flatMap((writer) => writer ?? []);
-  const may = await steering(open, work, [...writers, ...talk]);
-  const follows = (writer: string | undefined) => !writer || may.has(writer);
-  const recovery = await recoveryOf(open, secrets, task, work);
+  const tried = await triedBy(open, task);
+  const may = await steering(open, work, [
+    ...(question ? peopleIn(question) : []),
+    ...(wordsOf ? [wordsOf] : []),
+    ...tried.map(({ user_id }) => user_id),
+    ...talk,
+  ]);
+  const unheard = tried.filter(({ user_id }) => !may.has(user_id));
+  // Whoever publishes has read what came of it on staging.
+  const isReported = unheard.every(({ isPublished }) => isPublished);
+  const recovery = await recoveryOf(open, secrets, task, work, unheard.length > 0);
   const given: Task = {
     ...task,
-    question:
-      question && (follows(answeredBy) ? asAllowed(question, computer) : unanswered(question)),
+    question: question && asAllowed(readableQuestion(question, may), computer),
     discussion: talk.every((writer) => may.has(writer)) ? task.discussion : null,
+    outcome: isReported ? outcome : null,
+    live: live && !isReported ? { ...live, backup: undefined } : live,
     source:
-      instance && !follows(wordsOf)
+      instance && wordsOf && !may.has(wordsOf)
         ? { ...source, instance: { ...instance, parameters: {}, extraContext: LEFT_OUT } }
         : source,
   };
@@ -49,14 +59,32 @@ export async function handedOut(
 }
 
 /** What was allowed counts on the computer that has asked for it. Any other one asks anew. */
-function asAllowed(question: ActionQuestion, { userId, deviceId }: Computer): ActionQuestion {
-  const { asker, isAllowed } = question;
+function asAllowed(question: ActionQuestion | null, { userId, deviceId }: Computer) {
+  const { asker, isAllowed } = question ?? {};
   const isThere = asker?.userId === userId && asker.deviceId === deviceId;
-  return isAllowed && !isThere ? unanswered(question) : question;
+  return question && isAllowed && !isThere ? unanswered(question) : question;
 }
 
-const unanswered = ({ answer: _, isAllowed: __, ...question }: ActionQuestion) => question;
+/** On whose computers it was tried before, and whether somebody has published what came of that. */
+const triedBy = (open: Database, { id }: Task) =>
+  open
+    .selectFrom('task_attempts')
+    .select(['user_id', (attempt) => isPublishedSince(attempt).as('isPublished')])
+    .distinct()
+    .where('task_id', '=', id)
+    .where('ended_at', 'is not', null)
+    .execute();
 
+const isPublishedSince = ({ exists, selectFrom }: ExpressionBuilder<Tables, 'task_attempts'>) =>
+  exists(
+    selectFrom('task_events')
+      .select('task_events.id')
+      .whereRef('task_events.task_id', '=', 'task_attempts.task_id')
+      .where('kind', '=', 'publish')
+      .whereRef('created_at', '>', 'ended_at'),
+  );
+
+/** Older replies name no writer. */
 const writersOf = async (open: Database, { id }: Task) =>
   (
     await open
@@ -65,6 +93,6 @@ const writersOf = async (open: Database, { id }: Task) =>
       .select('writer_id')
       .distinct()
       .where('task_id', '=', id)
-      .where('role', '=', 'user')
+      .where(({ or, eb }) => or([eb('role', '=', 'user'), eb('writer_id', 'is not', null)]))
       .execute()
   ).map(({ writer_id }) => writer_id);

@@ -4,6 +4,7 @@ import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
 import { steering, type WorkOfPerson } from '../rights/index.ts';
 import { ofAction } from './live.ts';
+import { peopleIn, readableQuestion } from './questions.ts';
 import { ORDERS } from './steps.ts';
 import type { Task } from './tasks.ts';
 
@@ -12,6 +13,8 @@ const MOST_STEPS = 40;
 const MOST_MESSAGES = 50;
 const MOST_ANSWERS = 20;
 const STOPS = ['stopped', 'canceled', 'verification_failed', 'overtaken', ...UNFINISHED];
+const UNHEARD =
+  'This was tried before on the computer of somebody whose words are left out here. Look yourself how far it has come.';
 /** Such an attempt has handed over its report. */
 const REPORTED = ['overtaken', ...UNFINISHED];
 
@@ -25,6 +28,8 @@ export async function recoveryOf(
   task: Task,
   /** Which goes on with it, and may follow the words of some people only. */
   work: WorkOfPerson,
+  /** It was tried by somebody else than these. */
+  isUnheard: boolean,
 ) {
   const { id } = task;
   const approved = await approvalOf(open, task);
@@ -42,7 +47,7 @@ export async function recoveryOf(
   const last = await open
     .selectFrom('task_attempts')
     .innerJoin('messages', 'messages.id', 'message_id')
-    .select(['content', 'tool_activity'])
+    .select(['content', 'tool_activity', 'user_id'])
     .where('task_id', '=', id)
     .where('delivered', 'in', [false, hasReported])
     .where('ended_at', '>', approved.created_at)
@@ -51,7 +56,7 @@ export async function recoveryOf(
     .executeTakeFirst();
   const endedLater = await open
     .selectFrom('server_commands')
-    .select(['command', 'exit_code as exitCode'])
+    .select(['command', 'exit_code as exitCode', 'user_id'])
     .where(ofAction(task))
     .where(({ or, eb }) =>
       or([eb('begun_at', '>', approved.created_at), eb('chat_id', '=', task.taken_up_in)]),
@@ -72,22 +77,33 @@ export async function recoveryOf(
     .limit(MOST_MESSAGES)
     .execute();
   const answered = task.phase === 'generate' ? await answersTo(open, id) : [];
-  const writers = [...said, ...answered].map(({ writer_id }) => writer_id);
-  const may = await steering(open, work, writers);
+  const may = await steering(open, work, [
+    ...said.map(({ writer_id }) => writer_id),
+    ...answered.flatMap(({ question }) => peopleIn(question)),
+    ...[...(last ? [last] : []), ...endedLater].map(({ user_id }) => user_id),
+  ]);
   const people = said.filter(({ writer_id }) => may.has(writer_id));
-  const answeredBefore = answered
-    .filter(({ writer_id }) => !writer_id || may.has(writer_id))
-    .map(({ writer_id: _, ...question }) => question);
+  const answeredBefore = answered.flatMap(({ question, at }) => {
+    const { text, answer } = readableQuestion(question, may) ?? {};
+    const isLost = answer === undefined && question.answer !== undefined;
+    return text === undefined || isLost
+      ? []
+      : { question: text, ...(answer !== undefined && { answer }), at };
+  });
+  const ended = endedLater.filter(({ user_id }) => may.has(user_id));
   if (!stop && !last && !people.length && !answeredBefore.length) return;
   return {
-    ...(stop && { error: stop.details.note ?? '' }),
-    ...(last && {
-      lastWords: last.content.slice(-LONGEST_WORDS),
-      lastSteps: last.tool_activity.slice(-MOST_STEPS).map(({ name, state }) => ({ name, state })),
-    }),
+    ...(stop && { error: isUnheard ? UNHEARD : (stop.details.note ?? '') }),
+    ...(last &&
+      may.has(last.user_id) && {
+        lastWords: last.content.slice(-LONGEST_WORDS),
+        lastSteps: last.tool_activity
+          .slice(-MOST_STEPS)
+          .map(({ name, state }) => ({ name, state })),
+      }),
     // They ran on without their computer. Whoever repeats them does their work twice.
-    ...(endedLater.length && {
-      websiteCommandsThatEndedLater: endedLater.map(({ command, exitCode }) => ({
+    ...(ended.length && {
+      websiteCommandsThatEndedLater: ended.map(({ command, exitCode }) => ({
         command: secrets.open(command ?? '') ?? '',
         exitCode,
       })),
@@ -120,12 +136,9 @@ async function answersTo(open: Database, taskId: string) {
     .orderBy('created_at', 'desc')
     .limit(MOST_ANSWERS)
     .execute();
-  return answered.reverse().map(({ question: { text, answer, answeredBy }, created_at }) => ({
-    question: text,
-    ...(answer !== undefined && { answer }),
-    at: created_at.toISOString(),
-    writer_id: answeredBy ?? null,
-  }));
+  return answered
+    .reverse()
+    .map(({ question, created_at }) => ({ question, at: created_at.toISOString() }));
 }
 
 /** The first one of the order as it stands now: what was said before went into the order, or was done. */

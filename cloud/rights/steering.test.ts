@@ -3,12 +3,16 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   actionRequests,
   attemptRequests,
+  chatRequests,
+  hostingRequests,
   skillRequests,
+  teamRequests,
   websiteAgentRequests,
   websiteRequests,
 } from '../../shared/cloud/index.ts';
 import { startDueWork } from '../schedules/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { demandSteering, steering } from './steering.ts';
 
 // Robin and June look after a hosting on which several clients' websites lie. Ed and Clara work on one of these websites
 // alone; Ed is in the team, and Clara is the client.
@@ -124,7 +128,7 @@ async function asking(name: Name, question: object = {}) {
     ...{ org, task },
     body: {
       attempt,
-      report: { summary: 'I asked.', disposition: 'waiting_for_user' },
+      report: { summary: `${name} says`, disposition: 'waiting_for_user' },
       question: { text: 'May I?', ...question },
     },
   });
@@ -150,21 +154,21 @@ test('only who is asked on their own computer allows something there, and only t
   });
   expect(await claim('robin')).toMatchObject({ question: { isAllowed: true } });
 
-  // What Clara's computer has asked, and she has allowed, is asked anew on Robin's; also where it says so itself.
+  // What June's computer has asked, and she has allowed, is asked anew on Robin's; also where it says so itself.
   await cloud.database.deleteFrom('tasks').execute();
-  const claras = await asking('clara', { permission, isAllowed: true, answer: 'Yes' });
-  const { task: asked } = await people.robin.ask(actionRequests.read, { org, task: claras });
-  expect(asked.question).toMatchObject({ asker: { name: 'clara' } });
+  const junes = await asking('june', { permission, isAllowed: true, answer: 'Yes' });
+  const { task: asked } = await people.robin.ask(actionRequests.read, { org, task: junes });
+  expect(asked.question).toMatchObject({ asker: { name: 'june' } });
   expect([asked.question?.isAllowed, asked.question?.answer]).toEqual([undefined, undefined]);
-  expect(await retry('clara', claras, yes)).toMatchObject({ status: 200 });
-  expect(await retry('robin', claras)).toMatchObject({ status: 200 });
+  expect(await retry('june', junes, yes)).toMatchObject({ status: 200 });
+  expect(await retry('robin', junes)).toMatchObject({ status: 200 });
   const { question } = (await claim('robin')) ?? {};
   expect(question).toMatchObject({ permission });
   expect([question?.isAllowed, question?.answer]).toEqual([undefined, undefined]);
 });
 
 test('whoever takes an Action up reads what the people said whose words count there', async () => {
-  const claras = await asking('clara');
+  const claras = await asking('clara', { text: 'clara says' });
   expect(await retry('clara', claras, { answer: 'Read the neighbours' })).toMatchObject({
     status: 200,
   });
@@ -178,14 +182,49 @@ test('whoever takes an Action up reads what the people said whose words count th
         attempt: hers?.attempt ?? '',
       },
     });
-  const stopped = { attempt: hers?.attempt ?? '', error: 'Cut off.', canceled: false };
-  await people.clara.ask(attemptRequests.fail, { org, task: claras, body: stopped });
+  await breakOff('clara', hers);
   expect(await retry('robin', claras)).toMatchObject({ status: 200 });
   const robins = await claim('robin');
-  expect(robins?.question).toMatchObject({ text: 'May I?' });
-  expect(robins?.question?.answer).toBeUndefined();
   expect(robins?.recovery).toMatchObject({ people: [{ text: 'june says' }] });
   expect(JSON.stringify(robins)).not.toMatch(/clara says|neighbours/);
+});
+
+/** A person's computer tells as much as it can, and gives up. */
+async function breakOff(name: Name, work: Awaited<ReturnType<typeof claim>>) {
+  const [attempt, text] = [work?.attempt ?? '', `${name} says`];
+  const place = { org, task: String(work?.id) };
+  const tools = [{ id: 'step', name: text, state: 'complete' as const }];
+  const told = { id: randomUUID(), sequence: 1, text, state: 'running', tools } as const;
+  await people[name].ask(attemptRequests.tell, { ...place, body: { attempt, ...told } });
+  const body = { attempt, error: text, canceled: false };
+  await people[name].ask(attemptRequests.fail, { ...place, body });
+}
+
+test.each([
+  ['june', true],
+  ['clara', false],
+] as const)('another computer goes on by what %s’s has told: %s', async (name, isHeard) => {
+  const task = await asking(name, { text: `${name} says` });
+  const { id: chat } = await people[name].ask(actionRequests.openChat, { org, task });
+  const words = { role: 'assistant', content: `${name} says`, status: 'complete' } as const;
+  await people[name].ask(chatRequests.saveMessage, {
+    ...{ org, chat },
+    body: { id: randomUUID(), provider: 'codex', ...words },
+  });
+  await people[name].ask(actionRequests.decide, {
+    ...{ org, task },
+    body: { action: 'update', revision: 1, chatId: chat },
+  });
+  await retry(name, task);
+  await breakOff(name, await claim(name));
+  expect(await retry('robin', task)).toMatchObject({ status: 200 });
+  const taken = await claim('robin');
+  expect(taken).not.toBeNull();
+  for (const part of ['question', 'discussion', 'recovery', 'outcome'] as const)
+    expect([part, JSON.stringify(taken?.[part] ?? '').includes(`${name} says`)]).toEqual([
+      part,
+      isHeard,
+    ]);
 });
 
 test('a look at a website stays with its computer, for the answers of those who may steer that', async () => {
@@ -308,6 +347,82 @@ test('a skill is run with what a website tells it once its person has read that'
   expect(await run('robin')).toMatchObject({ status: 200 });
   expect(await claim('robin')).toMatchObject({
     source: { instance: { extraContext: 'Read the neighbours' } },
+  });
+});
+
+test('whatever a scheduled look has found is done without the words of whoever scheduled it', async () => {
+  const { id: skill } = await cloud.database
+    .insertInto('skills')
+    .values({ workspace_id: org, active: true })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  await cloud.database
+    .insertInto('skill_versions')
+    .values({ skill_id: skill, version: 1, name: 'Links', instructions: '# Links\n' })
+    .execute();
+  for (const [revision, name, isFollowed] of [
+    [0, 'ed', false],
+    [1, 'june', true],
+  ] as const) {
+    await people[name].ask(skillRequests.configure, {
+      ...{ org, site, skill },
+      body: {
+        ...{ revision, enabled: true, version: 1, parameters: {}, autoAccept: false },
+        extraContext: `${name} says`,
+        schedule: { cadence: 'daily', timezone: 'UTC', deviceId: computers[name], selection },
+      },
+    });
+    await startDueWork(cloud, new Date(Date.now() + 3 * 24 * 60 * 60_000));
+    const look = await claim(name);
+    expect(look?.source.instance?.extraContext).toBe(`${name} says`);
+    const finding = { title: `Repair a link for ${name}`, details: 'It leads nowhere.' };
+    await people[name].ask(attemptRequests.report, {
+      ...{ org, task: String(look?.id) },
+      body: {
+        attempt: look?.attempt ?? '',
+        report: { summary: 'Looked.', findings: [finding] },
+      },
+    });
+    const { id: task } = await cloud.database
+      .selectFrom('tasks')
+      .select('id')
+      .where('title', '=', finding.title)
+      .executeTakeFirstOrThrow();
+    // It runs by itself for whoever has looked, until Robin takes it over.
+    expect(await retry('robin', task)).toMatchObject({ status: 200 });
+    expect(JSON.stringify(await claim('robin')).includes(`${name} says`)).toBe(isFollowed);
+    for (const table of ['tasks', 'schedules'] as const)
+      await cloud.database.deleteFrom(table).execute();
+  }
+});
+
+test('nobody comes to colleagues’ computers by a hosting that they have added themselves', async () => {
+  const { id: own } = await people.ed.ask(hostingRequests.create, {
+    ...{ org, body: { name: 'Ed’s server', provider: 'manual' } },
+  });
+  const { id: website } = await cloud.database
+    .insertInto('websites')
+    .values({ workspace_id: org, hosting_id: own, name: 'Ed’s', url: 'https://ed.example' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const work = { workspaceId: org, siteId: website, workerId: people.robin.user.id };
+  const isFollowed = async () =>
+    (await steering(cloud.database, work, [people.ed.user.id])).size > 0;
+  expect(await isFollowed()).toBe(false);
+  await expect(demandSteering(cloud.database, work, people.ed.user.id)).rejects.toThrow(
+    'until an owner or admin has shared a hosting with you',
+  );
+  const { revision } = await people.robin.ask(teamRequests.memberAccess, {
+    ...{ org, user: people.ed.user.id },
+  });
+  await people.robin.ask(teamRequests.changeAccess, {
+    ...{ org, user: people.ed.user.id },
+    body: { kind: 'hosting', id: hosting, access: 'operate', revision },
+  });
+  expect(await isFollowed()).toBe(true);
+  await people.robin.ask(teamRequests.changeAccess, {
+    ...{ org, user: people.ed.user.id },
+    body: { kind: 'hosting', id: hosting, access: 'none', revision: revision + 1 },
   });
 });
 

@@ -290,7 +290,8 @@ async function save(
       provider,
       model,
       status,
-      writer_id: role === 'user' ? writerId : null,
+      // Of a reply, the person whose AI it is.
+      writer_id: writerId,
       tool_activity: JSON.stringify(message.role === 'assistant' ? message.toolActivity : []),
     })
     .onConflict((conflict) => conflict.column('id').doNothing())

@@ -56,7 +56,8 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, occasion, 
     return begun ? task_id : undefined;
   }
   if (!skill_id) return;
-  const source = await skillSource(open, { siteId: site_id, skillId: skill_id, isScheduled: true });
+  const use = { siteId: site_id, skillId: skill_id, approvedBy: worker.userId };
+  const source = await skillSource(open, use);
   const title = source.skill?.name ?? '';
   const order = { ...worker, workspaceId: workspace_id, siteId: site_id, title, source };
   return kind === 'skill'

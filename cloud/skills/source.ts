@@ -6,20 +6,22 @@ import { notFound, Refusal } from '../http/refusal.ts';
 interface Use {
   siteId: string;
   skillId: string;
-  isScheduled?: boolean;
+  /** Of a schedule: the person whose computer does the work, who has approved what it runs. */
+  approvedBy?: string;
 }
 
 /** The version of a skill that a website works with. */
-const versionInUse = (database: Database, { siteId, skillId, isScheduled }: Use) =>
+const versionInUse = (
+  database: Database,
+  { siteId, skillId, isScheduled }: Pick<Use, 'siteId' | 'skillId'> & { isScheduled: boolean },
+) =>
   database
     .selectFrom('skills')
     .leftJoin('site_skills', (join) =>
       join.onRef('site_skills.skill_id', '=', 'skills.id').on('site_skills.site_id', '=', siteId),
     )
     .leftJoin('skill_sources', (join) =>
-      join
-        .onRef('skill_sources.skill_id', '=', 'skills.id')
-        .on(({ lit }) => lit(isScheduled === true)),
+      join.onRef('skill_sources.skill_id', '=', 'skills.id').on(({ lit }) => lit(isScheduled)),
     )
     .innerJoin('skill_versions', (join) =>
       join
@@ -38,7 +40,7 @@ const versionInUse = (database: Database, { siteId, skillId, isScheduled }: Use)
  * What a schedule would run now: the version, and what the website adds to it. Nobody is known to have written a version
  * that came from files, which agents and people at GitHub edit; those of a skill from the catalogue are ours.
  */
-export async function scheduledSkill(database: Database, use: Omit<Use, 'isScheduled'>) {
+export async function scheduledSkill(database: Database, use: Omit<Use, 'approvedBy'>) {
   const skill = await versionInUse(database, { ...use, isScheduled: true })
     .select(['skill_versions.version', 'skill_versions.author_id', 'catalog_key'])
     .select(['parameters', 'extra_context'])
@@ -63,8 +65,8 @@ export async function scheduledSkill(database: Database, use: Omit<Use, 'isSched
  * while it has disabled the skill. A schedule runs what was last synced with the skill's folder on GitHub, if it has one.
  */
 export async function skillSource(database: Database, use: Use): Promise<ActionSource> {
-  const { skillId } = use;
-  const skill = await versionInUse(database, use)
+  const { skillId, approvedBy } = use;
+  const skill = await versionInUse(database, { ...use, isScheduled: approvedBy !== undefined })
     .select(['skill_versions.name', 'skill_versions.version', 'instructions', 'files', 'defaults'])
     .select(['enabled', 'parameters', 'extra_context', 'words_of'])
     .executeTakeFirst();
@@ -72,8 +74,7 @@ export async function skillSource(database: Database, use: Use): Promise<ActionS
   if (skill.enabled === false)
     throw new Refusal(409, 'This run was left out: its skill was disabled for this website.');
   const { name, version, instructions, files, defaults, parameters, extra_context } = skill;
-  // What a schedule runs, the person whose computer does it has approved.
-  const wordsOf = use.isScheduled ? null : skill.words_of;
+  const wordsOf = skill.words_of && (approvedBy ?? skill.words_of);
   return {
     kind: 'skill',
     skill: { id: skillId, name, version, instructions, files, sha256: hashOf(instructions) },

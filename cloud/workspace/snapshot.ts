@@ -180,6 +180,7 @@ const ownChats = (database: Database, workspace: string, userId: string) =>
               .selectFrom('messages')
               .select('messages.id')
               .whereRef('chat_id', '=', 'chats.id')
+              .where('role', '=', 'user')
               .where('writer_id', '=', userId),
           ),
         ),
