@@ -11,6 +11,8 @@ interface Grant {
   hosting_id: string | null;
   site_id: string | null;
   access: AccessLevel;
+  /** By somebody else, and not by adding the hosting themselves. */
+  is_given: boolean;
 }
 
 const ORDER: readonly AccessLevel[] = ['none', 'view', 'context-edit', 'operate'];
@@ -74,6 +76,12 @@ export class Access {
     return atLeast(this.toHosting(hostingId), 'operate');
   }
 
+  /** Whether somebody has let them in to more than single websites. */
+  get isTrusted(): boolean {
+    const given = this.#grants.filter(({ hosting_id, is_given }) => hosting_id && is_given);
+    return atLeast(highest(this.everywhere, ...given.map(({ access }) => access)), 'operate');
+  }
+
   toSite(site: { id: string; hosting_id: string }): AccessLevel {
     return highest(
       this.toHosting(site.hosting_id),
@@ -97,7 +105,7 @@ export async function readAccess(
       .where('user_id', '=', userId),
     grants: database
       .selectFrom('resource_grants')
-      .select(['hosting_id', 'site_id', 'access'])
+      .select(['hosting_id', 'site_id', 'access', 'is_given'])
       .where('workspace_id', '=', workspaceId)
       .where('user_id', '=', userId)
       .where('access', '!=', 'none'),

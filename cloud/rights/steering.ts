@@ -12,19 +12,23 @@ export interface WorkOfPerson extends Place {
 }
 
 /** Whether the person may sign in to the server of a website's hosting, where other clients' websites may lie, too. */
-async function opensHostingOf(
-  database: Database,
-  { workspaceId, siteId }: Place,
-  userId: string,
-): Promise<boolean> {
+async function opensHostingOf(database: Database, { workspaceId, siteId }: Place, userId: string) {
   const access = await readAccess(database, workspaceId, userId);
   const site = await database
     .selectFrom('websites')
     .select('hosting_id')
     .where('id', '=', siteId)
     .executeTakeFirst();
-  return Boolean(site && access?.opens(site.hosting_id));
+  const opens = Boolean(site && access?.opens(site.hosting_id));
+  return { opens, isTrusted: opens && access?.isTrusted === true };
 }
+
+/**
+ * Whether colleagues' computers follow the person's words there. A hosting that somebody adds and opens alone is no reason
+ * to: the work reaches what else lies on those computers.
+ */
+const isFollowed = async (database: Database, place: Place, userId: string): Promise<boolean> =>
+  (await opensHostingOf(database, place, userId)).isTrusted;
 
 /**
  * Those of the writers whose words the work may follow: its person, who says on their own computer what they like, and
@@ -38,7 +42,7 @@ export async function steering(
 ): Promise<ReadonlySet<string | null>> {
   const may = new Set<string | null>();
   for (const writer of new Set(writers))
-    if (writer && (writer === workerId || (await opensHostingOf(database, place, writer))))
+    if (writer && (writer === workerId || (await isFollowed(database, place, writer))))
       may.add(writer);
   return may;
 }
@@ -64,7 +68,7 @@ export async function wordsOfSaved(
 ): Promise<string | null> {
   // An agent approves nothing in a person's place.
   if (isSame && (byAgent || !former)) return former;
-  return (await opensHostingOf(open, place, userId)) ? null : userId;
+  return (await isFollowed(open, place, userId)) ? null : userId;
 }
 
 /** Refuses words that the work may not follow, and says who can say them instead. */
@@ -75,6 +79,12 @@ export async function demandSteering(database: Database, work: WorkOfPerson, wri
     .select('name')
     .where('id', '=', work.workerId)
     .executeTakeFirstOrThrow();
+  const { opens } = await opensHostingOf(database, work, writerId);
+  if (opens)
+    throw new Refusal(
+      403,
+      `This work runs on the computer of ${name}, who alone can tell it what to do until an owner or admin has shared a hosting with you.`,
+    );
   throw new Refusal(
     403,
     `This work runs on the computer of ${name}. Only ${name} and people who may open this website’s hosting can tell it what to do.`,

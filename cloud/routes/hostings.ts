@@ -45,6 +45,7 @@ export const hostingRoutes: Routes<typeof hostingRequests> = {
               hosting_id: id,
               site_id: null,
               access: 'operate',
+              is_given: false,
             })
             .execute();
         return { ok: true as const, id };

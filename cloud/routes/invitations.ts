@@ -139,7 +139,7 @@ async function grant(open: Database, invitation: Invitation, userId: string): Pr
     .onConflict((conflict) =>
       conflict
         .columns(['user_id', hosting_id ? 'hosting_id' : 'site_id'])
-        .doUpdateSet({ access: 'operate' }),
+        .doUpdateSet({ access: 'operate', is_given: true }),
     )
     .execute();
 }

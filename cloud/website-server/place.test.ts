@@ -110,7 +110,7 @@ test('a website is reached by its server’s own access, and by the hosting’s 
 
   // Whoever has access to one website alone must not come to its neighbours.
   const site = { id: second.site_id, hosting_id };
-  const grant = { access: 'operate', site_id: null, hosting_id: null } as const;
+  const grant = { access: 'operate', site_id: null, hosting_id: null, is_given: true } as const;
   const withGrant = (place: object) =>
     serverFor(cloud, new Access(workspace_id, undefined, [{ ...grant, ...place }]), site);
   expect(await withGrant({ hosting_id })).toMatchObject({ signIn: { username: 'site' } });

@@ -95,6 +95,8 @@ export default {
     'Somebody who may not open this website’s hosting has written its settings for this skill. Read and save them first, then run it.',
   workOfOther:
     'This work runs on the computer of {name}. Only {name} and people who may open this website’s hosting can tell it what to do.',
+  workOfOtherOnOwn:
+    'This work runs on the computer of {name}, who alone can tell it what to do until an owner or admin has shared a hosting with you.',
   placeOfWebsite:
     'Only people who may open this website’s hosting can change its address, folder or server.',
   onlyView: 'You can view this, but not change it.',
