@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import { PASSWORD, startTestCloud, type TestCloud } from '../test-cloud.ts';
-import { saveServerSecret } from './place.ts';
+import { type ServerPlace, saveServerSecret } from './place.ts';
 import { commandRecord } from './record.ts';
 import { closing, followedRestores, restoredSince, restoring } from './restores.ts';
 
@@ -39,10 +39,11 @@ test('a restore counts as running until its website is open, and one instance as
 
   let said = 'underWay';
   let asked = 0;
-  const run = async () => {
+  const run = async ({ signIn }: ServerPlace) => {
     asked++;
     if (said === 'away') throw new Error('The server does not answer.');
-    return { exitCode: 0, stdout: `${said}\n`, stderr: '', truncated: false };
+    const stdout = signIn.username === 'site' ? said : 'shut';
+    return { exitCode: 0, stdout: `${stdout}\n`, stderr: '', truncated: false };
   };
   const instances = [1, 2].map(() => followedRestores({ ...cloud, run }));
   const [instance] = instances;
@@ -72,6 +73,13 @@ test('a restore counts as running until its website is open, and one instance as
   expect(await look('away')).toEqual({ runs: true, closed: ['puttingBack'] });
   expect(await look('full')).toEqual({ runs: true, closed: ['full'] });
   expect(await look('away')).toEqual({ runs: true, closed: ['full'] });
+  // A login that the website has got since sees only that it is closed.
+  const sealed = cloud.secrets.seal('own key');
+  await database
+    .insertInto('website_keys')
+    .values({ site_id: site.id, state: 'verified', username: 'own', sealed })
+    .execute();
+  expect(await look('full')).toEqual({ runs: true, closed: ['full'] });
   expect(await look('before')).toEqual({ runs: false, closed: [] });
   expect(await restoredSince(database, site.id, begun)).toBe(true);
   expect(await restoredSince(database, site.id, new Date())).toBe(false);

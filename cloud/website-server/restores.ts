@@ -3,7 +3,7 @@ import { sql } from 'kysely';
 import howItStands from '../../shared/way-back/how-it-stands.sh?raw';
 import type { Secrets } from '../base/secrets.ts';
 import { type Database, isSamePlace, type Row, type SiteId } from '../database/index.ts';
-import { type ServerPlace, serverOf } from './place.ts';
+import { type ServerPlace, serverOf, sharedServerOf } from './place.ts';
 import type { CommandResult, ShortCommand } from './short-command.ts';
 
 /** The website is open, or closed by somebody else, and nothing of the restore goes on. */
@@ -11,6 +11,8 @@ const OVER = ['back', 'before', 'shut', 'untouched'] as const;
 /** Visitors don't get it: while the restore is at it, or what that has left half done is put back, or could not be. */
 const CLOSED = ['underWay', 'puttingBack', 'closed', 'full'] as const;
 type WebsiteState = (typeof OVER)[number] | (typeof CLOSED)[number];
+/** What a login says in whose home the restore has left nothing. */
+const UNKNOWING = ['shut', 'untouched'] as const;
 
 const isOneOf = <Word extends string>(words: readonly Word[], word: string): word is Word =>
   words.some((one) => one === word);
@@ -82,6 +84,7 @@ const PATIENCE = 45_000;
  * cut off halfway is put back by that, also after the server was started anew.
  */
 export function followedRestores({ database, secrets, run }: Options) {
+  const parts = { database, secrets };
   const closed = new AbortController();
   let isFollowing = false;
   let waiting = new AbortController();
@@ -98,10 +101,18 @@ export function followedRestores({ database, secrets, run }: Options) {
       .returning(['id', 'site_id', 'ended_at', 'is_lost', 'website_state'])
       .execute();
 
+  const ask = async (server: ServerPlace, id: string) => {
+    const signal = AbortSignal.any([AbortSignal.timeout(PATIENCE), closed.signal]);
+    const command = `bash -s ${id} <<"END"\n${howItStands}\nEND`;
+    return (await run(server, { command, signal })).stdout.trim();
+  };
+
   async function look(restore: Restore) {
     const { id, site_id, ended_at, is_lost, website_state } = restore;
-    const server = site_id && (await serverOf({ database, secrets }, site_id));
-    if (!server) return;
+    if (!site_id) return;
+    const shared = await sharedServerOf(parts, site_id, { evenDisabled: true });
+    const server = (await serverOf(parts, site_id)) ?? shared;
+    if (!server || !shared) return;
     const save = (state: string | null) =>
       database
         .updateTable('server_commands')
@@ -112,13 +123,10 @@ export function followedRestores({ database, secrets, run }: Options) {
     // Whose server is away, or busy with putting it back, is as closed as it was.
     const unheard = website_state ?? (ended_at || is_lost ? 'puttingBack' : null);
     const telling = setTimeout(() => void save(unheard).catch(() => {}), 1000);
-    const said = await run(server, {
-      command: `bash -s ${id} <<"END"\n${howItStands}\nEND`,
-      signal: AbortSignal.any([AbortSignal.timeout(PATIENCE), closed.signal]),
-    }).then(
-      ({ stdout }) => stdout.trim(),
-      () => '',
-    );
+    const said = await ask(server, id)
+      // The website may have got a login of its own since, in whose home nothing is known of the restore.
+      .then((answer) => (server.isOwn && isOneOf(UNKNOWING, answer) ? ask(shared, id) : answer))
+      .catch(() => '');
     clearTimeout(telling);
     await save(said ? stateOf(said, ended_at !== null) : unheard);
   }

@@ -17,7 +17,11 @@ import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
-import { type ActionSource, UNCHANGED_SOURCE } from '../../../shared/cloud/index.ts';
+import {
+  type ActionSource,
+  BACKUP_OVERTAKEN,
+  UNCHANGED_SOURCE,
+} from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import type { ProviderRequest } from '../../../shared/runs/index.ts';
 import {
@@ -152,6 +156,26 @@ test('only looks at the website outside its execution, with the tools that chang
     state: 'complete',
   });
   expect(sent('activity').map(({ sequence }) => sequence)).toEqual([...sent('activity').keys()]);
+});
+
+test('makes the backup of an Action again when the website was brought back meanwhile', async () => {
+  const made: boolean[] = [];
+  const { sent } = await attempt({
+    task: { phase: 'execute' },
+    async verifyCopy(_site, _attempt, _signal, _stage, isAnew = false) {
+      made.push(isAnew);
+      const folder = isAnew ? '/backups/second' : '/backups/first';
+      return { at: new Date().toISOString(), folder, missing: [], gaps: [] };
+    },
+    answers: {
+      session({ backup }) {
+        if (Object(backup).folder === '/backups/first')
+          throw new CloudRequestError(BACKUP_OVERTAKEN, 409);
+      },
+    },
+  });
+  expect(made).toEqual([false, true]);
+  expect(sent('session').at(-1)).toMatchObject({ backup: { folder: '/backups/second' } });
 });
 
 test('nothing to do, and an assessment of somebody else, leave no trace', async () => {
