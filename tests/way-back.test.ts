@@ -14,7 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { createRestoreCheck } from '../main/copies/database/index.ts';
 import { RECEIPT } from '../main/copies/jobs/tree.ts';
@@ -83,6 +83,34 @@ test('two websites of one account that come back at once get no files of each ot
   );
   bakery.set(withValues(COMPARE, { server: `"sh ${home}/between"` }));
   expect(bakery.changes()).toBe('0 files differ.\n');
+});
+
+test('a website stays closed or open for visitors, whatever its backup says', () => {
+  const home = mkdtempSync(join(tmpdir(), 'account-'));
+  const closed = 'wp-content/mu-plugins/closed-on-request.php';
+  const write = (file: string, text: string) => {
+    mkdirSync(dirname(join(home, file)), { recursive: true });
+    writeFileSync(join(home, file), text);
+  };
+  write(`backup/website/${closed}`, 'then');
+  write(
+    `backup/${RECEIPT}`,
+    JSON.stringify({ files: [{ path: `website/${closed}`, sha256: hashOf('then') }] }),
+  );
+  write('website/wp-content/sale.php', 'broken');
+  const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
+  const bring = () =>
+    spawnSync('bash', ['-c', withValues(BRING, { ...values, to: 'website', only: 'wp-content' })], {
+      cwd: home,
+      env: { ...process.env, HOME: home },
+    }).status;
+
+  expect(bring()).toBe(0);
+  expect(readdirSync(join(home, 'website/wp-content'))).toEqual(['mu-plugins']);
+  expect(existsSync(join(home, 'website', closed))).toBe(false);
+  write(`website/${closed}`, 'now');
+  expect(bring()).toBe(0);
+  expect(readFileSync(join(home, 'website', closed), 'utf8')).toBe('now');
 });
 
 describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {

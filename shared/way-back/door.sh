@@ -55,3 +55,14 @@ put_doors_back() {
     fi
   done
 }
+
+# Whoever has closed the website for visitors opens it again: what comes back does neither. Only where there was no website
+# does the backup say it.
+request=wp-content/mu-plugins/closed-on-request.php
+leave_closed() {
+  if [ -f "$kept/request" ]; then
+    cmp -s "$kept/request" "$request" || { mkdir -p "${request%/*}" && cp -a "$kept/request" "$request"; }
+  elif [ "$only" != "$request" ] && { [ "$only" ] || [ -s "$kept/aside" ]; }; then
+    rm -f "$request"
+  fi
+}

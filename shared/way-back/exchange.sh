@@ -6,6 +6,7 @@ begin() {
   login=$kept/login
   echo "$to" >"$kept/website"
   echo "$only" >"$kept/only"
+  [ ! -f "$request" ] || cp -a "$request" "$kept/request"
   (versions) >"$kept/versions" || true
   {
     echo "shopt -s dotglob nullglob; work=$(printf %q "$work"); exec 9>>\"\$work/lock\"; flock 9; [ -f \"\$work/under-way\" ] || exit 0"

@@ -1,7 +1,6 @@
 set -euo pipefail
 shopt -s dotglob nullglob
 work=~/trellane-restore
-closed=wp-content/mu-plugins/closed-on-request.php
 new=$work/new
 lacks=
 
@@ -65,8 +64,8 @@ restore() {
     head -c "$bytes" <&3 >"$new/receipt"
     receipt plan || stop
   fi
-  # Whoever has closed the website for visitors opens it again. Another disk stays in its place, and what is on it goes by itself.
-  stays="|.maintenance|.well-known|$([ ! -f "$closed" ] || echo "$closed|")$(awk -v at="$to/" "index(\$2, at) == 1 { printf \"%s/.|\", substr(\$2, length(at) + 1) }" /proc/mounts)$(other_websites | while IFS= read -r place; do case $only/ in "$place"/*) ;; *) printf "%s|" "$place" ;; esac; done)"
+  # Another disk stays in its place, and what is on it goes by itself.
+  stays="|.maintenance|.well-known|$(awk -v at="$to/" "index(\$2, at) == 1 { printf \"%s/.|\", substr(\$2, length(at) + 1) }" /proc/mounts)$(other_websites | while IFS= read -r place; do case $only/ in "$place"/*) ;; *) printf "%s|" "$place" ;; esac; done)"
   # shellcheck disable=SC2046 # two numbers
   look $(cat "$new/bytes")
   if [ ! "$undo" ]; then
@@ -90,6 +89,7 @@ restore() {
   lay_beside
   [ "$only" ] || { close_website; exchange_tables; }
   exchange_files
+  leave_closed
   if [ -s "$new/moved" ] && [ ! "$only" ]; then
     mapfile -t names <"$kept/came"
     while IFS="	" read -r former now; do
