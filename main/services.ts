@@ -230,6 +230,11 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
       );
       return works.some((work) => work?.siteId === siteId);
     },
+    isAtLimit: ({ provider }) => Date.parse(aiTools.limits()[provider] ?? '') > Date.now(),
+    async hasFailed({ orgId, chatId }) {
+      const work = await aiProcesses.forChat(orgId, chatId);
+      return work?.turns.at(-1)?.outcome === 'failed';
+    },
     words: (news) => newsOfWork(locale(), news),
     async startRun(run) {
       if (!state.window) throw new Error('Open Trellane to go on.');

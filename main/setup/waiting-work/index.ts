@@ -5,7 +5,7 @@ import type { Session } from '../../account/session/index.ts';
 import type { WorkStanding } from '../../ai/agent-tools/index.ts';
 import { safeToolMessage } from '../../base/errors/index.ts';
 import { type AnyWork, type Conversation, type WaitingWork, waitingList } from './record.ts';
-import { type Road, type RoadOptions, roadsOf, type Website } from './roads.ts';
+import { goingOn, type Road, type RoadOptions, roadsOf, type Website } from './roads.ts';
 import { goOnIn, type TellingOptions } from './telling.ts';
 
 export { newsOfWork } from './telling.ts';
@@ -19,6 +19,10 @@ interface WaitingWorksOptions extends RoadOptions, TellingOptions {
   isAnswering: (orgId: string, chatId: string) => boolean;
   /** Whether the app has begun AI work on the website that goes on, whoever asked for it. */
   isWorkedOn: (website: Website) => Promise<boolean>;
+  /** Whether this AI can't work before some limit of its account has ended. */
+  isAtLimit: (selection: AiSelection) => boolean;
+  /** Whether the last reply of this work failed. */
+  hasFailed: (conversation: Conversation) => Promise<boolean>;
 }
 
 interface Asked {
@@ -31,14 +35,14 @@ interface Asked {
 
 export type WaitingWorks = ReturnType<typeof createWaitingWorks>;
 
-/** A long weekend lies within. What has waited longer nobody expects any more. */
-const LONGEST = 4 * 24 * 60 * 60_000;
+/** An AI's weekly limit lies within. What has waited longer nobody expects any more. */
+const LONGEST = 8 * 24 * 60 * 60_000;
 const PAUSE = { first: 5_000, longest: 60_000 };
 const MOST_TRIES = 8;
 
 /**
  * What needs a website to itself begins once the website is free: after the reply that asked for it, one piece of work
- * after the other. Neither the failure of that reply nor the end of the app loses it.
+ * after the other. Neither the failure of that reply nor the end of the app loses it, nor a limit of its AI.
  */
 export function createWaitingWorks(options: WaitingWorksOptions) {
   const { session, isRunning, isAnswering } = options;
@@ -76,7 +80,7 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
 
   /** Follows one piece of work a step further. Answers whether its website belongs to it. */
   async function follow(person: Session, one: WaitingWork): Promise<boolean> {
-    const { id, work, orgId, siteId } = one;
+    const { id, work, orgId, siteId, chatId } = one;
     const change = (changes?: Partial<WaitingWork>) =>
       listOf(person.userId).change((list) =>
         list.flatMap((other) => {
@@ -90,12 +94,16 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
       await change();
       return false;
     }
-    const isBegun = one.chatId !== undefined;
+    const isBegun = chatId !== undefined;
+    const isAtLimit = options.isAtLimit(one.selection);
+    if (!isBegun && isAtLimit) return false;
     if (!isBegun && (await options.isWorkedOn({ orgId, siteId }))) return true;
     const standing = await roadOf(work).stands({ orgId, siteId }, work, person);
     if (standing === 'at work') return true;
     if (standing === 'done') await change({ ended: { how: 'done' } });
     else if (standing === 'over' || (isBegun && standing === 'not begun')) await change();
+    else if (isBegun && isAtLimit && (await options.hasFailed({ orgId, chatId })))
+      await change({ work: goingOn(work), chatId: undefined });
     else if (isBegun) pause(one);
     else {
       const begun = await begin(person, one);
@@ -118,6 +126,7 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
         .filter(({ siteId }) => works.some((one) => one.siteId === siteId))
         .every((one) => one.ended || (one.chatId && isPaused(one)));
       if (!first?.tells || !isOver || isAnswering(first.tells.orgId, first.tells.chatId)) continue;
+      if (options.isAtLimit(first.selection)) continue;
       const told = new Set(ended.map(({ id }) => id));
       await goOnIn(options, person, ended, () =>
         list.change((current) => current.filter(({ id }) => !told.has(id))),

@@ -101,6 +101,19 @@ export function roadsOf({ setups, clones, studies }: RoadOptions): {
   };
 }
 
+/** What is left of a piece of work that was cut off. */
+export function goingOn(work: AnyWork): AnyWork {
+  switch (work.kind) {
+    case 'workflow-start':
+      return { kind: 'workflow-resume', operationId: work.operationId };
+    case 'clone':
+    case 'study':
+      return { ...work, resume: true };
+    default:
+      return work;
+  }
+}
+
 function standingOf(setup: DeliverySetup | null, id: string, isAnswering: boolean): WorkStanding {
   if (setup?.id !== id) return 'not begun';
   if (setup.state === 'active') return 'done';

@@ -20,6 +20,7 @@ async function computer() {
   const messages: string[] = [];
   const runs: RunInput[] = [];
   const replies = new Set<string>();
+  const ai = { isAtLimit: false };
   /** By conversation: the work that goes on there. */
   const begun: { name: string; siteId: string; chatId: string; isDone: boolean }[] = [];
   const { session } = signedIn(async (path, _method, body) => {
@@ -57,6 +58,8 @@ async function computer() {
       isAnswering: (_org, chatId) => replies.has(chatId),
       isWorkedOn: async ({ siteId }) =>
         begun.some((one) => one.siteId === siteId && replies.has(one.chatId)),
+      isAtLimit: () => ai.isAtLimit,
+      hasFailed: async ({ chatId }) => !replies.has(chatId),
       words: (news) => newsOfWork('en', news),
       startRun: async (run) => void runs.push(run),
       setups: {} as never,
@@ -65,6 +68,7 @@ async function computer() {
           const { action, siteId } = siteCloneRequest.parse(asked);
           if (action === 'start') begin('clone', siteId);
           const one = workAt('clone', siteId);
+          if (action === 'resume' && one) replies.add(one.chatId);
           const running = one !== undefined && replies.has(one.chatId);
           const ready = one?.isDone ?? false;
           const { chatId = null } = one ?? {};
@@ -88,6 +92,7 @@ async function computer() {
     messages,
     runs,
     replies,
+    ai,
     bakery: { orgId: org, siteId: bakery },
     orchard: { orgId: org, siteId: orchard },
     begun: () => begun.map(({ name, siteId }) => [name, siteId === bakery ? 'bakery' : 'orchard']),
@@ -152,6 +157,36 @@ test('works begin after the reply that asked, one after the other, and its conve
   ]);
   expect(runs).toMatchObject([{ ...general, selection }]);
   expect(await app.add(bakery, clone, asked)).toBe('done');
+});
+
+test('work waits while its AI is at a limit, also in its middle, and so does the conversation that is told', async () => {
+  const { start, general, runs, replies, ai, bakery, begun, chatOf, end } = await computer();
+  const app = start();
+  ai.isAtLimit = true;
+  await app.add(bakery, clone, { runId: randomUUID(), selection, tells: general });
+  await app.look();
+  expect(begun()).toEqual([]);
+  ai.isAtLimit = false;
+  await app.look();
+  expect(begun()).toEqual([['clone', 'bakery']]);
+
+  const chatId = chatOf('clone', bakery);
+  ai.isAtLimit = true;
+  replies.delete(chatId);
+  await app.look();
+  await app.look();
+  expect(replies.size).toBe(0);
+  ai.isAtLimit = false;
+  await start().look();
+  expect([...replies]).toEqual([chatId]);
+
+  end('clone', bakery);
+  ai.isAtLimit = true;
+  await app.look();
+  expect(runs).toEqual([]);
+  ai.isAtLimit = false;
+  await app.look();
+  expect(runs).toMatchObject([general]);
 });
 
 test('“Stop” withdraws what a reply has asked for, and what would follow on the work that it stops', async () => {
