@@ -442,8 +442,30 @@ test('an agent is given a website, a computer and a schedule, and makes a round'
   await row.getByText(/Weekly · .*Studio Mac · Fallbacks: 0 · Next run/).waitFor();
   await row.getByRole('button', { name: 'Run once' }).click();
   await page.getByText('Run queued. It will start when').waitFor();
-  const { task } = await worker.ask(attemptRequests.claim, { org, body });
-  expect(task?.source.instance?.parameters).toMatchObject({ administrators: false, backups: true });
+
+  // A second one beside it would do the same once more.
+  await row.getByRole('button', { name: 'Latest run: Queued' }).waitFor();
+  await row.getByRole('button', { name: 'Run once' }).click();
+  await button('Wait for that one').click();
+  const round = await worker.ask(attemptRequests.claim, { org, body });
+  expect(round.task?.source.instance?.parameters).toMatchObject({
+    administrators: false,
+    backups: true,
+  });
+  const rounds = example.cloud.database.selectFrom('tasks').select('title');
+  expect(await rounds.execute()).toHaveLength(1);
+
+  // Its person stops it, and has it go on later.
+  const { id = '', attempt = '' } = round.task ?? {};
+  const stopped = { attempt, error: 'Stopped.', canceled: true };
+  await worker.ask(attemptRequests.fail, { org, task: id, body: stopped });
+  await row.getByRole('button', { name: 'Latest run' }).click();
+  await button('Retry task').click();
+  await page.getByText('Task updated.').waitFor();
+  expect(await button('Add to backlog').count()).toBe(0);
+  await button('Decline').click();
+  await page.getByRole('status').getByText('Task updated.').waitFor();
+  expect(await button('Reopen').count()).toBe(0);
 });
 
 test('a double-click and a held key decide about one Action, not about the next in its place', async () => {

@@ -105,6 +105,7 @@ export const eventName = ({ kind }: Pick<TaskEvent, 'kind'>) =>
   EVENTS[kind] ? t(EVENTS[kind]) : uiLabel(kind);
 
 type State = Pick<WorkflowTask, 'status' | 'error' | 'live'>;
+type InPhase = State & Pick<WorkflowTask, 'phase'>;
 
 /** Nothing goes on before somebody has decided, looked or answered. */
 export const awaitsPerson = (task: Pick<State, 'status' | 'error'>) =>
@@ -127,8 +128,9 @@ export const isYetToBegin = ({ status, live }: Pick<State, 'status' | 'live'>) =
   (!live && (status === 'backlog' || status === 'queued'));
 
 /** What has stopped, or was put aside half done. */
-export const canRetry = ({ status, error, live }: State) =>
+export const canRetry = ({ status, error, live, phase }: InPhase) =>
   Boolean(error) ||
+  (status === 'backlog' && phase === 'generate') ||
   ((status === 'backlog' || status === 'waiting_for_user') && live?.state === 'part');
 
 /** The AI chosen in this window goes along with whatever lets an Action begin. */
@@ -142,8 +144,11 @@ export function liveWork({ status, error, live }: State): State['live'] {
 }
 
 /** What the page offers a person to decide next. */
-export function nextAction(task: State): { action?: ActionDecision; label: string } {
+export function nextAction(task: InPhase): { action?: ActionDecision; label: string } {
   if (canRetry(task)) return { action: 'retry', label: t('actions.TaskPageRetryTask') };
+  // How a website is looked at is nothing that people put off or write anew.
+  if (task.phase === 'generate' && (task.status === 'queued' || task.status === 'declined'))
+    return { label: taskNames(task.status) };
   switch (task.status) {
     case 'backlog':
       return { action: 'approve', label: t('actions.TaskPageQueue') };
