@@ -62,10 +62,13 @@ const lastHeard = sql<Date | null>`greatest(
   )
 )`;
 
-/** Whether the agent of somebody else carries the Action out in a conversation at this moment. */
-export const isCarriedOutForOthers = async (
+/**
+ * Whether another reply carries the Action out at this moment: somebody else's, or one of this person in another
+ * conversation or on another computer. An older app names no reply of its own, so that any of its person may be that.
+ */
+export const isCarriedOutElsewhere = async (
   open: Database,
-  { taskId, userId }: { taskId: string; userId: string },
+  { taskId, userId, reply }: { taskId: string; userId: string; reply: string | undefined },
 ): Promise<boolean> =>
   (await open
     .selectFrom('tasks')
@@ -73,7 +76,7 @@ export const isCarriedOutForOthers = async (
     .select('tasks.id')
     .where('tasks.id', '=', taskId)
     .where('tasks.status', '=', 'in_progress')
-    .where('writer_id', '!=', userId)
+    .where((eb) => (reply ? eb('messages.id', '!=', reply) : eb('writer_id', '!=', userId)))
     .where(lastHeard, '>', presentSince())
     .executeTakeFirst()) !== undefined;
 

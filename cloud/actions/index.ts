@@ -1,4 +1,4 @@
-export { isCarriedOutForOthers } from './abandoned.ts';
+export { isCarriedOutElsewhere } from './abandoned.ts';
 export { setAsideAfterRestore } from './after-restore.ts';
 export { approvedWords, demandApproved, demandDecided, editAsAgent } from './approval.ts';
 export {

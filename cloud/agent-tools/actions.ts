@@ -18,7 +18,7 @@ import {
   demandStagingReached,
   demandStillAllowed,
   editAsAgent,
-  isCarriedOutForOthers,
+  isCarriedOutElsewhere,
   isUnpublishedOn,
   liveAfterConversation,
   lockedTask,
@@ -227,10 +227,10 @@ async function changed(
         409,
         'A worker is carrying out this Action. What it shall know belongs into the Action’s own conversation.',
       );
-    if (await isCarriedOutForOthers(open, { taskId: id, userId: place.user.id }))
+    if (await isInOthersHands(open, place, task))
       throw new Refusal(
         409,
-        'The agent of somebody else is carrying out this Action in a conversation at this moment. Do nothing of it yourself, and tell the person.',
+        'Another reply, of this person or of somebody else, is carrying out this Action at this moment. Do nothing of it yourself, and tell the person.',
       );
     await demandStillAllowed(open, { ...task, user_id: place.user.id, delivery: null });
     await change(open, task);
@@ -264,12 +264,23 @@ export const isInHand = async (database: Database, { id, status, waiting, error 
     .where('ended_at', 'is', null)
     .executeTakeFirst()) !== undefined;
 
+const isInOthersHands = (
+  database: Database,
+  { user, incidentId, isNamed }: AgentProject,
+  { id: taskId }: Task,
+) =>
+  isCarriedOutElsewhere(database, {
+    taskId,
+    userId: user.id,
+    reply: isNamed ? incidentId : undefined,
+  });
+
 /** An Action as agents read it: also what was last recorded of it, and whether they may go on with it. */
-async function agentTask({ services: { database }, user }: AgentProject, task: Task) {
+async function agentTask(place: AgentProject, task: Task) {
+  const { database } = place.services;
   const [known] = await withProgress(database, [task]);
   const workerActive =
-    (await isInHand(database, task)) ||
-    (await isCarriedOutForOthers(database, { taskId: task.id, userId: user.id }));
+    (await isInHand(database, task)) || (await isInOthersHands(database, place, task));
   return { ...known, workerActive };
 }
 

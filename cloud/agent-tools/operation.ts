@@ -12,6 +12,8 @@ export interface AgentProject {
   chat: { id: string; site_id: string | null };
   /** The person's message that its reply answers. Without any, an older app asks in a conversation that has none. */
   incidentId: string | undefined;
+  /** Whether its app has said so. For an older one that is the last message that the person wrote there. */
+  isNamed: boolean;
   /** The questions to which the person has said yes. */
   permitted: readonly string[];
 }

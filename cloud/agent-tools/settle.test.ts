@@ -172,16 +172,28 @@ test('an Action of a computer that never comes back waits for people, though a c
   expect(await standing()).toBe('waiting_for_user');
 });
 
-test('no agent takes an Action from the reply of a colleague that carries it out', async () => {
-  const { askedByJune, progress, run } = await together();
-  expect((await progress(june, askedByJune, 2)).error).toContain('somebody else');
+test.each<{
+  whose: string;
+  other: (now: Together) => [Caller, string] | Promise<[Caller, string]>;
+}>([
+  { whose: 'a colleague’s agent', other: ({ askedByJune }) => [june, askedByJune] },
+  {
+    whose: 'the agent on the person’s other computer',
+    other: async ({ ask }) => [robin, await ask(robin)],
+  },
+])('$whose takes no Action from the reply that carries it out', async ({ other }) => {
+  const now = await together();
+  const { asked, progress, run } = now;
+  const [person, message] = await other(now);
+  expect((await progress(person, message, 2)).error).toContain('Another reply');
+  expect((await progress(robin, asked, 2)).error).toBeUndefined();
   // Nothing was heard of that reply for minutes.
   await cloud.database
     .updateTable('project_runs')
     .set({ renewed_at: new Date(Date.now() - 3 * 60_000) })
     .where('id', '=', run)
     .execute();
-  expect((await progress(june, askedByJune, 2)).error).toBeUndefined();
+  expect((await progress(person, message, 3)).error).toBeUndefined();
 });
 
 test('a colleague’s agent opens another website from there, for its own reply', async () => {

@@ -48,6 +48,7 @@ import {
   writeToWorker,
 } from '../actions/index.ts';
 import {
+  type AgentProject,
   assertAsked,
   lastAsked,
   PROJECT_OPERATIONS,
@@ -214,12 +215,13 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     const { database, parts, user } = request;
     const messageId = parts.message;
     await assertAsked(database, { userId: user.id, chatId: parts.chat, messageId });
-    return useTool(request, messageId);
+    return useTool(request, { incidentId: messageId, isNamed: true });
   }),
 
   useTool: inWorkspace('see', async (request) => {
     const { database, parts, user } = request;
-    return useTool(request, await lastAsked(database, { userId: user.id, chatId: parts.chat }));
+    const incidentId = await lastAsked(database, { userId: user.id, chatId: parts.chat });
+    return useTool(request, { incidentId, isNamed: false });
   }),
 };
 
@@ -390,7 +392,7 @@ type ToolRequest = Services & {
   body: z.output<typeof actionRequests.useTool.body>;
 };
 
-async function useTool(request: ToolRequest, incidentId: string | undefined) {
+async function useTool(request: ToolRequest, reply: Pick<AgentProject, 'incidentId' | 'isNamed'>) {
   const { database, parts, user, access, body } = request;
   const { permitted, ...asked } = body;
   const chat = await database
@@ -398,7 +400,7 @@ async function useTool(request: ToolRequest, incidentId: string | undefined) {
     .select(['id', 'site_id'])
     .where('id', '=', parts.chat)
     .executeTakeFirstOrThrow();
-  const place = { services: request, access, user, chat, incidentId, permitted };
+  const place = { services: request, access, user, chat, permitted, ...reply };
   return useWorkflowTool(OPERATIONS, place, asked);
 }
 
