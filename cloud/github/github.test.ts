@@ -354,7 +354,7 @@ test('whoever has made a website’s repository works there only while they may 
   await read();
 });
 
-test('a push that is still being sent when its sender is removed changes nothing', async () => {
+test('whoever is removed while they send or read a website’s code sends and reads no more', async () => {
   const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const site = await cloud.database
     .selectFrom('websites')
@@ -414,6 +414,26 @@ test('a push that is still being sent when its sender is removed changes nothing
     .values({ workspace_id: place.org, user_id: ivo.user.id, role: 'admin' })
     .execute();
   expect(await push(async () => {})).toBe(head);
+
+  // Whoever reads slowly gets no more of it, either.
+  writeFileSync(join(folder, 'video'), randomBytes(24_000_000));
+  await git.in(folder, 'add', '.');
+  await git.in(folder, 'commit', '-qm', 'Large');
+  await git.in(folder, 'push', '-q');
+  const large = (await git.in(folder, 'rev-parse', 'HEAD')).trim();
+  const read = async (meanwhile: () => Promise<unknown>) => {
+    const code = `${cloud.origin}/api/workspaces/${place.org}/sites/${place.site}/repository/git`;
+    const answer = await fetch(`${code}/git-upload-pack`, {
+      method: 'POST',
+      headers: { cookie: ivo.cookie, 'content-type': 'application/x-git-upload-pack-request' },
+      body: `0032want ${large}\n00000009done\n`,
+    });
+    await pause(1100);
+    await meanwhile();
+    return (await answer.arrayBuffer()).byteLength;
+  };
+  expect(await read(async () => {})).toBeGreaterThan(24_000_000);
+  await expect(read(leave)).rejects.toThrow();
 });
 
 function gitAgainst(origin: string) {

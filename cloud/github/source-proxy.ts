@@ -5,6 +5,7 @@ import { notFound, Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { readAccess, visibleSite } from '../rights/index.ts';
 import { reachedSource } from './website-source.ts';
+import { heardWhileAllowed } from './while-allowed.ts';
 
 const PLACE = '/api/workspaces/:org/sites/:site/repository/git';
 const SERVICE = 'git-upload-pack';
@@ -14,15 +15,23 @@ const ID = /^[0-9a-f-]{36}$/;
 /** Gives whoever sees a website its repository by Git's own protocol, to be read only. */
 export const websiteSourceProxy =
   (services: Services, userOf: (headers: Headers) => Promise<User | null>) => (app: Hono) => {
-    async function answer(request: Request, parts: Record<string, string>, path: string) {
-      const { org = '', site = '' } = parts;
+    async function sourceFor(request: Request, { org = '', site = '' }: Record<string, string>) {
       const user = await userOf(request.headers);
       if (!user) throw new Refusal(401, 'Sign in to continue.');
       const access =
         ID.test(org) && ID.test(site) && (await readAccess(services.database, org, user.id));
       if (!access) throw notFound('website');
       await visibleSite(services.database, access, site);
-      return services.github.pass(request, await reachedSource(services, site, user.id), path);
+      return reachedSource(services, site, user.id);
+    }
+    async function answer(request: Request, parts: Record<string, string>, path: string) {
+      const source = await sourceFor(request, parts);
+      const isAllowed = () =>
+        sourceFor(request, parts).then(
+          () => true,
+          () => false,
+        );
+      return heardWhileAllowed(await services.github.pass(request, source, path), isAllowed);
     }
     app.get(`${PLACE}/info/refs`, ({ req }) => {
       if (req.query('service') !== SERVICE) throw new Refusal(403, 'This can only be read.');

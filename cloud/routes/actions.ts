@@ -57,7 +57,7 @@ import {
 import { chatRecord } from '../base/records.ts';
 import type { Database } from '../database/index.ts';
 import { tryRefused } from '../hostings/index.ts';
-import { Refusal } from '../http/refusal.ts';
+import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
 import { openRepository } from '../repositories/index.ts';
 import {
@@ -65,6 +65,7 @@ import {
   atLeast,
   demandWork,
   inWorkspace,
+  readAccess,
   siteInUse,
   visibleSites,
 } from '../rights/index.ts';
@@ -336,7 +337,12 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       siteId: attempt.site_id,
       access,
     };
-    return useReadTool(place, body.name, body.arguments);
+    const answer = await useReadTool(place, body.name, body.arguments);
+    // Whoever has lost the website while its server was read is told nothing.
+    const now = await readAccess(database, access.workspaceId, user.id);
+    if (!now) throw notFound('workspace', 'access_required');
+    await attemptOnWebsite({ ...request, access: now });
+    return answer;
   }),
 
   saveContext: inWorkspace('work', async (request) => {

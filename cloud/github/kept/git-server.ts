@@ -4,6 +4,7 @@ import { pipeline } from 'node:stream/promises';
 import type { Context, Hono } from 'hono';
 import { GIT_ENVIRONMENT } from '../git.ts';
 import { repositoryNamed } from '../names.ts';
+import { heardWhileAllowed, whileAllowed } from '../while-allowed.ts';
 import { askForAccount, signedInAccount } from './account.ts';
 import { folderOf, type Keeping, keptFor } from './repositories.ts';
 
@@ -45,21 +46,6 @@ export const gitHubServer =
       app.post(`${PLACE}/${service}`, (context) => serve(context, service, service));
   };
 
-const JUDGED_ANEW = 1000;
-
-/** Whoever sends or reads slowly may have lost their access meanwhile: nothing goes on to them, or comes from them, then. */
-const whileAllowed = (isAllowed: () => Promise<boolean>) =>
-  async function* (pieces: AsyncIterable<Buffer>) {
-    let judgedAt = Date.now();
-    for await (const piece of pieces) {
-      if (Date.now() - judgedAt > JUDGED_ANEW) {
-        if (!(await isAllowed())) throw new Error('This access to the repository has ended.');
-        judgedAt = Date.now();
-      }
-      yield piece;
-    }
-  };
-
 /** Git's own program for web servers takes the request in variables and answers with the headers first. */
 export async function answerOfGit(
   request: Request,
@@ -93,8 +79,8 @@ export async function answerOfGit(
   );
   const status = Number.parseInt(answer.get('status') ?? '200', 10);
   answer.delete('status');
-  const shown = Readable.from(whileAllowed(isAllowed)(child.stdout), { objectMode: false });
-  return new Response(Readable.toWeb(shown) as ReadableStream, { status, headers: answer });
+  const shown = Readable.toWeb(child.stdout) as ReadableStream;
+  return heardWhileAllowed(new Response(shown, { status, headers: answer }), isAllowed);
 }
 
 async function readHead(output: Readable): Promise<{ head: string; rest: Buffer }> {

@@ -1,13 +1,12 @@
 import { sql } from 'kysely';
 import { type KeyState, keyState } from '../../base/records.ts';
-import type { Database } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { LOGIN_LOST } from '../../website-server/index.ts';
-import { failed, type Problem, problemOf } from './on-server.ts';
+import { failed, problemOf } from './on-server.ts';
 import { inItsTurn, type KeyOutcome } from './outcome.ts';
 import { placeOf } from './place.ts';
-import { savedKey, saveKey } from './saved.ts';
+import { doubt, NEXT_LOOK, savedKey, saveKey } from './saved.ts';
 import { undo } from './withdrawal.ts';
 
 const NO_LOGIN = 'This website has no server login of its own.';
@@ -44,18 +43,6 @@ async function looked(services: Services, siteId: string): Promise<KeyOutcome> {
     if (error instanceof Refusal) return doubt(services.database, siteId, failed(error.message));
     throw error;
   }
-}
-
-const NEXT_LOOK = sql<Date>`now() + interval '5 minutes'`;
-
-async function doubt(database: Database, siteId: string, problem: Problem): Promise<Problem> {
-  await database
-    .updateTable('website_keys')
-    .set({ look_again_at: NEXT_LOOK, reason: problem.reason })
-    .where('site_id', '=', siteId)
-    .where('state', '=', 'verified')
-    .execute();
-  return problem;
 }
 
 /** Looks at the logins whose servers have changed, and once more at those of which nothing could be seen. */

@@ -1,9 +1,9 @@
 import { sql } from 'kysely';
-import { transaction } from '../../database/index.ts';
+import { type Database, transaction } from '../../database/index.ts';
 import { changedElsewhere } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { demandUnmoved } from '../website-check.ts';
-import type { SiteLogin, SitePlace } from './on-server.ts';
+import type { Problem, SiteLogin, SitePlace } from './on-server.ts';
 
 type Keeping = Pick<Services, 'database' | 'secrets'>;
 
@@ -75,4 +75,21 @@ export async function saveKey(
       .executeTakeFirstOrThrow();
   });
   return { state, revision, login };
+}
+
+export const NEXT_LOOK = sql<Date>`now() + interval '5 minutes'`;
+
+/** Until a look has shown otherwise, the login lets in nobody who has the website alone. */
+export async function doubt(
+  database: Database,
+  siteId: string,
+  problem: Problem,
+): Promise<Problem> {
+  await database
+    .updateTable('website_keys')
+    .set({ look_again_at: NEXT_LOOK, reason: problem.reason })
+    .where('site_id', '=', siteId)
+    .where('state', '=', 'verified')
+    .execute();
+  return problem;
 }

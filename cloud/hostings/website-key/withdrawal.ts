@@ -1,7 +1,7 @@
 import { sql } from 'kysely';
 import type { Services } from '../../http/route.ts';
 import { type Problem, type SiteLogin, type SitePlace, takeBack } from './on-server.ts';
-import { saveKey } from './saved.ts';
+import { doubt, saveKey } from './saved.ts';
 
 type Parts = Pick<Services, 'database' | 'secrets' | 'servers'>;
 
@@ -55,14 +55,15 @@ export async function withdrawKeys(services: Parts) {
   }
 }
 
-/** Leaves the server as it was before, and keeps why. */
+/** Leaves the server as it was before, and keeps why. Nobody comes in by the login while that takes its time. */
 export async function undo(
   services: Services,
   siteId: string,
   place: SitePlace,
   login: SiteLogin,
-  { state, reason }: Problem,
+  found: Problem,
 ): Promise<Problem> {
+  const { state, reason } = await doubt(services.database, siteId, found);
   const left = await takeBack(services, place, login);
   const leftBehind = `Its key may still be on the server, in the line that ends with trellane-site:${siteId}.`;
   const problem = { state, reason: left ? `${reason} ${leftBehind}` : reason };
