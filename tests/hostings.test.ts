@@ -700,6 +700,7 @@ test.skipIf(!hasSshServer)(
     expect(readFileSync(keys, 'utf8')).toContain('trellane-site');
 
     // Somebody removes the key there: work goes on by the hosting's access.
+    const placed = readFileSync(keys);
     writeFileSync(keys, '');
     const relay = await world.openRelay({}, site);
     expect((await ssh(relay.config, ['pwd'])).code).not.toBe(0);
@@ -708,6 +709,15 @@ test.skipIf(!hasSshServer)(
     expect(await keyState()).toBe('failed');
     expect(String((await ssh(relay.config, ['pwd'])).output)).toContain('orchardlane.example');
     relay.close();
+
+    // Whoever begins something there tries it once more, and places nothing.
+    const begin = async () => (await world.openRelay({}, site)).close();
+    await begin();
+    expect([await keyState(), readFileSync(keys, 'utf8')]).toEqual(['failed', '']);
+    writeFileSync(keys, placed);
+    await begin();
+    expect(await keyState()).toBe('verified');
+    writeFileSync(keys, '');
     expect(await check()).toMatchObject({ state: 'verified' });
 
     const checking = check();
