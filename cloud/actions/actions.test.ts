@@ -255,18 +255,59 @@ test('an Action that was stopped while it was verified is not carried out a seco
   expect(await claim()).toMatchObject({ phase: 'qa' });
 });
 
-test('an attempt whose computer went away ends, and nothing of it counts any more', async () => {
+const silentFor = (minutes: number) =>
+  cloud.database
+    .updateTable('task_attempts')
+    .set({ seen_at: new Date(Date.now() - minutes * 60_000) })
+    .where('ended_at', 'is', null)
+    .execute();
+const GONE = 'Nothing was heard of the computer for 15 minutes';
+
+test('work goes on after a sleep in which people only looked at it', async () => {
   await decide('approve');
   const attempt = await claimed();
-  await cloud.database
-    .updateTable('task_attempts')
-    .set({ seen_at: new Date(Date.now() - 16 * 60_000) })
-    .execute();
-  expect((await read()).error).toContain('Nothing was heard of the computer for 15 minutes');
-  expect(await report(attempt, { summary: 'Late' })).toMatchObject({ status: 403 });
-  const beat = { org, task, body: { attempt } };
-  expect(await owner.send(attemptRequests.heartbeat, beat)).toMatchObject({ status: 403 });
+  await silentFor(55);
+  await owner.ask(actionRequests.list, { org, query: {} });
+  await owner.ask(actionRequests.activity, { org, task });
+  expect((await read()).silentSince).toBeDefined();
+  await owner.ask(attemptRequests.heartbeat, { org, task, body: { attempt } });
+  expect((await read()).silentSince).toBeUndefined();
+  expect(await report(attempt, { summary: 'Updated' })).toMatchObject({ status: 200 });
 });
+
+test.each([
+  { once: 'an hour is over', end: () => silentFor(61), error: GONE },
+  {
+    once: 'another Action needs its website',
+    async end() {
+      const other = await addTask();
+      const body = { action: 'approve', revision: 1 } as const;
+      await owner.ask(actionRequests.decide, { org, task: other, body });
+      expect(await claim(desk)).toMatchObject({ id: other });
+    },
+    error: GONE,
+  },
+  {
+    once: 'a person has it retried',
+    async end() {
+      expect(await decide('retry')).toMatchObject({ status: 200 });
+      expect(await claim(desk)).toMatchObject({ id: task });
+    },
+    error: undefined,
+  },
+])(
+  'a silent attempt ends once $once, and nothing of it counts any more',
+  async ({ end, error }) => {
+    await decide('approve');
+    const attempt = await claimed();
+    await silentFor(16);
+    await end();
+    expect((await read()).error ?? '').toContain(error ?? '');
+    expect(await report(attempt, { summary: 'Late' })).toMatchObject({ status: 403 });
+    const beat = { org, task, body: { attempt } };
+    expect(await owner.send(attemptRequests.heartbeat, beat)).toMatchObject({ status: 403 });
+  },
+);
 
 test('a computer that asks for work has lost what it worked on before, and gets once more what it never heard of', async () => {
   await decide('approve');

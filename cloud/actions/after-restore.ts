@@ -1,5 +1,5 @@
 import { type Database, transaction } from '../database/index.ts';
-import { failAttempt } from './attempts.ts';
+import { failAttempt } from './failed.ts';
 import { setAside } from './ordered.ts';
 import { lockedTask } from './tasks.ts';
 

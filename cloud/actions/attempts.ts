@@ -1,29 +1,26 @@
-import { type ExpressionBuilder, sql } from 'kysely';
+import { sql } from 'kysely';
 import { z } from 'zod';
 import { readReport } from '../../shared/action-report.ts';
 import {
   type ActionQuestion,
   type AttemptBackup,
   type attemptRequests,
-  MODEL_UNAVAILABLE,
-  needsNoSource,
   stagingRoute,
-  UNCHANGED_SOURCE,
 } from '../../shared/cloud/index.ts';
 import { inTurn } from '../base/one-at-a-time.ts';
-import { type Database, type Row, type Tables, transaction } from '../database/index.ts';
+import { type Database, type Row, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { isStillAllowed } from '../rights/index.ts';
-import { INTERRUPTED, releaseAbandoned, releaseFromConversations, SILENT } from './abandoned.ts';
 import { isLeftOnStaging } from './branches/index.ts';
 import { type Asking, claimable } from './claimable.ts';
-import { noteLimits } from './computers.ts';
 import { takeOffNow } from './declined.ts';
 import { filesChangedSince, notePutBack } from './delivered-files.ts';
+import { endAttempt } from './failed.ts';
 import { propose } from './findings.ts';
 import { handedOut } from './handed-out.ts';
+import { endLapsedAttempts, type Parts } from './lapsed.ts';
 import { endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { sourcePathsOf } from './route.ts';
@@ -32,13 +29,9 @@ import { hasOpenQuestion, lockedTask, type Task, taskOf } from './tasks.ts';
 
 export type Attempt = Row<'task_attempts'>;
 type Ending = z.infer<typeof attemptRequests.report.body>;
-type Parts = Pick<Services, 'database'> & { servers: Pick<Services['servers'], 'endLapsed'> };
 
 const NO_STAGING =
   'The staging website of this Action was removed. Set up the website’s workflow, then retry.';
-
-/** A worker tells of itself every 45 seconds, but not while one of its long requests is under way. */
-const LEASE = 15 * 60_000;
 
 /** Gives the person's computer the Action that has waited longest for it, if there is any. */
 export async function claim(
@@ -360,167 +353,4 @@ async function judge(
 function phaseThatMends({ delivery }: Task): Task['phase'] {
   const wasReviewed = delivery?.stage === 'production' && stagingRoute(delivery.mode);
   return delivery?.artifact && !wasReviewed ? 'prepare' : 'execute';
-}
-
-/** Ends an attempt early. Its Action waits for a person then, unless it can go on by itself. */
-export const failAttempt = (
-  database: Database,
-  attempt: Attempt,
-  {
-    error,
-    canceled,
-    limitedUntil,
-    unreadBy,
-    keepsPermission = false,
-    sourcePlace,
-  }: Pick<z.infer<typeof attemptRequests.fail.body>, 'error' | 'canceled'> &
-    Partial<z.infer<typeof attemptRequests.fail.body>>,
-) =>
-  transaction(database, async (open) => {
-    await endInTurn(open, attempt);
-    const task = await endAttempt(open, attempt);
-    // There is work that changes no file, and files that are right as they were prepared before.
-    if (!canceled && error === UNCHANGED_SOURCE && needsNoSource(task.delivery)) {
-      const delivery = task.delivery && {
-        ...task.delivery,
-        ...(sourcePlace !== undefined && { sourcePlace }),
-      };
-      await changeTask(open, task, 'unchanged', { delivery });
-      return;
-    }
-    // What was allowed once may have been done, unless its computer knows that it was not.
-    const isLeft = keepsPermission && !canceled && task.question?.isAllowed === true;
-    const question = task.question && { ...task.question, isAllowed: isLeft };
-    if (limitedUntil && task.selection)
-      await noteLimits(open, attempt, { [task.selection.provider]: limitedUntil });
-    if (unreadBy !== undefined)
-      await open
-        .updateTable('task_attempts')
-        .set({ unread_by: unreadBy })
-        .where('id', '=', attempt.id)
-        .execute();
-    // The rounds of a website's agent go to the next of its runners.
-    const isRound = task.phase === 'generate' && task.source.kind === 'agent';
-    if (isRound && (error === MODEL_UNAVAILABLE || unreadBy !== undefined)) {
-      const nobodys = { user_id: null, device_id: null, question: task.question };
-      await changeTask(open, task, 'hand_back', { to: 'queued', ...nobodys }, { note: error });
-      return;
-    }
-    // Where nothing has begun, whoever could take it up before may do so again.
-    const isLimited = limitedUntil !== undefined && task.selection !== null;
-    if (unreadBy !== undefined || (isLimited && !(await hasChanged(open, attempt)))) {
-      const { status, device_id = task.device_id } = attempt.former ?? {};
-      const to = status === 'in_progress' ? 'between_phases' : 'queued';
-      await changeTask(open, task, 'hand_back', { to, device_id, question }, { note: error });
-      return;
-    }
-    await breakOff(open, attempt, { error, canceled });
-    const left = { question, live: await liveAfter(open, task, attempt) };
-    if (canceled) await changeTask(open, task, 'canceled', left, { note: error });
-    else {
-      const stopped = { ...left, error: error || 'Task attempt failed.' };
-      await changeTask(open, task, 'stopped', stopped, { note: error });
-    }
-    await leaveToLatest(open, task);
-  });
-
-/** Whether the attempt may have done something to the live website. */
-const hasChanged = async (open: Database, { id, phase }: Attempt) =>
-  phase === 'execute' &&
-  (await open
-    .selectFrom('server_commands')
-    .select('id')
-    .where('attempt_id', '=', id)
-    .limit(1)
-    .executeTakeFirst()) !== undefined;
-
-/** The last message of the attempt reads as it ended. Whose computer went away could not say so itself. */
-const breakOff = (
-  open: Database,
-  { message_id }: Attempt,
-  { error, canceled }: { error: string; canceled: boolean },
-) =>
-  open
-    .updateTable('messages')
-    .set(({ ref }) => ({
-      status: canceled ? 'canceled' : 'failed',
-      content: sql<string>`case when ${ref('status')} = 'failed' then content
-        else content || ${`\n\nRecovery needed: ${error}`} end`,
-    }))
-    .where('id', '=', message_id)
-    .execute();
-
-/**
- * Answers the Action, which nobody else changes until the transaction ends. What was `delivered` counts, however often
- * it is told.
- */
-export async function endAttempt(
-  open: Database,
-  attempt: Attempt,
-  delivered = false,
-): Promise<Task> {
-  const task = await lockedTask(open, attempt.task_id);
-  const ended = await open
-    .updateTable('task_attempts')
-    .set({ ended_at: new Date(), sealed: true, delivered })
-    .where('id', '=', attempt.id)
-    .where('ended_at', 'is', null)
-    .returning('id')
-    .executeTakeFirst();
-  if (!ended) throw new Refusal(403, 'This attempt has ended.');
-  await open
-    .updateTable('messages')
-    .set({ status: 'complete' })
-    .where('status', '=', 'streaming')
-    .where('chat_id', 'in', (query) =>
-      query.selectFrom('chats').select('id').where('task_id', '=', task.id),
-    )
-    .execute();
-  return task;
-}
-
-/** Work whose computer went away without a word, and what a computer has left behind that is idle now. */
-export async function endLapsedAttempts(
-  { database, servers }: Parts,
-  idle?: Pick<Asking, 'userId' | 'claim'>,
-) {
-  const since = new Date(Date.now() - LEASE);
-  const lapsed = await database
-    .selectFrom('task_attempts')
-    .selectAll()
-    .where('ended_at', 'is', null)
-    .where((attempt) =>
-      attempt.or([attempt('seen_at', '<', since), ...(idle ? [leftBy(idle, attempt)] : [])]),
-    )
-    .execute();
-  for (const attempt of lapsed) {
-    const error = attempt.seen_at < since ? SILENT : INTERRUPTED;
-    await failAttempt(database, attempt, { error, canceled: false }).catch((reason) => {
-      if (!(reason instanceof Refusal)) throw reason;
-    });
-  }
-  const runs = lapsed.flatMap(({ run_id }) => run_id ?? []);
-  if (runs.length) {
-    await database.deleteFrom('project_runs').where('id', 'in', runs).execute();
-    // A command that waits for the rest of its input would wait for ever; the others come to their end.
-    servers.endLapsed();
-  }
-  await releaseAbandoned(database);
-  await releaseFromConversations(database);
-}
-
-/** Another start of the app under the same device id is another computer, unless it is known to have ended on this one. */
-function leftBy(
-  { userId, claim: { deviceId, startId, formerStartId } }: Pick<Asking, 'userId' | 'claim'>,
-  attempt: ExpressionBuilder<Tables, 'task_attempts'>,
-) {
-  const own = attempt.and([
-    startId ? attempt('start_id', '=', startId) : attempt('start_id', 'is', null),
-    // What has not begun is still on its way to the computer.
-    attempt('message_id', 'is not', null),
-  ]);
-  return attempt.and([
-    attempt.and({ user_id: userId, device_id: deviceId }),
-    formerStartId ? attempt.or([own, attempt('start_id', '=', formerStartId)]) : own,
-  ]);
 }

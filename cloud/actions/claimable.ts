@@ -11,7 +11,7 @@ import type { AiSelection } from '../../shared/runs/index.ts';
 import { type Database, isSamePlace, type Tables } from '../database/index.ts';
 import { type Access, readAccess, steering, visibleSites } from '../rights/index.ts';
 import { closedWebsites } from '../team/handed-over.ts';
-import { leftBehind, restoring, touching } from '../website-server/index.ts';
+import { leaseStart, leftBehind, restoring, touching } from '../website-server/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
 import type { Computer } from './computers.ts';
 import type { Task } from './tasks.ts';
@@ -131,6 +131,8 @@ const EXCLUSIONS: Record<Exclusion, Rule> = {
         .select('task_attempts.id')
         .where(isSamePlace(sql.ref('task_attempts.site_id'), changedWebsite))
         .where('ended_at', 'is', null)
+        // A silent one ends once somebody needs its website.
+        .where('task_attempts.seen_at', '>=', leaseStart())
         .where('task_attempts.phase', '=', 'execute'),
     ),
 };

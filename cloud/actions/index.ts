@@ -6,8 +6,6 @@ export {
   acceptReport,
   beginSession,
   claim,
-  endLapsedAttempts,
-  failAttempt,
   heldAttempt,
 } from './attempts.ts';
 export { lacksFor } from './beforehand.ts';
@@ -25,8 +23,10 @@ export { decidedChanges } from './decided-changes.ts';
 export { decide, queue } from './decisions.ts';
 export { takeOffLeft, takeOffNow } from './declined.ts';
 export { deliveryFor } from './delivered-files.ts';
+export { failAttempt } from './failed.ts';
 export { deliveryThere } from './foreign-edits.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
+export { endLapsedAttempts, endSilentAttempts, silenceOf } from './lapsed.ts';
 export { liveAfterConversation, liveNow, returnToPerson, verifiedLive } from './live.ts';
 export {
   assess,

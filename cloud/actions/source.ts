@@ -3,7 +3,7 @@ import { transaction } from '../database/index.ts';
 import { type Store, websiteSource } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { textsOf } from './artifact.ts';
-import { type Attempt, endAttempt } from './attempts.ts';
+import type { Attempt } from './attempts.ts';
 import {
   commitPrepared,
   joinAgain,
@@ -12,6 +12,7 @@ import {
   reviewedHead,
   roleOf,
 } from './branches/index.ts';
+import { endAttempt } from './failed.ts';
 import { changeTask, type StepChanges } from './steps.ts';
 import { type Task, taskOf } from './tasks.ts';
 

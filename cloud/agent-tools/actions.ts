@@ -18,6 +18,7 @@ import {
   demandStagingReached,
   demandStillAllowed,
   editAsAgent,
+  endSilentAttempts,
   isCarriedOutElsewhere,
   isUnpublishedOn,
   liveAfterConversation,
@@ -25,6 +26,7 @@ import {
   madeIn,
   queue,
   recordEvent,
+  silenceOf,
   sourcePathsOf,
   type Task,
   taskOf,
@@ -219,6 +221,7 @@ async function changed(
 ) {
   const { site_id } = await projectTask(place, id);
   await mayWorkOn(place, site_id);
+  await endSilentAttempts(place.services, { taskId: id });
   await transaction(place.services.database, async (open) => {
     const task = await lockedTask(open, id);
     if (task.revision !== revision) throw changedElsewhere('Action');
@@ -280,7 +283,8 @@ async function agentTask(place: AgentProject, task: Task) {
   const { database } = place.services;
   const [known] = await withProgress(database, [task]);
   const workerActive =
-    (await isInHand(database, task)) || (await isInOthersHands(database, place, task));
+    ((await isInHand(database, task)) && !(await silenceOf(database, task))) ||
+    (await isInOthersHands(database, place, task));
   return { ...known, workerActive };
 }
 

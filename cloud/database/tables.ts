@@ -501,6 +501,8 @@ export interface Tables {
     former: Json<{ status: ActionStatus; device_id: string | null } | null>;
     /** The version of the app that could not read the Action. */
     unread_by: string | null;
+    /** Nobody has stopped it. */
+    was_cut_off: Generated<boolean>;
     ended_at: Date | null;
   };
   keys_to_withdraw: {

@@ -1,4 +1,4 @@
-import { settingOf } from '../actions/index.ts';
+import { endSilentAttempts, settingOf } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -26,7 +26,7 @@ export async function setupContext(
   return {
     setup: setupRecord(setup, asking),
     website,
-    waitingForResponses: await othersWork(database, siteId, chatId),
+    waitingForResponses: await othersWork(services, siteId, chatId),
     documents,
     contextSignature: signatureOf(documents),
     environments: await environments(database, await visibleSites(database, access)),
@@ -35,7 +35,9 @@ export async function setupContext(
 }
 
 /** Other conversations' replies, Actions and commands, but nobody's open terminal. */
-async function othersWork(database: Database, siteId: string, chatId: string) {
+async function othersWork(services: Services, siteId: string, chatId: string) {
+  const { database } = services;
+  await endSilentAttempts(services, { siteId });
   const command = await leftBehind(database)
     .select('server_commands.id')
     .where(touching(siteId))

@@ -23,6 +23,7 @@ import {
   demandHarmless,
   demandHeldFilesKept,
   endLapsedAttempts,
+  endSilentAttempts,
   failAttempt,
   heldAttempt,
   holdsUpOthers,
@@ -40,6 +41,7 @@ import {
   reviewedSource,
   setExecution,
   showActivity,
+  silenceOf,
   takeOffNow,
   taskOf,
   taskRecord,
@@ -158,10 +160,12 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     const live = await liveNow(services, task);
     const waited = await waitsFor(database, task, user.id);
     const heldBy = await isHeldBy(services, task);
+    const silentSince = await silenceOf(database, task);
     return {
       task: {
         ...taskRecord(task),
         ...(live && { live }),
+        ...(silentSince && { silentSince }),
       },
       ...(chat && { chat: chatRecord(chat) }),
       ...(website && { website }),
@@ -179,6 +183,7 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       const work = { workspaceId: parts.org, siteId: site_id, userId: user.id };
       await demandRepositoryAccess(store.database, work);
     }
+    if (body.action === 'retry') await endSilentAttempts(store, { taskId: parts.task });
     await decide(store, parts.task, user.id, body, async (open, task) => {
       if (brought.includes('approval')) await approveInSchedules(open, task, user.id);
     });

@@ -1,6 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { actionRequests, attemptRequests, workspaceRequests } from '../../shared/cloud/index.ts';
+import {
+  actionRequests,
+  attemptRequests,
+  scheduleRequests,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
 import { withdrawRuns, withdrawScheduled } from '../actions/index.ts';
 import { scheduledSkill } from '../skills/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
@@ -245,6 +250,40 @@ test('a look that was cut off keeps its question, or the answer, for the next on
   await onDay(4);
   expect(await claimed()).toMatchObject({ question: { ...question, answer: 'No, remove it.' } });
 });
+
+test.each([
+  {
+    by: 'quitting',
+    cut: (look: Claimed) => stop(look, { canceled: true, wasCutOff: true }),
+  },
+  {
+    by: 'a computer that went away',
+    async cut() {
+      const seen_at = new Date(Date.now() - 61 * 60_000);
+      await cloud.database.updateTable('task_attempts').set({ seen_at }).execute();
+      await list();
+    },
+  },
+])(
+  'a look that was cut off by $by begins anew once, and says so the second time',
+  async ({ cut }) => {
+    const schedule = await dailyLook();
+    await onDay(1);
+    const first = await claimed();
+    await cut(first);
+    const again = await claimed();
+    expect(again.id).toBe(first.id);
+    await cut(again);
+    expect(await claim()).toBeNull();
+    expect((await read(first.id)).error).toBeDefined();
+    const { own } = await robin.ask(scheduleRequests.list, { org, query: {} });
+    expect(own).toMatchObject([{ id: schedule, failure: { id: first.id } }]);
+    // Whoever stops one wants none.
+    await onDay(2);
+    await stop(await claimed(), { canceled: true });
+    expect(await claim()).toBeNull();
+  },
+);
 
 test('later looks know what people have answered, and what they have declined', async () => {
   await dailyLook();

@@ -61,6 +61,8 @@ export async function othersAtWork(database: Database, run: string): Promise<str
     .where('task_attempts.phase', 'in', ['execute', 'prepare'])
     .where('ended_at', 'is', null)
     .where('run_id', 'is', null)
+    // Whoever sleeps over it has to make another backup.
+    .where('seen_at', '>', leaseStart())
     .execute();
   const commands = await runningCommands(database)
     .innerJoin('users', 'users.id', 'server_commands.user_id')

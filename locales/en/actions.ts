@@ -615,6 +615,8 @@ export default {
   waitsAhead: 'Ahead of this one in all: {count}.',
   waitsRepliesOwn: 'Waits for the replies on your computer {computer}.',
   waitsRepliesOther: 'Waits for the replies on the computer {computer} of {person}.',
+  silentSince:
+    'Nothing has been heard of its computer since {time}. It goes on there once that is back, unless you have it retried.',
   waitsMomentOwn: 'Your computer {computer} begins in a moment.',
   waitsMomentOther: 'The computer {computer} of {person} begins in a moment.',
   waitsOwn: 'Waits for your computer {computer}.',

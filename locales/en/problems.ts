@@ -181,6 +181,8 @@ export default {
   attemptInterrupted: 'Task interrupted.',
   attemptLeft:
     'Interrupted: its computer was signed out, or Trellane was closed there. This task is preserved in Backlog.',
+  lookLeft: 'Interrupted: its computer was signed out, or Trellane was closed there.',
+  lookBeginsAnew: 'This look at the website was cut off, and begins anew.',
   attemptStopped: 'Stopped at your request. This task is preserved in Backlog.',
   workingCopyMissing:
     'You have no working copy of this website on this computer yet. Choose “Set up workflow”, then retry this Action.',

@@ -636,6 +636,8 @@ export default {
   waitsAhead: 'Усього перед цією дією: {count}.',
   waitsRepliesOwn: 'Очікує на відповіді на вашому комп’ютері {computer}.',
   waitsRepliesOther: 'Очікує на відповіді на комп’ютері {computer} ({person}).',
+  silentSince:
+    'Комп’ютер, що це виконує, не озивався з {time}. Він продовжить, коли повернеться, якщо ви не повторите дію.',
   waitsMomentOwn: 'Ваш комп’ютер {computer} за мить почне роботу.',
   waitsMomentOther: 'Комп’ютер {computer} ({person}) за мить почне роботу.',
   waitsOwn: 'Очікує на ваш комп’ютер {computer}.',

@@ -61,7 +61,11 @@ export function TaskState(props: TaskStateProps) {
   return (
     <>
       <p role="status" className="text-muted empty:absolute">
-        {waitsFor ? waitingText(task, waitsFor, isWindowBusy) : state && text(state)}
+        {waitsFor
+          ? waitingText(task, waitsFor, isWindowBusy)
+          : task.silentSince
+            ? text('actions.silentSince', { time: formatDateTime(task.silentSince) })
+            : state && text(state)}
       </p>
       {waitsFor?.commands && <LeftCommand task={task.id} commands={waitsFor.commands} />}
       {isElsewhere && (

@@ -104,7 +104,7 @@ const EVENTS: Partial<Record<string, LabelKey>> = {
 export const eventName = ({ kind }: Pick<TaskEvent, 'kind'>) =>
   EVENTS[kind] ? t(EVENTS[kind]) : uiLabel(kind);
 
-type State = Pick<WorkflowTask, 'status' | 'error' | 'live'>;
+type State = Pick<WorkflowTask, 'status' | 'error' | 'live' | 'silentSince'>;
 type InPhase = State & Pick<WorkflowTask, 'phase'>;
 
 /** Nothing goes on before somebody has decided, looked or answered. */
@@ -127,9 +127,9 @@ export const isYetToBegin = ({ status, live }: Pick<State, 'status' | 'live'>) =
   status === 'declined' ||
   (!live && (status === 'backlog' || status === 'queued'));
 
-/** What has stopped, or was put aside half done. */
-export const canRetry = ({ status, error, live, phase }: InPhase) =>
-  Boolean(error) ||
+/** What has stopped, was put aside half done, or is with a computer that may not come back. */
+export const canRetry = ({ status, error, live, phase, silentSince }: InPhase) =>
+  Boolean(error ?? silentSince) ||
   (status === 'backlog' && phase === 'generate') ||
   ((status === 'backlog' || status === 'waiting_for_user') && live?.state === 'part');
 

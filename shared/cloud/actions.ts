@@ -228,6 +228,8 @@ export const workflowTask = z.object({
   attempt: z.string().optional(),
   /** Why the last attempt stopped. */
   error: z.string().optional(),
+  /** Nothing was heard since then of the computer that has it in hand. It may go on once it is back. */
+  silentSince: time.optional(),
   origin: z.string(),
   source: actionSource,
   selection: selection.optional(),
@@ -717,6 +719,8 @@ export const attemptRequests = {
       unreadBy: appVersion.optional(),
       /** What people have allowed once was not done yet. */
       keepsPermission: z.boolean().optional(),
+      /** Nobody has stopped it: its app was closed, its person signed out, or the service was out of reach. */
+      wasCutOff: z.boolean().optional(),
       /** The folder of the website's source in its WordPress, where the attempt has worked in one. */
       sourcePlace: z.string().max(1000).optional(),
     }),

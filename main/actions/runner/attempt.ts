@@ -56,5 +56,7 @@ export const LONG_REQUEST = 165_000;
 export const INTERRUPTED = 'Task interrupted.';
 /** The reason for which an attempt ends when somebody has stopped its Action, and not only left. */
 export class Unwanted extends Error {}
+/** Nobody has stopped the attempt, but nobody can go on with it here. */
+export class CutOff extends Error {}
 export const LEASE_LOST =
   'The connection to the task worker was interrupted. Inspect the conversation before retrying.';

@@ -24,11 +24,11 @@ type Result =
 const keptResult = z.object({
   /** Whose it is: somebody else may sign in meanwhile. */
   userId: z.string(),
-  /** Later the cloud has given the attempt up. */
+  /** Whoever is out of reach for longer has long lost the attempt. */
   until: z.number(),
   result: z.custom<Result>((value) => ['report', 'prepared'].includes(Object(value).kind)),
 });
-const LASTS = 15 * 60_000;
+const LASTS = 24 * 60 * 60_000;
 
 const asStopped = (result: Result): Result => {
   const { kind, input } = result;

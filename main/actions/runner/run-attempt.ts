@@ -8,10 +8,18 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { beginningOf } from '../../../shared/excerpt.ts';
+import { isFinalRefusal } from '../../base/errors/index.ts';
 import { ask, boundTo, persistent, tell } from '../../cloud/call/index.ts';
 import { createWebsiteCommands } from '../../website-access/commands/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
-import { type Attempt, type ClaimedTask, INTERRUPTED, LEASE_LOST, Unwanted } from './attempt.ts';
+import {
+  type Attempt,
+  type ClaimedTask,
+  CutOff,
+  INTERRUPTED,
+  LEASE_LOST,
+  Unwanted,
+} from './attempt.ts';
 import { createFinishedWork } from './finished-work.ts';
 import { keepLease } from './lease.ts';
 import { createLiveView } from './live-view.ts';
@@ -29,6 +37,7 @@ const LAST_WORDS_LIMIT = 2 * 60_000;
 const STOPPED = 'Stopped at your request. This task is preserved in Backlog.';
 const LEFT =
   'Interrupted: its computer was signed out, or Trellane was closed there. This task is preserved in Backlog.';
+const LOOK_LEFT = 'Interrupted: its computer was signed out, or Trellane was closed there.';
 const NO_SOURCE_NEEDED =
   'Nothing had to change in the website’s code. This Action goes on with the website itself.';
 
@@ -57,8 +66,10 @@ export async function runAttempt(
   const view = createLiveView({
     tell: (update) =>
       tell(lasting, attemptRequests.tell, { ...place, body: { ...body, ...update } }, { signal }),
-    failed: (error) =>
-      end(new Error(cloudErrorMessage(error, 'Could not save live task activity.'))),
+    failed(error) {
+      const why = cloudErrorMessage(error, 'Could not save live task activity.');
+      end(isFinalRefusal(error) ? new Error(why) : new CutOff(why));
+    },
   });
   const words = createWords(boundTo(lasting, signal), place, task.attempt, wordsIn(task.recovery));
   const questions = createQuestions({
@@ -94,7 +105,7 @@ export async function runAttempt(
         // The next sign of life doesn't wait for it.
         void questions.hear().catch(() => {});
       },
-      lost: () => end(new Error(LEASE_LOST)),
+      lost: () => end(new CutOff(LEASE_LOST)),
     }),
     async stage(text) {
       await view.show(text);
@@ -148,7 +159,11 @@ export async function runAttempt(
   if (failure !== undefined && !finished.isKept()) {
     const withNote = (text: string) => [text, note].filter(Boolean).join(' ');
     const goesOn = !stopped && failure === UNCHANGED_SOURCE && needsNoSource(task.delivery);
-    const whyStopped = isUnwanted() ? STOPPED : LEFT;
+    // A reply that waits for its assessment ends with that, whoever has ended it.
+    const isLeft = stopped && !isUnwanted() && !options.assessmentId;
+    const wasCutOff = isLeft || (!stopped && signal.reason instanceof CutOff);
+    const whyLeft = task.phase === 'generate' ? LOOK_LEFT : LEFT;
+    const whyStopped = isUnwanted() ? STOPPED : whyLeft;
     const reason = stopped ? whyStopped : limitedUntil ? failure : `Recovery needed: ${failure}`;
     const last = goesOn
       ? view.end(NO_SOURCE_NEEDED, 'complete')
@@ -162,6 +177,7 @@ export async function runAttempt(
         ...body,
         error,
         canceled: stopped,
+        ...(wasCutOff && { wasCutOff }),
         ...(limitedUntil && { limitedUntil }),
         ...(questions.holdsPermission() && { keepsPermission: true }),
         ...(sourcePlace !== undefined && { sourcePlace }),

@@ -590,11 +590,28 @@ test('a lost lease ends the work, and is told once', async () => {
     'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
   expect(result).toMatchObject({ error });
   expect(turns).toHaveLength(1);
-  expect(sent('failure')).toMatchObject([{ error }]);
+  expect(sent('failure')).toMatchObject([{ error, wasCutOff: true }]);
   expect(sent('activity').at(-1)).toMatchObject({
     state: 'failed',
     text: expect.stringContaining(`Recovery needed: ${error}`),
   });
+});
+
+test.each([
+  { end: 'quitting', reason: undefined, wasCutOff: true },
+  { end: 'a person who stops it', reason: new Unwanted(), wasCutOff: undefined },
+])('the service hears whether work was cut off: $end', async ({ reason, wasCutOff }) => {
+  const owner = new AbortController();
+  const says = [
+    async () => {
+      owner.abort(reason);
+      return REPORT;
+    },
+  ];
+  const { sent } = await attempt({ says, signal: owner.signal });
+  const [failure] = sent('failure');
+  expect(failure).toMatchObject({ canceled: true });
+  expect(failure?.wasCutOff).toBe(wasCutOff);
 });
 
 test('work that ends early says that there is no backup from before it, and why', async () => {

@@ -1,0 +1,161 @@
+import { sql } from 'kysely';
+import type { z } from 'zod';
+import {
+  type attemptRequests,
+  MODEL_UNAVAILABLE,
+  needsNoSource,
+  UNCHANGED_SOURCE,
+} from '../../shared/cloud/index.ts';
+import { type Database, transaction } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { INTERRUPTED } from './abandoned.ts';
+import type { Attempt } from './attempts.ts';
+import { noteLimits } from './computers.ts';
+import { endInTurn, leaveToLatest } from './left-questions.ts';
+import { liveAfter } from './live.ts';
+import { changeTask } from './steps.ts';
+import { lockedTask, type Task } from './tasks.ts';
+
+/** Ends an attempt early. Its Action waits for a person then, unless it can go on by itself. */
+export const failAttempt = (
+  database: Database,
+  attempt: Attempt,
+  {
+    error,
+    canceled,
+    limitedUntil,
+    unreadBy,
+    keepsPermission = false,
+    wasCutOff = false,
+    sourcePlace,
+  }: Pick<z.infer<typeof attemptRequests.fail.body>, 'error' | 'canceled'> &
+    Partial<z.infer<typeof attemptRequests.fail.body>>,
+) =>
+  transaction(database, async (open) => {
+    await endInTurn(open, attempt);
+    const task = await endAttempt(open, attempt);
+    // There is work that changes no file, and files that are right as they were prepared before.
+    if (!canceled && error === UNCHANGED_SOURCE && needsNoSource(task.delivery)) {
+      const delivery = task.delivery && {
+        ...task.delivery,
+        ...(sourcePlace !== undefined && { sourcePlace }),
+      };
+      await changeTask(open, task, 'unchanged', { delivery });
+      return;
+    }
+    // What was allowed once may have been done, unless its computer knows that it was not.
+    const isLeft = keepsPermission && !canceled && task.question?.isAllowed === true;
+    const question = task.question && { ...task.question, isAllowed: isLeft };
+    if (limitedUntil && task.selection)
+      await noteLimits(open, attempt, { [task.selection.provider]: limitedUntil });
+    if (unreadBy !== undefined)
+      await open
+        .updateTable('task_attempts')
+        .set({ unread_by: unreadBy })
+        .where('id', '=', attempt.id)
+        .execute();
+    const isLook = task.phase === 'generate';
+    const beginsAnew = wasCutOff && isLook && (await isFirstCut(open, attempt, task));
+    if (beginsAnew) await breakOff(open, attempt, { note: BEGINS_ANEW, canceled });
+    // The rounds of a website's agent go to the next of its runners.
+    const isRound = isLook && task.source.kind === 'agent';
+    if (isRound && (error === MODEL_UNAVAILABLE || unreadBy !== undefined || beginsAnew)) {
+      const nobodys = { user_id: null, device_id: null, question: task.question };
+      await changeTask(open, task, 'hand_back', { to: 'queued', ...nobodys }, { note: error });
+      return;
+    }
+    // Where nothing has begun, whoever could take it up before may do so again.
+    const isLimited = limitedUntil !== undefined && task.selection !== null;
+    if (unreadBy !== undefined || beginsAnew || (isLimited && !(await hasChanged(open, attempt)))) {
+      const { status, device_id = task.device_id } = attempt.former ?? {};
+      const to = status === 'in_progress' ? 'between_phases' : 'queued';
+      await changeTask(open, task, 'hand_back', { to, device_id, question }, { note: error });
+      return;
+    }
+    await breakOff(open, attempt, { note: `Recovery needed: ${error}`, canceled });
+    const left = { question, live: await liveAfter(open, task, attempt) };
+    // Nobody would miss a look that lies in the backlog.
+    if (canceled && !(wasCutOff && isLook))
+      await changeTask(open, task, 'canceled', left, { note: error });
+    else {
+      const why = canceled ? INTERRUPTED : error || 'Task attempt failed.';
+      const stopped = { ...left, error: why };
+      await changeTask(open, task, 'stopped', stopped, { note: error });
+    }
+    await leaveToLatest(open, task);
+  });
+
+const BEGINS_ANEW = 'This look at the website was cut off, and begins anew.';
+
+/** Notes that the attempt was cut off, and whether it was the first one since its Action was last ordered. */
+async function isFirstCut(
+  open: Database,
+  { id }: Attempt,
+  { queued_at, created_at, ...task }: Task,
+) {
+  const before = await open
+    .selectFrom('task_attempts')
+    .select('id')
+    .where('task_id', '=', task.id)
+    .where('was_cut_off', '=', true)
+    .where('ended_at', '>=', queued_at ?? created_at)
+    .limit(1)
+    .executeTakeFirst();
+  await open.updateTable('task_attempts').set({ was_cut_off: true }).where('id', '=', id).execute();
+  return !before;
+}
+
+/** Whether the attempt may have done something to the live website. */
+const hasChanged = async (open: Database, { id, phase }: Attempt) =>
+  phase === 'execute' &&
+  (await open
+    .selectFrom('server_commands')
+    .select('id')
+    .where('attempt_id', '=', id)
+    .limit(1)
+    .executeTakeFirst()) !== undefined;
+
+/** The last message of the attempt reads as it ended. Whose computer went away could not say so itself. */
+const breakOff = (
+  open: Database,
+  { message_id }: Attempt,
+  { note, canceled }: { note: string; canceled: boolean },
+) =>
+  open
+    .updateTable('messages')
+    .set(({ ref }) => ({
+      status: canceled ? 'canceled' : 'failed',
+      content: sql<string>`case when ${ref('status')} = 'failed' then content
+        else content || ${`\n\n${note}`} end`,
+    }))
+    .where('id', '=', message_id)
+    .execute();
+
+/**
+ * Answers the Action, which nobody else changes until the transaction ends. What was `delivered` counts, however often
+ * it is told.
+ */
+export async function endAttempt(
+  open: Database,
+  attempt: Attempt,
+  delivered = false,
+): Promise<Task> {
+  const task = await lockedTask(open, attempt.task_id);
+  const ended = await open
+    .updateTable('task_attempts')
+    .set({ ended_at: new Date(), sealed: true, delivered })
+    .where('id', '=', attempt.id)
+    .where('ended_at', 'is', null)
+    .returning('id')
+    .executeTakeFirst();
+  if (!ended) throw new Refusal(403, 'This attempt has ended.');
+  await open
+    .updateTable('messages')
+    .set({ status: 'complete' })
+    .where('status', '=', 'streaming')
+    .where('chat_id', 'in', (query) =>
+      query.selectFrom('chats').select('id').where('task_id', '=', task.id),
+    )
+    .execute();
+  return task;
+}
