@@ -74,13 +74,15 @@ async function order(
   return id;
 }
 
+/** Answers whether the service has taken it. */
 async function decide(world: World, person: Person, id: string, action: ActionDecision) {
   const known = (await lookAround(world)).actions.find((one) => one.id === id);
-  if (!known) return;
+  if (!known) return false;
   const { org, revision } = known;
   const body = { action, revision };
   const answer = await world.ask(person, actionRequests.decide, { org, task: id, body });
   if (answer.content && ['approve', 'publish'].includes(action)) world.note('ordered', id);
+  return answer.content !== undefined;
 }
 
 /** By so many parts of its work a computer has done all that is wanted of it here. */
@@ -96,7 +98,10 @@ async function workUntil(
   for (let part = 0; part < MOST_PARTS; part++) {
     const action = (await lookAround(world)).actions.find((one) => one.id === id);
     if (!action || isThere(action)) return;
-    if (action.status === 'review_staging') await decide(world, computer.person, id, 'publish');
-    else if (!(await workOn(world, computer))) return;
+    const goesOn =
+      action.status === 'review_staging'
+        ? await decide(world, computer.person, id, 'publish')
+        : await workOn(world, computer);
+    if (!goesOn) return;
   }
 }
