@@ -1,5 +1,6 @@
 import type { ExpressionBuilder } from 'kysely';
-import type { ActionQuestion } from '../../shared/cloud/index.ts';
+import type { ActionQuestion, ActionSource } from '../../shared/cloud/index.ts';
+import { hashOf } from '../../shared/hash.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database, Tables } from '../database/index.ts';
 import { steering } from '../rights/index.ts';
@@ -14,7 +15,7 @@ interface Computer {
 }
 
 const LEFT_OUT =
-  'What the website tells its agent is left out here: this computer may not follow the words of whoever has written it.';
+  'This text is left out: this computer may not follow the words of whoever has written it. Go by the Action itself.';
 
 /**
  * The Action as its computer gets it. Whatever may not steer that one stays out: words of people who could not do there what
@@ -30,13 +31,12 @@ export async function handedOut(
   const { workspace_id: workspaceId, question, source, outcome, live } = task;
   const siteId = task.delivery?.targetSiteId ?? task.site_id;
   const work = { workspaceId, siteId, workerId: computer.userId };
-  const { instance } = source;
-  const wordsOf = instance?.wordsOf;
+  const wordsOf = source.instance?.wordsOf;
   const talk = task.discussion ? await writersOf(open, task) : [];
   const tried = await triedBy(open, task);
   const may = await steering(open, work, [
     ...(question ? peopleIn(question) : []),
-    ...(wordsOf ? [wordsOf] : []),
+    ...[wordsOf, source.skill?.writer].flatMap((writer) => writer ?? []),
     ...tried.map(({ user_id }) => user_id),
     ...talk,
   ]);
@@ -50,12 +50,21 @@ export async function handedOut(
     discussion: talk.every((writer) => may.has(writer)) ? task.discussion : null,
     outcome: isReported ? outcome : null,
     live: live && !isReported ? { ...live, backup: undefined } : live,
-    source:
-      instance && wordsOf && !may.has(wordsOf)
-        ? { ...source, instance: { ...instance, parameters: {}, extraContext: LEFT_OUT } }
-        : source,
+    source: wordsOf && !may.has(wordsOf) ? withoutWords(source, may) : source,
   };
   return { ...taskRecord(given), attempt, ...(recovery && { recovery }) };
+}
+
+/** The text of a skill stays where its writer may steer the computer. */
+function withoutWords(source: ActionSource, may: ReadonlySet<string | null>): ActionSource {
+  const { skill, instance } = source;
+  const isForeign = skill?.writer && !may.has(skill.writer);
+  const left = { instructions: LEFT_OUT, files: {}, sha256: hashOf(LEFT_OUT) };
+  return {
+    ...source,
+    ...(isForeign && { skill: { ...skill, ...left } }),
+    ...(instance && { instance: { ...instance, parameters: {}, extraContext: LEFT_OUT } }),
+  };
 }
 
 /** What was allowed counts on the computer that has asked for it. Any other one asks anew. */

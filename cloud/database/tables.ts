@@ -572,6 +572,7 @@ export interface Tables {
     suggested_cadence: 'daily' | 'weekly' | 'monthly' | null;
     change_note: Generated<string>;
     author_id: string | null;
+    saved_by: string | null;
     created_at: Time;
   };
   site_skills: {

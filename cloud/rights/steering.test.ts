@@ -350,51 +350,67 @@ test('a skill is run with what a website tells it once its person has read that'
   });
 });
 
-test('whatever a scheduled look has found is done without the words of whoever scheduled it', async () => {
-  const { id: skill } = await cloud.database
-    .insertInto('skills')
-    .values({ workspace_id: org, active: true })
-    .returning('id')
-    .executeTakeFirstOrThrow();
-  await cloud.database
-    .insertInto('skill_versions')
-    .values({ skill_id: skill, version: 1, name: 'Links', instructions: '# Links\n' })
-    .execute();
-  for (const [revision, name, isFollowed] of [
-    [0, 'ed', false],
-    [1, 'june', true],
-  ] as const) {
+test.each([
+  ['ed', 'its text', false],
+  ['ed', 'its website', false],
+  ['june', 'its text', true],
+  ['june', 'its website', true],
+] as const)(
+  'a skill that follows %s by %s does so on Robin’s computer: %s',
+  async (name, by, isFollowed) => {
+    const words = `${name} says`;
+    const text = {
+      name: 'Links',
+      description: '',
+      instructions: by === 'its text' ? words : 'Look.',
+    };
+    const more = {
+      defaults: {},
+      files: {},
+      changeNote: 'New',
+      siteId: null,
+      suggestedCadence: 'weekly' as const,
+    };
+    const { id: skill } = await people[name].ask(skillRequests.create, {
+      ...{ org, body: { ...text, ...more } },
+    });
+    const place = { org, site, skill };
+    await people[name].ask(skillRequests.setActive, { ...place, body: { active: true } });
     await people[name].ask(skillRequests.configure, {
-      ...{ org, site, skill },
+      ...place,
       body: {
-        ...{ revision, enabled: true, version: 1, parameters: {}, autoAccept: false },
-        extraContext: `${name} says`,
+        ...{ revision: 0, enabled: true, version: 1, parameters: {}, autoAccept: false },
+        extraContext: by === 'its website' ? words : '',
         schedule: { cadence: 'daily', timezone: 'UTC', deviceId: computers[name], selection },
       },
     });
-    await startDueWork(cloud, new Date(Date.now() + 3 * 24 * 60 * 60_000));
+    // Robin’s agent runs it unread.
+    const body = { deviceId: computers.robin, selection, requestId: randomUUID() };
+    expect(await people.robin.send(skillRequests.run, { ...place, body })).toMatchObject({
+      status: isFollowed ? 200 : 409,
+    });
+
+    // What its schedule finds on its person's computer, Robin has his own do.
+    await cloud.database.deleteFrom('tasks').execute();
+    await startDueWork(cloud, new Date(Date.now() + 2 * 24 * 60 * 60_000));
     const look = await claim(name);
-    expect(look?.source.instance?.extraContext).toBe(`${name} says`);
-    const finding = { title: `Repair a link for ${name}`, details: 'It leads nowhere.' };
+    expect(JSON.stringify(look?.source)).toContain(words);
+    const report = {
+      summary: 'Looked.',
+      findings: [{ title: 'Repair a link', details: 'It ends.' }],
+    };
     await people[name].ask(attemptRequests.report, {
-      ...{ org, task: String(look?.id) },
-      body: {
-        attempt: look?.attempt ?? '',
-        report: { summary: 'Looked.', findings: [finding] },
-      },
+      ...{ org, task: String(look?.id), body: { attempt: look?.attempt ?? '', report } },
     });
     const { id: task } = await cloud.database
       .selectFrom('tasks')
       .select('id')
-      .where('title', '=', finding.title)
+      .where('title', '=', 'Repair a link')
       .executeTakeFirstOrThrow();
-    // It runs by itself for whoever has looked, until Robin takes it over.
     expect(await retry('robin', task)).toMatchObject({ status: 200 });
-    expect(JSON.stringify(await claim('robin')).includes(`${name} says`)).toBe(isFollowed);
-    for (const table of ['tasks', 'schedules'] as const)
-      await cloud.database.deleteFrom(table).execute();
-  }
-});
+    expect(JSON.stringify((await claim('robin'))?.source).includes(words)).toBe(isFollowed);
+  },
+);
 
 test('nobody comes to colleagues’ computers by a hosting that they have added themselves', async () => {
   const { id: own } = await people.ed.ask(hostingRequests.create, {

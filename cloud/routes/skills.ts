@@ -196,7 +196,7 @@ async function demandRead(database: Database, work: WorkOfPerson, { instance }: 
   if (!wordsOf || (await steering(database, work, [wordsOf])).size) return;
   throw new Refusal(
     409,
-    'Somebody who may not open this website’s hosting has written its settings for this skill. Read and save them first, then run it.',
+    'Somebody who may not open this website’s hosting has written this skill or its settings here. Read and save them first, then run it.',
   );
 }
 

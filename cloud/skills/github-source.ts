@@ -15,6 +15,7 @@ import { changeSkills } from './packages.ts';
 import { type CurrentSkill, skillOf } from './records.ts';
 import { siteSkill } from './uses.ts';
 import { authorOf, newVersion, replaceUse } from './versions.ts';
+import { editedBy } from './wording.ts';
 
 type Source = Row<'skill_sources'>;
 type Stores = RepositoryStore & Store;
@@ -292,7 +293,8 @@ async function importFolder(
     content,
     changeNote: `GitHub commit ${head?.slice(0, 12)}`,
     userId: null,
-    following: use ? [use] : [],
+    savedBy: visit.user.id,
+    following: use ? [await editedBy(store.database, authorIn(visit), use)] : [],
   });
   const synced = { ...source, head: head ?? null, synced_version: skill.version + 1 };
   await changeSkills(store, authorOf(authorIn(visit), `Take ${skill.name} from GitHub`), {
@@ -317,6 +319,7 @@ async function withTheirsEarlier(
     content: { ...skill, ...(await readFolder(repository, source.path, entries)) },
     changeNote: commit,
     userId: null,
+    savedBy: visit.user.id,
   });
   const next = { ...skill, version: skill.version + 1 };
   const ours = newVersion({

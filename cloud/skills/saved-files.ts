@@ -13,6 +13,7 @@ import { changeSkills } from './packages.ts';
 import { currentSkills } from './records.ts';
 import { contentOf, siteSkill } from './uses.ts';
 import { newVersion } from './versions.ts';
+import { editedBy } from './wording.ts';
 
 const PACKAGE_FILE = /^([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\/(.+)$/;
 
@@ -60,7 +61,8 @@ export async function saveSkillFiles(
         content: withOneDescription(before, withFiles(before, edited)),
         changeNote: message.slice(0, 1000),
         userId: null,
-        following: use ? [use] : [],
+        savedBy: userId,
+        following: use ? [await editedBy(store.database, { workspaceId, userId }, use)] : [],
       }),
     );
   }

@@ -2,6 +2,7 @@ import type { ActionSource } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
+import { writerOfVersion } from './versions.ts';
 
 interface Use {
   siteId: string;
@@ -68,16 +69,21 @@ export async function skillSource(database: Database, use: Use): Promise<ActionS
   const { skillId, approvedBy } = use;
   const skill = await versionInUse(database, { ...use, isScheduled: approvedBy !== undefined })
     .select(['skill_versions.name', 'skill_versions.version', 'instructions', 'files', 'defaults'])
-    .select(['enabled', 'parameters', 'extra_context', 'words_of'])
+    .select(['enabled', 'parameters', 'extra_context', 'words_of', writerOfVersion])
     .executeTakeFirst();
   if (!skill) throw notFound('skill');
   if (skill.enabled === false)
     throw new Refusal(409, 'This run was left out: its skill was disabled for this website.');
-  const { name, version, instructions, files, defaults, parameters, extra_context } = skill;
-  const wordsOf = skill.words_of && (approvedBy ?? skill.words_of);
+  const { name, version, instructions, files, defaults, parameters, extra_context, writer } = skill;
+  // A website that has no settings for it has approved no text, either.
+  const words = skill.enabled === null ? writer : skill.words_of;
+  const wordsOf = words && (approvedBy ?? words);
   return {
     kind: 'skill',
-    skill: { id: skillId, name, version, instructions, files, sha256: hashOf(instructions) },
+    skill: {
+      ...{ id: skillId, name, version, instructions, files, sha256: hashOf(instructions) },
+      ...(writer && { writer }),
+    },
     instance: {
       parameters: { ...defaults, ...parameters },
       extraContext: extra_context ?? '',

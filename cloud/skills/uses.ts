@@ -1,16 +1,15 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { SiteSkillSettings, SkillSchedule } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { withdrawRuns } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
-import { wordsOfSaved } from '../rights/index.ts';
 import { readParameters, type SkillContent } from './content.ts';
 import { changeSkills, type SkillUse } from './packages.ts';
 import { type CurrentSkill, skillForSite } from './records.ts';
 import { approveSkillRuns, setSkillSchedule, skillSchedulesOf } from './skill-schedules.ts';
 import { authorOf, replaceUse } from './versions.ts';
+import { wordsOfSkill } from './wording.ts';
 
 interface WebsiteSkill {
   workspaceId: string;
@@ -29,10 +28,6 @@ export async function configureSkill(
   const { skill, use } = await skillAndUse(store.database, place);
   const lastSave = hashOf(JSON.stringify({ schedule, ...settings }));
   if (use && use.revision === revision + 1 && use.last_save === lastSave) return use.revision;
-  const said = {
-    parameters: readParameters(settings.parameters),
-    extra_context: settings.extraContext,
-  };
   return save(
     store,
     place,
@@ -40,27 +35,13 @@ export async function configureSkill(
     {
       enabled: settings.enabled,
       skill_version: skill.package_version ? skill.version : settings.version,
-      ...said,
-      words_of: await wordsOfSkill(store.database, place, use, said),
+      parameters: readParameters(settings.parameters),
+      extra_context: settings.extraContext,
       auto_accept: settings.autoAccept,
       last_save: lastSave,
     },
     schedule,
   );
-}
-
-type Said = Pick<SkillUse, 'parameters' | 'extra_context'>;
-
-async function wordsOfSkill(
-  database: Database,
-  place: WebsiteSkill,
-  use: SkillUse | undefined,
-  { parameters, extra_context }: Said,
-) {
-  if (!extra_context.trim() && !Object.keys(parameters).length) return null;
-  const isSame =
-    use?.extra_context === extra_context && isDeepStrictEqual(use.parameters, parameters);
-  return wordsOfSaved(database, place, { ...place, former: use?.words_of ?? null, isSame });
 }
 
 /** Switches a skill on or off for a website, which begins to use it with that. */
@@ -107,6 +88,9 @@ async function save(
     ...settings,
     revision: revision + 1,
   };
+  // Whoever only switches it on or off approves nothing.
+  if (!use || settings.parameters)
+    next.words_of = await wordsOfSkill(store.database, place, use, next);
   const content = await contentOf(store.database, skillId, next.skill_version);
   const message = `${next.enabled ? 'Use' : 'Pause'} the skill ${content.name}`;
   await changeSkills(store, authorOf(place, message), {

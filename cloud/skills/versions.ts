@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
+import { sql } from 'kysely';
 import type { Database, Row } from '../database/index.ts';
 import { changedElsewhere } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
@@ -65,12 +66,15 @@ export interface NewVersion {
   changeNote: string;
   /** Who has written it by hand, and so knows what it says. */
   userId: string | null;
+  /** Whose words it is otherwise: by their agent, or from their folder at GitHub. */
+  savedBy?: string;
   /** Settings of websites that follow to this version, as they stand before. */
   following?: readonly SkillUse[];
 }
 
 /** What a new version changes: records, and packages wherever it is read. */
-export function newVersion({ skill, content, changeNote, userId, following = [] }: NewVersion) {
+export function newVersion({ following = [], ...made }: NewVersion) {
+  const { skill, content } = made;
   checkContent(content);
   const version = skill.version + 1;
   const uses = following.map((use) => ({
@@ -91,7 +95,7 @@ export function newVersion({ skill, content, changeNote, userId, following = [] 
         .returning('id')
         .executeTakeFirst();
       if (!moved) throw changedElsewhere('skill');
-      await insertVersion(open, { skillId: skill.id, version, content, changeNote, userId });
+      await insertVersion(open, { ...made, skillId: skill.id, version });
       for (const use of uses) await replaceUse(open, use);
     },
   };
@@ -117,16 +121,18 @@ export const authorOf = ({ workspaceId, userId }: SkillAuthor, message: string) 
   message,
 });
 
-interface VersionRow {
+interface VersionRow extends Pick<NewVersion, 'content' | 'changeNote' | 'userId' | 'savedBy'> {
   skillId: string;
   version: number;
-  content: SkillContent;
-  changeNote: string;
-  userId: string | null;
 }
 
+/** Whose words a version is; nobody's where we have written it. */
+export const writerOfVersion = sql<string | null>`case
+  when catalog_key is null then coalesce(saved_by, skill_versions.author_id)
+end`.as('writer');
+
 const insertVersion = (open: Database, row: VersionRow) => {
-  const { skillId, version, content, changeNote, userId } = row;
+  const { skillId, version, content, changeNote, userId, savedBy = userId } = row;
   const { name, description, instructions, suggested_cadence } = content;
   return open
     .insertInto('skill_versions')
@@ -142,6 +148,7 @@ const insertVersion = (open: Database, row: VersionRow) => {
       capabilities: JSON.stringify(content.capabilities),
       change_note: changeNote,
       author_id: userId,
+      saved_by: savedBy,
     })
     .execute();
 };

@@ -92,7 +92,7 @@ export default {
   allowedElsewhere:
     'Only {name} can allow this on their computer. Answer in words, or have your own computer take this over.',
   skillUnread:
-    'Somebody who may not open this website’s hosting has written its settings for this skill. Read and save them first, then run it.',
+    'Somebody who may not open this website’s hosting has written this skill or its settings here. Read and save them first, then run it.',
   workOfOther:
     'This work runs on the computer of {name}. Only {name} and people who may open this website’s hosting can tell it what to do.',
   workOfOtherOnOwn:

@@ -124,14 +124,21 @@ const procedure = {
 /** Where an Action comes from, with everything that its procedure said when it was made. */
 const actionSource = z.object({
   kind: z.enum(['conversation', 'skill', 'agent']),
-  skill: z.object({ id: z.string(), ...procedure }).optional(),
+  skill: z
+    .object({
+      id: z.string(),
+      ...procedure,
+      /** Whose words its text is, where we have not written it. */
+      writer: z.string().optional(),
+    })
+    .optional(),
   agent: z.object(procedure).optional(),
   /** How the website has adapted the procedure. */
   instance: z
     .object({
       parameters: z.json(),
       extraContext: z.string(),
-      /** Whose words the two are, where nobody has approved them for other people's computers. */
+      /** Whose words the procedure is told, where nobody has approved them for other people's computers. */
       wordsOf: z.string().optional(),
       /** Which of a website's agents has found it, as it was set up then. */
       siteId: z.string().optional(),

@@ -1,0 +1,61 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { Database } from '../database/index.ts';
+import { wordsOfSaved } from '../rights/index.ts';
+import type { SkillUse } from './packages.ts';
+import { writerOfVersion } from './versions.ts';
+
+interface Saving {
+  workspaceId: string;
+  siteId: string;
+  userId: string;
+  byAgent?: boolean | undefined;
+}
+
+/**
+ * Whose words a website's skill works by from now on: its text, in the chosen version, and what the website tells it.
+ * Nobody's where colleagues' computers may follow them as they are.
+ */
+export async function wordsOfSkill(
+  database: Database,
+  place: Saving,
+  use: SkillUse | undefined,
+  next: Pick<SkillUse, 'skill_id' | 'skill_version' | 'parameters' | 'extra_context'>,
+): Promise<string | null> {
+  const writer = await writerOf(database, next);
+  const isForeign =
+    writer !== null &&
+    (await wordsOfSaved(database, place, { userId: writer, former: null, isSame: false })) !== null;
+  const isTold = next.extra_context.trim() !== '' || Object.keys(next.parameters).length > 0;
+  if (!isTold && !isForeign) return null;
+  const isSame =
+    use?.extra_context === next.extra_context &&
+    isDeepStrictEqual(use.parameters, next.parameters) &&
+    (!isForeign || use.skill_version === next.skill_version);
+  return wordsOfSaved(database, place, { ...place, former: use?.words_of ?? null, isSame });
+}
+
+/** What a website tells a skill, together with a text that somebody has saved for it as files. That approves nothing. */
+export const editedBy = async (
+  database: Database,
+  { workspaceId, userId }: Pick<Saving, 'workspaceId' | 'userId'>,
+  use: SkillUse,
+): Promise<SkillUse> => {
+  const place = { workspaceId, siteId: use.site_id };
+  const words = await wordsOfSaved(database, place, { userId, former: null, isSame: false });
+  return { ...use, words_of: use.words_of ?? words };
+};
+
+/** Of a version; nobody where we have written it. */
+async function writerOf(
+  database: Database,
+  { skill_id, skill_version }: Pick<SkillUse, 'skill_id' | 'skill_version'>,
+) {
+  const version = await database
+    .selectFrom('skill_versions')
+    .innerJoin('skills', 'skills.id', 'skill_id')
+    .select(writerOfVersion)
+    .where('skill_id', '=', skill_id)
+    .where('skill_versions.version', '=', skill_version)
+    .executeTakeFirst();
+  return version?.writer ?? null;
+}
