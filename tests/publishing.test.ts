@@ -583,7 +583,8 @@ test('what was live before it was reopened says so while its new version is in r
   });
 });
 
-test('work that was stopped goes live with no other delivery, also with one that was under way', async () => {
+/** People who change lines of one file, on the way that leads straight to the live website. */
+async function onOneFile() {
   const { cloud, robin, org, repository } = world;
   const { database } = cloud;
   await database.deleteFrom('tasks').execute();
@@ -591,10 +592,17 @@ test('work that was stopped goes live with no other delivery, also with one that
   const parent = await repository.headOf('main');
   const files = [{ path: 'shared.css', content: textOf({}) }];
   await repository.commit({ branch: 'main', parent, message: 'Begin', author: ANN, files });
+  const read = (task: string) => robin.ask(actionRequests.read, { org, task });
   const decide = async (task: string, action: ActionDecision) => {
-    const { revision } = (await robin.ask(actionRequests.read, { org, task })).task;
+    const { revision } = (await read(task)).task;
     await robin.ask(actionRequests.decide, { org, task, body: { action, revision } });
   };
+  const report = (task: string, attempt: string, checks: object[] = []) =>
+    robin.ask(attemptRequests.report, {
+      org,
+      task,
+      body: { attempt, report: { summary: 'Done', checks } },
+    });
   /** Each has a computer of its own, which is given nothing of the others. */
   const begin = async (title: string, line: string) => {
     const target = { target: 'shared.css', selection: '{"provider":"codex","model":"m"}' };
@@ -619,13 +627,16 @@ test('work that was stopped goes live with no other delivery, also with one that
     const prepared = { attempt, files: [{ path: 'shared.css', content }] };
     await robin.ask(attemptRequests.deliverPrepared, { org, task: id, body: prepared });
     const bring = async (attempt: string) => {
-      const report = { summary: 'Done' };
-      await robin.ask(attemptRequests.report, { org, task: id, body: { attempt, report } });
-      return (await robin.ask(actionRequests.read, { org, task: id })).task.phase;
+      await report(id, attempt);
+      return (await read(id)).task.phase;
     };
     return { id, claim, bring };
   };
+  return { read, decide, report, begin };
+}
 
+test('work that was stopped goes live with no other delivery, also with one that was under way', async () => {
+  const { read, decide, begin } = await onOneFile();
   const stopped = await begin('stopped', 'a');
   const other = await begin('other', 'b');
   const first = await other.claim();
@@ -646,6 +657,49 @@ test('work that was stopped goes live with no other delivery, also with one that
   const carrier = await begin('carrier', 'next');
   await carrier.bring((await carrier.claim()).attempt);
   await decide(carried.id, 'backlog');
-  const { heldBy } = await robin.ask(actionRequests.read, { org, task: carried.id });
-  expect(heldBy).toBe('main');
+  expect((await read(carried.id)).heldBy).toBe('main');
+});
+
+test('what was declined leaves the live website with one delivery that follows', async () => {
+  const { read, decide, report, begin } = await onOneFile();
+  const first = await begin('first', 'a');
+  const second = await begin('second', 'b');
+  const carrier = await begin('carrier', 'own');
+  const { attempt } = await carrier.claim();
+  await carrier.bring(attempt);
+  for (const { id } of [first, second]) {
+    await decide(id, 'backlog');
+    await decide(id, 'decline');
+  }
+  await decide(carrier.id, 'backlog');
+
+  const removal = await claimed(world);
+  expect(removal).toMatchObject({
+    title: 'Take declined work off Harbor Bakery',
+    delivery: { artifact: { files: [{ content: textOf({ own: 'carrier' }) }] } },
+  });
+  const id = removal?.id ?? '';
+  await report(id, removal?.attempt ?? '');
+  const check = await claimed(world);
+  expect(check?.id).toBe(id);
+  await report(id, check?.attempt ?? '', [{ name: 'Gone', passed: true, evidence: '' }]);
+  expect((await read(id)).task.status).toBe('ready_for_review');
+  await takeOffLeft(world.cloud);
+  expect(await claimed(world)).toBeNull();
+});
+
+test('what a delivery under way leaves behind of declined work is decided when it has ended', async () => {
+  const { decide, begin } = await onOneFile();
+  const declined = await begin('declined', 'a');
+  const other = await begin('other', 'b');
+  const first = await other.claim();
+  await decide(declined.id, 'backlog');
+  await decide(declined.id, 'decline');
+  expect(await other.bring(first.attempt)).toBe('execute');
+  const again = await other.claim();
+  expect(again.text).toBe(textOf({ b: 'other' }));
+  expect(await other.bring(again.attempt)).toBe('qa');
+  await takeOffLeft(world.cloud);
+  await decide(other.id, 'backlog');
+  expect(await claimed(world)).toBeNull();
 });

@@ -342,7 +342,14 @@ async function judge(
     await changeTask(open, task, 'verification_failed', { error, outcome, phase }, { note: error });
     return;
   }
-  const to = task.delivery?.stage === 'staging' ? 'review_staging' : 'ready_for_review';
+  const { stage, isRemoval } = task.delivery ?? {};
+  // There is nothing to publish.
+  if (stage === 'staging' && isRemoval) {
+    const removed = { to: 'complete', outcome, live: null } as const;
+    await changeTask(open, task, 'verified', removed, { note: outcome.summary });
+    return;
+  }
+  const to = stage === 'staging' ? 'review_staging' : 'ready_for_review';
   const left = task.open_changes?.filter(isLeftOnStaging) ?? [];
   const isLive = to === 'ready_for_review' && { open_changes: left };
   const verified = { to, outcome, live: verifiedLive(task, siteId), ...isLive } as const;

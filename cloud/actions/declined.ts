@@ -2,6 +2,7 @@ import { alone, inTurn } from '../base/one-at-a-time.ts';
 import { isMovedOn, type Store } from '../github/index.ts';
 import { isAnswer, Refusal } from '../http/refusal.ts';
 import { takeAside, takeBack } from './branches/index.ts';
+import { removeDeclined } from './removals.ts';
 import type { StepChanges } from './steps.ts';
 import { type Task, taskOf } from './tasks.ts';
 
@@ -34,14 +35,21 @@ const quietly = <Result>(work: Promise<Result>) =>
   });
 
 /**
- * Takes off the branches what others are not to deliver: all that was declined, and what rests before it is live. While they
- * are out of reach, `takeOffLeft` tries it again.
+ * Takes off the branches what others are not to deliver: all that was declined, which leaves the websites, too, and what
+ * rests before it is live. While they are out of reach, `takeOffLeft` tries it again.
  */
 export async function takeOff(store: Store, task: Task) {
   if (!task.declined_by) return;
   try {
-    if (task.status === 'declined') await takeBackQuietly(store, task, task.declined_by);
-    else if ((await quietly(takeAside(store, task, task.declined_by))) === false) return;
+    if (task.status === 'declined') {
+      await takeBackQuietly(store, task, task.declined_by);
+      const isRemoved = removeDeclined(
+        store,
+        await taskOf(store.database, task.id),
+        task.declined_by,
+      );
+      if (!(await isRemoved)) return;
+    } else if ((await quietly(takeAside(store, task, task.declined_by))) === false) return;
   } catch (error) {
     if (error instanceof Refusal) return;
     throw error;

@@ -4,13 +4,14 @@ import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { artifactAt, pathsOf } from './artifact.ts';
 import type { Attempt } from './attempts.ts';
+import { broughtByOthers } from './branches/index.ts';
 import { takeOffLeft } from './declined.ts';
 import { isTriedFirst } from './source.ts';
 import { changeTask } from './steps.ts';
 import { lockedTask, type Task, taskOf } from './tasks.ts';
 
 type Delivery = Task['delivery'];
-type Step = Pick<Attempt, 'task_id' | 'site_id' | 'phase'>;
+type Step = Pick<Attempt, 'id' | 'task_id' | 'site_id' | 'phase'>;
 
 /** The way of an Action to its website, with the files that this attempt has to bring there, or to look for. */
 export async function deliveryFor(store: Store, attempt: Step): Promise<Delivery> {
@@ -37,7 +38,10 @@ async function deliveredBranch(store: Store, task: Task) {
  * Those of the files that an attempt has brought to the website that were changed on their branch meanwhile. While nobody
  * tells, there are none: the next delivery brings them.
  */
-export async function filesChangedSince(store: Store, { task_id }: Step): Promise<string[]> {
+export async function filesChangedSince(
+  store: Store,
+  { task_id }: Pick<Step, 'task_id'>,
+): Promise<string[]> {
   const task = await taskOf(store.database, task_id);
   const { delivery } = task;
   if (!delivery?.artifact) return [];
@@ -54,7 +58,7 @@ export async function filesChangedSince(store: Store, { task_id }: Step): Promis
 }
 
 /** Others may have changed the same files since they were prepared, and would be undone. */
-async function asBranchHolds(store: Store, { site_id }: Step, task: Task): Promise<Delivery> {
+async function asBranchHolds(store: Store, { id, site_id }: Step, task: Task): Promise<Delivery> {
   const { delivery } = task;
   const branch = await deliveredBranch(store, task);
   if (!delivery || !branch) return delivery;
@@ -68,6 +72,8 @@ async function asBranchHolds(store: Store, { site_id }: Step, task: Task): Promi
     .set({ delivery: JSON.stringify(newest) })
     .where('id', '=', task.id)
     .execute();
+  const source = JSON.stringify({ repository: bound.name, revision: head });
+  await store.database.updateTable('task_attempts').set({ source }).where('id', '=', id).execute();
   return newest;
 }
 
@@ -82,22 +88,14 @@ export async function asItStandsThere(
 ): Promise<Delivery> {
   const { delivery } = task;
   if (!delivery?.artifact) return delivery;
-  const later = await database
-    .selectFrom('task_attempts as other')
-    .innerJoin('tasks', 'tasks.id', 'other.task_id')
-    .select('tasks.delivery')
-    .where('other.site_id', '=', site_id)
-    .where('other.phase', '=', 'execute')
-    .where('other.delivered', '=', true)
-    .where('other.task_id', '!=', task.id)
-    .where('other.ended_at', '>', ({ selectFrom }) =>
-      selectFrom('task_attempts as own')
-        .select(({ fn }) => fn.max('own.ended_at').as('at'))
-        .where('own.task_id', '=', task.id)
-        .where('own.phase', '=', 'execute'),
-    )
+  const since = database
+    .selectFrom('task_attempts')
+    .select(({ fn }) => fn.max('ended_at').as('at'))
+    .where('task_id', '=', task.id)
+    .where('phase', '=', 'execute')
+    .$asScalar();
+  const later = await broughtByOthers(database, { taskId: task.id, siteId: site_id, since })
     .where(sql<boolean>`tasks.delivery ->> 'stage' = ${delivery.stage}`)
-    .orderBy('other.ended_at')
     .execute();
   const stands = new Map(contentsOf(delivery));
   for (const newer of later.flatMap((other) => contentsOf(other.delivery)))

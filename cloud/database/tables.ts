@@ -400,7 +400,7 @@ export interface Tables {
     question: Json<ActionQuestion | null>;
     mended_before: Json<string[] | null>;
     open_changes: Json<OpenChange[] | null>;
-    /** In whose name its changes are still to be taken off the branches. */
+    /** In whose name its changes are still to be taken off the branches, and off the websites once it is declined. */
     declined_by: string | null;
     waiting: Generated<boolean>;
     user_id: string | null;

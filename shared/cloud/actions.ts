@@ -261,6 +261,8 @@ export const workflowTask = z.object({
         .optional(),
       /** The commits by which the Action has changed them, each with the one that it was made on. */
       changes: z.array(z.object({ from: objectId, to: objectId })).optional(),
+      /** It changes nothing itself, and takes off the website what was declined. */
+      isRemoval: z.boolean().optional(),
       /** What somebody has made of such files on the website itself, as Git's ids. It has stopped the Action. */
       foreign: z.array(objectId).optional(),
       /** Those of them that the person wants replaced. */

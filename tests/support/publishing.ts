@@ -207,14 +207,15 @@ async function decideAtRandom(
       if (!task) return;
       const attempt = { org, task: task.id };
       const own = changes.find(({ id }) => id === task.id);
-      if (!own) throw new Error(`Nobody wants ${task.title}.`);
+      const isRemoval = task.delivery?.isRemoval === true;
+      if (!own && !isRemoval) throw new Error(`Nobody wants ${task.title}.`);
       const say = (report: object, stopped = false) =>
         robin.ask(attemptRequests.report, {
           ...attempt,
           body: { attempt: task.attempt, stopped, report: { summary: 'Done', ...report } },
         });
       const isStopped = (moment: typeof stopsNext) => {
-        if (stopsNext !== moment) return false;
+        if (stopsNext !== moment || isRemoval) return false;
         stopsNext = undefined;
         return true;
       };
@@ -224,7 +225,7 @@ async function decideAtRandom(
           body: { attempt: task.attempt, error: 'Cut off.', canceled },
         });
       const { stage = 'production', artifact } = task.delivery ?? {};
-      if (task.phase === 'prepare') {
+      if (own && task.phase === 'prepare') {
         const source = await robin.ask(attemptRequests.readSource, {
           ...attempt,
           body: { attempt: task.attempt },
@@ -329,6 +330,14 @@ async function decideAtRandom(
     declined.push(change);
     everDeclined.push(change);
     await leave(change);
+    await work([]);
+    const { heldBy } = await read(change.id);
+    for (const [stage, branch] of [
+      ['staging', 'staging'],
+      ['production', 'main'],
+    ] as const)
+      if (lineOf(delivered[stage][change.file] ?? '', change.line) === change.title)
+        expect(heldBy, `${change.title} on ${stage}`).toContain(branch);
   }
 
   /** It may have been published: its line is what it was before, unless others have built on it. */

@@ -6,6 +6,7 @@ export {
   type OpenChange,
   roleOf,
 } from './changes.ts';
+export { broughtByOthers, standsOn } from './delivered.ts';
 export { publish, takeBack } from './publish.ts';
 export { joinAgain, takeAside } from './resting.ts';
 export { commitPrepared, reviewedHead } from './review.ts';

@@ -1,8 +1,8 @@
-import type { Database } from '../../database/index.ts';
-import type { Move, Repository, Store } from '../../github/index.ts';
+import type { Move, Store } from '../../github/index.ts';
 import { type Artifact, artifactAt, pathsOf } from '../artifact.ts';
 import type { Task } from '../tasks.ts';
-import { type ActionsChange, isHeldIn, openChanges, roleOf } from './changes.ts';
+import { type ActionsChange, openChanges, roleOf } from './changes.ts';
+import { standsOn } from './delivered.ts';
 import { madeAnew } from './publish.ts';
 import {
   moveBranches,
@@ -25,7 +25,9 @@ export const takeAside = (store: Store, task: Task, userId: string) =>
     const open = await openChanges(store.database, task.site_id, branches);
     const own = open.filter((change) => change.task.id === task.id && change.on.includes(role));
     const from = own.length ? await repository.headOf(names[role], 'history') : undefined;
-    if (!from || (await isLive(store.database, repository, { task, own }))) return true;
+    const siteId = task.delivery?.targetSiteId ?? task.site_id;
+    if (!from || (await standsOn(store.database, repository, { task, changes: own, siteId })))
+      return true;
     const { head, builtUpon } = await takeBackOn(branches, from, own);
     const isGone = (change: ActionsChange) => own.includes(change) && !builtUpon.includes(change);
     const openAfter = open.map((change) => (isGone(change) ? without(change, role) : change));
@@ -37,35 +39,6 @@ export const takeAside = (store: Store, task: Task, userId: string) =>
     await moveBranches(store, branches, { moves, open, openAfter });
     return !builtUpon.length;
   });
-
-/** Whether its website has some of it: by its own work, or with another Action's delivery of the same files. */
-async function isLive(
-  database: Database,
-  repository: Repository,
-  { task, own }: { task: Task; own: readonly ActionsChange[] },
-): Promise<boolean> {
-  const { id, site_id, delivery, live } = task;
-  const siteId = delivery?.targetSiteId ?? site_id;
-  if (live?.siteId === siteId && live.state !== 'nothing') return true;
-  const others = await database
-    .selectFrom('task_attempts')
-    .innerJoin('tasks', 'tasks.id', 'task_id')
-    .select('tasks.delivery')
-    .where('task_attempts.site_id', '=', siteId)
-    .where('task_attempts.phase', '=', 'execute')
-    .where('delivered', '=', true)
-    .where('task_id', '!=', id)
-    .where('ended_at', '>', new Date(own[0]?.at ?? 0))
-    .orderBy('ended_at', 'desc')
-    .execute();
-  const paths = pathsOf(delivery);
-  const latest = others.find((other) =>
-    pathsOf(other.delivery).some((path) => paths.includes(path)),
-  )?.delivery?.artifact;
-  if (!latest || !(await repository.has(latest.revision))) return false;
-  for (const change of own) if (await isHeldIn(repository, latest.revision, change)) return true;
-  return false;
-}
 
 /** Production gives a change back that staging keeps: the next merge would take it off there, too. */
 async function keptOnStaging(
