@@ -368,6 +368,26 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await read()).toMatchObject({ status: 'declined', live: { files: 'all' } });
     writeFileSync(style, text.replace('/* Early */', ''));
     expect((await read()).live).toMatchObject({ files: 'nothing' });
+
+    // Its website has another route since, and somebody's work has brought it to the staging website there.
+    const { cloud, server, site } = websites;
+    const { id: stagingSiteId } = await cloud.database
+      .selectFrom('websites')
+      .select('id')
+      .where('name', '=', 'Bakery staging')
+      .executeTakeFirstOrThrow();
+    const delivery = JSON.stringify({ mode: 'staging', stagingSiteId, instructions: '' });
+    await cloud.database
+      .insertInto('workflow_settings')
+      .values({ site_id: site.id, revision: 1, delivery })
+      .onConflict((conflict) => conflict.column('site_id').doUpdateSet({ delivery }))
+      .execute();
+    const tried = join(server.home, 'staging.harborbakery.example/public_html', theme);
+    cpSync('shared/example-theme', tried, { recursive: true });
+    writeFileSync(join(tried, 'style.css'), text);
+    const { live } = await read();
+    await cloud.database.deleteFrom('workflow_settings').execute();
+    expect(live?.elsewhere).toEqual([{ siteId: stagingSiteId, files: 'all' }]);
   });
 
   test('is checked by the files as they stand there, also where somebody has brought newer ones', async () => {

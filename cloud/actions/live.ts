@@ -5,7 +5,7 @@ import type { Services } from '../http/route.ts';
 import { leftBehind, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
 import { changeTask } from './steps.ts';
-import { isAtRest, type Task } from './tasks.ts';
+import { isAtRest, settingOf, type Task } from './tasks.ts';
 import { commitsOf, filesOnWebsite } from './website-files.ts';
 
 /**
@@ -140,19 +140,32 @@ async function stateOn(
 
 /** The other websites that have some of its change in their files, whoever has brought it there. */
 async function filesElsewhere(services: Services, task: Task, lookedAt: string) {
-  const { site_id, delivery } = task;
-  const places = [site_id, delivery?.targetSiteId, delivery?.triedOn].filter(
-    (siteId, at, all) => siteId && siteId !== lookedAt && all.indexOf(siteId) === at,
-  );
+  if (!isAtRest(task) || !commitsOf(task).length) return [];
+  const places = (await reachedBy(services.database, task)).filter((id) => id !== lookedAt);
   const found = await Promise.all(
-    places.map(async (siteId = '') => ({
-      siteId,
-      ...(await filesNow(services, { task, siteId })),
-    })),
+    places.map(async (siteId) => ({ siteId, ...(await filesNow(services, { task, siteId })) })),
   );
   return found.flatMap(({ siteId, files }) =>
     files === 'all' || files === 'part' ? { siteId, files } : [],
   );
+}
+
+/**
+ * Every website to which its change may have come: by its own work, also on a former route, or with others’ on the present
+ * one.
+ */
+async function reachedBy(database: Database, { id, site_id, delivery }: Task): Promise<string[]> {
+  const worked = await database
+    .selectFrom('task_attempts')
+    .select('site_id')
+    .distinct()
+    .where('task_id', '=', id)
+    .where('phase', '=', 'execute')
+    .execute();
+  const { stagingSiteId } = (await settingOf(database, site_id)).delivery;
+  const all = [site_id, delivery?.targetSiteId, delivery?.triedOn, stagingSiteId];
+  const known = [...all, ...worked.map((attempt) => attempt.site_id)];
+  return [...new Set(known.flatMap((siteId) => siteId ?? []))];
 }
 
 /** It waits for a person, and has changed nothing but the repository. */

@@ -16,8 +16,12 @@ type Live = NonNullable<ListedAction['live']>;
 
 /** How much of an Action that did not come to its end is on the website, and the way back. */
 export function LiveWork({ task }: { task: WorkflowTask }) {
+  const { data } = useWorkspace();
   const live = liveWork(task);
-  const elsewhere = live?.elsewhere ?? [];
+  // Not everybody sees its staging websites.
+  const elsewhere = (live?.elsewhere ?? []).filter((other) =>
+    data.sites.some(({ id }) => id === other.siteId),
+  );
   const triedOn = task.status === 'declined' ? task.delivery?.triedOn : undefined;
   const isTold = elsewhere.some(({ siteId }) => siteId === triedOn);
   return (

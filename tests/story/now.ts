@@ -173,8 +173,16 @@ export async function lookAround({ cloud: { database }, people }: World) {
     events: database
       .selectFrom('task_events')
       .select('task_id')
-      .where(sql`details->>'note'`, 'in', ['Auto-run', 'Schedule', 'Run now'])
-      .where('kind', '!=', 'generated'),
+      .where(({ or, and, eb }) =>
+        or([
+          and([
+            eb(sql`details->>'note'`, 'in', ['Auto-run', 'Schedule', 'Run now']),
+            eb('kind', '!=', 'generated'),
+          ]),
+          // Whoever declines work has it taken off the websites, too.
+          and([eb(sql`details->>'note'`, 'like', '% still shows it.'), eb('kind', '=', 'queued')]),
+        ]),
+      ),
     codes: database.selectFrom('website_repositories').select('site_id'),
     settings: database.selectFrom('workflow_settings').select(['site_id', 'delivery']),
     plans: database
@@ -258,7 +266,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
         hasLive: Boolean(task.live && task.live.state !== 'nothing'),
         wayBack: task.live?.backup?.folder,
         stage: task.delivery?.stage,
-        hasSource: Boolean(task.delivery?.artifact),
+        hasSource: Boolean(task.delivery?.artifact && !task.delivery.isRemoval),
         origin: task.origin,
         permitsOn:
           task.status === 'waiting_for_user' && task.question?.permission

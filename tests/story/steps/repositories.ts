@@ -100,9 +100,23 @@ export async function demandDeclinedGone(world: World, { actions, websites, may 
     for (const { id, name, org, status, ...action } of actions) {
       const isLeft =
         action.stage === 'staging' && tried.content.includes(id) && !live.content.includes(id);
-      if (!reader || action.site !== site || status !== 'declined' || !isLeft) continue;
+      if (!reader || action.site !== site || status !== 'declined') continue;
+      const shown = websites.filter(
+        (place) =>
+          [site.id, site.triedOn].includes(place.id) &&
+          world.places.codeOn(place.url, SOURCE_FILE).includes(id),
+      );
+      if (!isLeft && !shown.length) continue;
       const page = await world.ask(reader, actionRequests.read, { org, task: id });
-      if (!page.content?.heldBy?.includes(staging))
+      const known = page.content?.task.live;
+      const told = [known, ...(known?.elsewhere ?? [])].flatMap((one) => one?.siteId ?? []);
+      for (const place of shown)
+        if (!told.includes(place.id))
+          throw new Broken(
+            'What was declined leaves its websites, or says which of them show it.',
+            `${name} is on ${place.name}`,
+          );
+      if (isLeft && !page.content?.heldBy?.includes(staging))
         throw new Broken(
           'What was declined leaves its branches, or says which of them hold it.',
           `${name} is on ${staging} of ${site.name}`,

@@ -79,11 +79,10 @@ async function finishAll(world: World) {
     Object.assign(computer, { state: 'on', reply: undefined });
   // By then each reply and attempt that nobody goes on with is over.
   await world.letPass(HOUR);
-  for (let isBusy = true; isBusy; ) {
-    isBusy = false;
-    for (const computer of world.computers) isBusy = (await workOn(world, computer)) || isBusy;
-  }
+  await doAll(world);
   await takeOffLeft(world.cloud);
+  // What was declined leaves the websites with work of its own.
+  await doAll(world);
   const now = await lookAround(world);
   await demandPublished(world, now);
   await demandDeclinedGone(world, now);
@@ -96,5 +95,12 @@ async function finishAll(world: World) {
         'Nothing waits without a reason that a person can act upon.',
         `${name} waits for ${computer ?? 'no computer'} of ${orderedBy.name}, which has nothing else to do`,
       );
+  }
+}
+
+async function doAll(world: World) {
+  for (let isBusy = true; isBusy; ) {
+    isBusy = false;
+    for (const computer of world.computers) isBusy = (await workOn(world, computer)) || isBusy;
   }
 }
