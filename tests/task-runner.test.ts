@@ -390,6 +390,24 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(live?.elsewhere).toEqual([{ siteId: stagingSiteId, files: 'all' }]);
   });
 
+  test('leaves its website again when it is declined', async () => {
+    const style = siteFile(`${theme}/style.css`);
+    const { id, desk, decide, read } = await committed('/* Unwanted */', true);
+    expect(await desk.next()).toEqual({ id, finished: true });
+    expect(readFileSync(style, 'utf8')).toContain('/* Unwanted */');
+    await decide({ action: 'backlog' });
+    await decide({ action: 'decline' });
+    // The AI that stands in here has to be told the folder.
+    await websites.cloud.database
+      .updateTable('tasks')
+      .set({ details: `#deploy ${theme}` })
+      .where('waiting', '=', true)
+      .execute();
+    expect(await desk.next()).toMatchObject({ finished: true });
+    expect(readFileSync(style, 'utf8')).toBe(styleOnMain());
+    expect(await read()).toMatchObject({ status: 'declined', live: { files: 'nothing' } });
+  });
+
   test('is checked by the files as they stand there, also where somebody has brought newer ones', async () => {
     const { person, site } = websites;
     const { id, desk, text } = await committed('/* Checked */', true);
