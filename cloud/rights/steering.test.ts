@@ -483,10 +483,19 @@ test('another computer of a runner takes an agent over as it is, once its person
   });
 
   await cloud.database.updateTable('site_agents').set({ words_of: people.ed.user.id }).execute();
+  const body = { requestId: randomUUID(), revision: 3, selection };
+  await people.robin.ask(websiteAgentRequests.run, { ...place, body });
+  const round = async () => {
+    const body = { deviceId: newer, deviceName: 'New', capabilities: ['agent-source'] };
+    return (await people.robin.ask(attemptRequests.claim, { org, body })).task?.title;
+  };
+  expect(await round()).toBeUndefined();
   const { unread } = await take();
   expect(unread).toBe('Read the shop first.');
   expect(await take('Something else')).toEqual({ unread });
   expect(await take(unread)).toEqual({});
+  // So is the round that has waited for that.
+  expect(await round()).toBe('SEO basics');
   expect(await take()).toEqual({});
 });
 

@@ -29,7 +29,7 @@ import {
   readAccess,
 } from '../rights/index.ts';
 import { AGENTS, agentById } from './definitions.ts';
-import { agentOrder, assignAgentRuns, runAgent } from './runs.ts';
+import { agentOrder, ascribeRuns, assignAgentRuns, runAgent } from './runs.ts';
 import { wordsOfAgent } from './wording.ts';
 
 /** Which agent of which website, and who asks. */
@@ -171,12 +171,14 @@ export const saveAgent = (
       words_of,
       ...(policy !== undefined && { runner_policy: policy && JSON.stringify(policy) }),
     };
-    const { id } = await open
+    const instance = await open
       .insertInto('site_agents')
       .values({ site_id: siteId, agent_id: agentId, ...fields })
       .onConflict((conflict) => conflict.columns(['site_id', 'agent_id']).doUpdateSet(fields))
-      .returning('id')
+      .returningAll()
       .executeTakeFirstOrThrow();
+    const { id } = instance;
+    if (known?.words_of) await ascribeRuns(open, instance);
     if (!place.byAgent) await approveRuns(open, id, 'saved');
     const isUnmanned = setup !== undefined && !policy?.runners.length;
     if (!connected || isUnmanned) await endWork(open, id);

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { sql } from 'kysely';
 import {
   assess,
   type Computer,
@@ -10,7 +11,7 @@ import {
   type Task,
   type Worker,
 } from '../actions/index.ts';
-import { type Database, written } from '../database/index.ts';
+import { type Database, type Row, written } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import { agentById, agentSource } from './definitions.ts';
 
@@ -42,6 +43,27 @@ export async function runAgent(
       ...(wordsOf && { wordsOf }),
     }),
   });
+}
+
+/** Whoever has read what an agent is told, and saved it, says it from then on in its waiting rounds, too. */
+export async function ascribeRuns(open: Database, saved: Row<'site_agents'>) {
+  const { site_id, agent_id: agentId, parameters, additional_context, words_of } = saved;
+  const said = JSON.stringify({ agentId, parameters, extraContext: additional_context });
+  const by = JSON.stringify(words_of ? { wordsOf: words_of } : {});
+  await open
+    .updateTable('tasks')
+    .set({
+      source: sql`source || jsonb_build_object(
+        'instance', (source -> 'instance') - 'wordsOf' || ${by}::jsonb
+      )`,
+    })
+    .where('site_id', '=', site_id)
+    .where('phase', '=', 'generate')
+    .where('waiting', '=', true)
+    .where(
+      sql<boolean>`(source -> 'instance') - '{siteId,revision,wordsOf}'::text[] = ${said}::jsonb`,
+    )
+    .execute();
 }
 
 /** What the website tells its agent, word for word. */

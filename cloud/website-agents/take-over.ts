@@ -2,6 +2,7 @@ import type { RunnerPolicy } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { type AgentOfWebsite, approveRuns, lockedInstance } from './instances.ts';
+import { ascribeRuns } from './runs.ts';
 import { textOf, wordsOfAgent } from './wording.ts';
 
 interface Computer extends Omit<RunnerPolicy['runners'][number], 'userId'> {
@@ -34,7 +35,7 @@ export const takeOverAgent = (
     );
     const runners = others.toSpliced(Math.min(former, others.length), 0, own);
     const saved = { ...instance, policy: { ...policy, runners } };
-    await open
+    const changed = await open
       .updateTable('site_agents')
       .set({
         revision: instance.revision + 1,
@@ -42,8 +43,12 @@ export const takeOverAgent = (
         words_of: await wordsOfAgent(open, place, instance, saved),
       })
       .where('id', '=', instance.id)
-      .execute();
-    if (isForeign) await approveRuns(open, instance.id, 'saved');
+      .returningAll()
+      .executeTakeFirstOrThrow();
+    if (isForeign) {
+      await approveRuns(open, instance.id, 'saved');
+      await ascribeRuns(open, changed);
+    }
     await open
       .updateTable('schedules')
       .set({ device_id: runners[0]?.deviceId ?? null })
