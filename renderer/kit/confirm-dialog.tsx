@@ -21,6 +21,8 @@ type ConfirmDialogProps = {
   /** What the button says while it works. */
   working?: string;
   isBusy: boolean;
+  /** Nothing is taken away by it. */
+  isHarmless?: boolean;
   /** Something is still missing, which stands in the dialog. */
   isLocked?: boolean;
   failure?: string;
@@ -31,7 +33,7 @@ type ConfirmDialogProps = {
   children?: ReactNode;
 };
 
-/** Asks before something is taken away. It stays until what was begun is done. */
+/** Asks before something is taken away, or does more than it seems. It stays until what was begun is done. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
   const { title, description, keep, confirm, working, isBusy, failure, onClosed } = props;
   return (
@@ -46,7 +48,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
         <AlertDialogFooter>
           <AlertDialogCancel disabled={isBusy}>{keep}</AlertDialogCancel>
           <AlertDialogAction
-            variant="destructive"
+            variant={props.isHarmless ? 'default' : 'destructive'}
             disabled={isBusy || props.isLocked}
             onClick={(event) => {
               event.preventDefault();

@@ -15,6 +15,7 @@ export function useAskedRun(isUnderWay: boolean, onRun: () => void) {
         keep={t('actions.runAgainKeep')}
         confirm={t('actions.ScheduledAgents12')}
         isBusy={false}
+        isHarmless
         onKeep={() => setAsked(false)}
         onConfirm={() => {
           setAsked(false);

@@ -53,6 +53,7 @@ export function TakeOverAgent({ siteId, agent, disabled, onDone }: TakeOverAgent
           keep={t('actions.agentWordsKeep')}
           confirm={t('actions.runHere')}
           isBusy={isBusy}
+          isHarmless
           failure={failure}
           onKeep={() => setUnread(undefined)}
           onConfirm={() => takeOver(unread)}
