@@ -3,38 +3,60 @@ import type { ActionQuestion, ActionSource } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database, Tables } from '../database/index.ts';
-import { steering } from '../rights/index.ts';
+import { steering, type WorkOfPerson } from '../rights/index.ts';
 import { peopleIn, readableQuestion, unanswered } from './questions.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Task, taskRecord } from './tasks.ts';
 
-/** The computer that has taken an Action up. */
+/** The computer that has taken an Action up, or on which its person talks with their AI about it. */
 interface Computer {
   userId: string;
-  deviceId: string;
+  deviceId?: string;
 }
 
 const LEFT_OUT =
   'This text is left out: this computer may not follow the words of whoever has written it. Go by the Action itself.';
 
-/**
- * The Action as its computer gets it. Whatever may not steer that one stays out: words of people who could not do there what
- * they ask for, also those that their own computer has reported, and what was allowed on another computer. An app obeys all
- * that it is given.
- */
+/** The Action as its computer gets it. */
 export async function handedOut(
   open: Database,
   secrets: Secrets,
   task: Task,
   { attempt, ...computer }: Computer & { attempt: string },
 ) {
-  const { workspace_id: workspaceId, question, source, outcome, live } = task;
-  const siteId = task.delivery?.targetSiteId ?? task.site_id;
-  const work = { workspaceId, siteId, workerId: computer.userId };
+  const { given, isUnheard } = await asReadBy(open, task, computer);
+  const work = workOn(task, computer);
+  const recovery = await recoveryOf(open, secrets, task, work, isUnheard);
+  return { ...taskRecord(given), attempt, ...(recovery && { recovery }) };
+}
+
+/** The Action that a conversation belongs to, as the person's AI gets it there. */
+export async function taskOfChat(database: Database, chatId: string, userId: string) {
+  const task = await database
+    .selectFrom('tasks')
+    .innerJoin('chats', 'chats.task_id', 'tasks.id')
+    .selectAll('tasks')
+    .where('chats.id', '=', chatId)
+    .executeTakeFirst();
+  return task ? taskRecord((await asReadBy(database, task, { userId })).given) : null;
+}
+
+const workOn = (task: Task, { userId }: Computer): WorkOfPerson => ({
+  workspaceId: task.workspace_id,
+  siteId: task.delivery?.targetSiteId ?? task.site_id,
+  workerId: userId,
+});
+
+/**
+ * Whatever may not steer the computer stays out: words of people who could not do there what they ask for, also those that
+ * their own computer has reported, and what was allowed on another computer. An AI obeys all that it is given.
+ */
+async function asReadBy(open: Database, task: Task, computer: Computer) {
+  const { question, source, error, outcome, live } = task;
   const wordsOf = source.instance?.wordsOf;
   const talk = task.discussion ? await writersOf(open, task) : [];
   const tried = await triedBy(open, task);
-  const may = await steering(open, work, [
+  const may = await steering(open, workOn(task, computer), [
     ...(question ? peopleIn(question) : []),
     ...[wordsOf, source.skill?.writer].flatMap((writer) => writer ?? []),
     ...tried.map(({ user_id }) => user_id),
@@ -43,16 +65,16 @@ export async function handedOut(
   const unheard = tried.filter(({ user_id }) => !may.has(user_id));
   // Whoever publishes has read what came of it on staging.
   const isReported = unheard.every(({ isPublished }) => isPublished);
-  const recovery = await recoveryOf(open, secrets, task, work, unheard.length > 0);
   const given: Task = {
     ...task,
     question: question && asAllowed(readableQuestion(question, may), computer),
     discussion: talk.every((writer) => may.has(writer)) ? task.discussion : null,
+    error: error && unheard.length ? LEFT_OUT : error,
     outcome: isReported ? outcome : null,
     live: live && !isReported ? { ...live, backup: undefined } : live,
     source: wordsOf && !may.has(wordsOf) ? withoutWords(source, may) : source,
   };
-  return { ...taskRecord(given), attempt, ...(recovery && { recovery }) };
+  return { given, isUnheard: unheard.length > 0 };
 }
 
 /** The text of a skill stays where its writer may steer the computer. */

@@ -25,6 +25,7 @@ export { takeOffLeft, takeOffNow } from './declined.ts';
 export { deliveryFor } from './delivered-files.ts';
 export { failAttempt } from './failed.ts';
 export { deliveryThere } from './foreign-edits.ts';
+export { taskOfChat } from './handed-out.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { endLapsedAttempts, endSilentAttempts, silenceOf } from './lapsed.ts';
 export { liveAfterConversation, liveNow, returnToPerson, verifiedLive } from './live.ts';
@@ -58,7 +59,6 @@ export {
   settingOf,
   type Task,
   taskOf,
-  taskOfChat,
   taskRecord,
 } from './tasks.ts';
 export { holdsUpOthers, waitsFor } from './waits.ts';

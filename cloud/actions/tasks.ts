@@ -144,17 +144,6 @@ export const isAtRest = ({ status, error }: Pick<Task, 'status' | 'error'>): boo
 export const hasOpenQuestion = ({ phase, question }: Task): boolean =>
   phase === 'generate' && question !== null && question.answer === undefined;
 
-/** The Action that a conversation belongs to. */
-export async function taskOfChat(database: Database, chatId: string) {
-  const task = await database
-    .selectFrom('tasks')
-    .innerJoin('chats', 'chats.task_id', 'tasks.id')
-    .selectAll('tasks')
-    .where('chats.id', '=', chatId)
-    .executeTakeFirst();
-  return task ? taskRecord(task) : null;
-}
-
 /** The Action as nobody else changes it until the transaction ends. */
 export async function lockedTask(open: Database, id: string): Promise<Task> {
   const task = await open

@@ -5,6 +5,7 @@ import {
   attemptRequests,
   chatRequests,
   hostingRequests,
+  replyRequests,
   skillRequests,
   teamRequests,
   websiteAgentRequests,
@@ -217,6 +218,8 @@ test.each([
   });
   await retry(name, task);
   await breakOff(name, await claim(name));
+  const discussed = await people.robin.ask(replyRequests.admit, { org, chat });
+  expect(JSON.stringify(discussed.task).includes(`${name} says`)).toBe(isHeard);
   expect(await retry('robin', task)).toMatchObject({ status: 200 });
   const taken = await claim('robin');
   expect(taken).not.toBeNull();

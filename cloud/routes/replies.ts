@@ -23,7 +23,7 @@ export const replyRoutes: Routes<typeof replyRequests> = {
       });
     return {
       userId: user.id,
-      task: await taskOfChat(database, parts.chat),
+      task: await taskOfChat(database, parts.chat, user.id),
       skillDraft: drafts_skill,
       studyWarning: null,
       workflowSetup: await setupOfChat(database, parts.chat),
