@@ -2,8 +2,6 @@ export { isCarriedOutElsewhere } from './abandoned.ts';
 export { setAsideAfterRestore } from './after-restore.ts';
 export { approvedWords, demandApproved, demandDecided, editAsAgent } from './approval.ts';
 export {
-  acceptOnce,
-  acceptReport,
   beginSession,
   claim,
   heldAttempt,
@@ -43,6 +41,7 @@ export {
 } from './ordered.ts';
 export { readToolDefinitions, useReadTool } from './read-tools.ts';
 export { closedTasks, recentTasks } from './recent.ts';
+export { acceptOnce, acceptReport } from './results.ts';
 export { demandStagingReached, sourcePathsOf } from './route.ts';
 export { IS_LOOK_UNDER_WAY, latestRuns, obstacleTo, toldOf } from './runs.ts';
 export { runsLive, setExecution } from './settings.ts';

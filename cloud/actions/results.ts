@@ -1,0 +1,219 @@
+import { z } from 'zod';
+import { readReport } from '../../shared/action-report.ts';
+import {
+  type ActionQuestion,
+  type attemptRequests,
+  stagingRoute,
+} from '../../shared/cloud/index.ts';
+import { inTurn } from '../base/one-at-a-time.ts';
+import { type Database, transaction } from '../database/index.ts';
+import type { Store } from '../github/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { type Attempt, heldAttempt } from './attempts.ts';
+import { isLeftOnStaging } from './branches/index.ts';
+import { takeOffNow } from './declined.ts';
+import { filesChangedSince, notePutBack } from './delivered-files.ts';
+import { endAttempt } from './failed.ts';
+import { propose } from './findings.ts';
+import { endInTurn, leaveToLatest } from './left-questions.ts';
+import { allLive, liveAfter, verifiedLive } from './live.ts';
+import { sourcePathsOf } from './route.ts';
+import { changeTask, GOES_ON, ORDERS } from './steps.ts';
+import { hasOpenQuestion, lockedTask, type Task } from './tasks.ts';
+
+type Ending = z.infer<typeof attemptRequests.report.body>;
+
+interface HandOver {
+  taskId: string;
+  userId: string;
+  attempt: string;
+  stopped?: boolean | undefined;
+}
+
+/**
+ * Takes the result of an attempt. Its computer tells it until it has heard that it was taken, and once more when somebody
+ * has stopped the Action since: what is done counts then, and the Action goes no further by itself.
+ */
+export const acceptOnce = (
+  store: Store,
+  { stopped, ...held }: HandOver,
+  accept: (attempt: Attempt) => Promise<void>,
+) =>
+  inTurn(store.database, `result of attempt ${held.attempt}`, async () => {
+    const { database } = store;
+    if (!(await isDelivered(database, held))) await accept(await heldAttempt(database, held));
+    if (stopped) await restAfter(database, held);
+    await takeOffNow(store, held.taskId);
+  });
+
+const isDelivered = async (
+  database: Database,
+  { taskId, userId, attempt }: HandOver,
+): Promise<boolean> =>
+  z.uuid().safeParse(attempt).success &&
+  (await database
+    .selectFrom('task_attempts')
+    .select('id')
+    .where('id', '=', attempt)
+    .where('task_id', '=', taskId)
+    .where('user_id', '=', userId)
+    .where('delivered', '=', true)
+    .executeTakeFirst()) !== undefined;
+
+/** Where the next phase of an Action has not begun, and nobody has decided about it since. */
+const restAfter = (database: Database, { taskId }: HandOver) =>
+  transaction(database, async (open) => {
+    const task = await lockedTask(open, taskId);
+    const last = await open
+      .selectFrom('task_events')
+      .select('kind')
+      .where('task_id', '=', taskId)
+      .orderBy('position', 'desc')
+      .limit(1)
+      .executeTakeFirst();
+    if (!task.waiting || !GOES_ON.includes(last?.kind ?? '')) return;
+    await changeTask(open, task, 'rest', {});
+  });
+
+/** Ends an attempt with what its agent reports, and moves the Action on. */
+export async function acceptReport(
+  store: Store,
+  attempt: Attempt,
+  { report: sent, question: asked }: Pick<Ending, 'report' | 'question'>,
+) {
+  const read = readReport(sent, attempt.phase);
+  if ('unreadable' in read)
+    throw new Refusal(400, `The report of this attempt is not complete (${read.unreadable}).`);
+  const { report } = read;
+  const { summary, disposition } = report;
+  // What was not clearly seen to be so does not count as passed.
+  const checks = report.checks.map((check) => ({ ...check, passed: check.passed === true }));
+  const paths = report.findings.length
+    ? await sourcePathsOf(store, attempt.site_id)
+    : new Set<string>();
+  const isDelivery = attempt.phase === 'execute' && !disposition;
+  const changedSince = isDelivery ? await filesChangedSince(store, attempt) : [];
+  await transaction(store.database, async (open) => {
+    await endInTurn(open, attempt);
+    const task = await endAttempt(open, attempt, true);
+    const outcome = { summary, checks };
+    if (task.phase === 'generate') await propose(open, task, attempt, report, paths);
+    if (disposition) {
+      const note = report.question || summary;
+      const end = { outcome, live: await liveAfter(open, task, attempt) };
+      if (disposition === 'waiting_for_user') {
+        const question = await questionOf(open, attempt, asked ?? { text: note });
+        await changeTask(open, task, disposition, { ...end, question }, { note });
+      }
+      // What an earlier look wants to know stands as before where this one could see nothing.
+      else if (hasOpenQuestion(task))
+        await changeTask(open, task, 'see_nothing', { ...end, error: note }, { note });
+      else await changeTask(open, task, disposition, end, { note });
+      await leaveToLatest(open, task);
+      return;
+    }
+    switch (task.phase) {
+      case 'generate':
+        await changeTask(open, task, 'assessed', { outcome });
+        return;
+      case 'prepare':
+        throw new Refusal(400, 'This attempt was to prepare a change of the website’s source.');
+      case 'execute': {
+        const done = { outcome, live: await allLive(open, task, attempt) };
+        if (changedSince.length) return bringAgain(open, task, { ...done, files: changedSince });
+        await changeTask(open, task, 'implemented', done, { note: summary });
+        await notePutBack(open, attempt.site_id, task.delivery);
+        return;
+      }
+      case 'qa':
+        await judge(open, task, outcome, attempt.site_id);
+    }
+  });
+}
+
+/** As the computer asks it. What people say to it is theirs to say. */
+async function questionOf(
+  open: Database,
+  { user_id: userId, device_id: deviceId }: Attempt,
+  { text, permission, isHidden }: ActionQuestion,
+): Promise<ActionQuestion> {
+  const { name } = await open
+    .selectFrom('users')
+    .select('name')
+    .where('id', '=', userId)
+    .executeTakeFirstOrThrow();
+  return {
+    text,
+    ...(permission && { permission }),
+    ...(isHidden && { isHidden }),
+    asker: { userId, name, deviceId },
+  };
+}
+
+/** So often files are brought once more that change all the time. */
+const MOST_ROUNDS = 3;
+
+/** The same computer brings what its branch holds now, before anybody checks it. */
+async function bringAgain(
+  open: Database,
+  task: Task,
+  { files, ...done }: Pick<Task, 'outcome' | 'live'> & { files: readonly string[] },
+) {
+  const { rounds } = await open
+    .selectFrom('task_events')
+    .select(({ fn }) => fn.countAll<number>().as('rounds'))
+    .where('task_id', '=', task.id)
+    .where('kind', '=', 'overtaken')
+    .where('position', '>', ({ selectFrom }) =>
+      selectFrom('task_events as order')
+        .select(({ fn }) => fn.max('order.position').as('position'))
+        .where('order.task_id', '=', task.id)
+        .where('order.kind', 'in', [...ORDERS, 'prepared', 'publish']),
+    )
+    .executeTakeFirstOrThrow();
+  const names = files.join(', ');
+  if (rounds < MOST_ROUNDS) {
+    const note = `While this was brought to the website, the repository has changed ${names}. Only these files are brought there once more; all else of this Action is done.`;
+    await changeTask(open, task, 'overtaken', done, { note });
+    return;
+  }
+  const error = `The repository changed again and again while this was brought to the website. Compare ${names} there with the repository, then retry this Action.`;
+  await changeTask(open, task, 'stopped', { ...done, error, question: null }, { note: error });
+}
+
+/** An independent look has to confirm each criterion; none at all confirms nothing. */
+async function judge(
+  open: Database,
+  task: Task,
+  outcome: NonNullable<Task['outcome']>,
+  siteId: string,
+) {
+  const failed = outcome.checks.filter(({ passed }) => !passed).map(({ name }) => name);
+  if (failed.length || !outcome.checks.length) {
+    const names = failed.join(', ') || 'nothing was checked';
+    const error = `Verification did not pass: ${names}.`;
+    // Looking again doesn't mend what was found wrong.
+    const phase = failed.length ? phaseThatMends(task) : task.phase;
+    await changeTask(open, task, 'verification_failed', { error, outcome, phase }, { note: error });
+    return;
+  }
+  const { stage, isRemoval } = task.delivery ?? {};
+  // There is nothing to publish.
+  if (stage === 'staging' && isRemoval) {
+    const removed = { to: 'complete', outcome, live: null } as const;
+    await changeTask(open, task, 'verified', removed, { note: outcome.summary });
+    return;
+  }
+  const to = stage === 'staging' ? 'review_staging' : 'ready_for_review';
+  const left = task.open_changes?.filter(isLeftOnStaging) ?? [];
+  const isLive = to === 'ready_for_review' && { open_changes: left };
+  const verified = { to, outcome, live: verifiedLive(task, siteId), ...isLive } as const;
+  await changeTask(open, task, 'verified', verified, { note: outcome.summary });
+}
+
+/** What was reviewed on staging goes to production as it is, so there only its delivery can be mended. */
+function phaseThatMends({ delivery }: Task): Task['phase'] {
+  const wasReviewed = delivery?.stage === 'production' && stagingRoute(delivery.mode);
+  const isPrepared = delivery?.artifact && !delivery.isRemoval;
+  return isPrepared && !wasReviewed ? 'prepare' : 'execute';
+}
