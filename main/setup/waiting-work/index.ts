@@ -50,15 +50,20 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
   const roadOf = ({ kind }: AnyWork) => roads[kind] as Road<AnyWork['kind']>;
   const listOf = (userId: string) => waitingList(options.personalFolder(userId));
   /** What could not begin, or waits for its person, is looked at again after a while. */
-  const pauses = new Map<string, { until: number; tries: number }>();
+  const pauses = new Map<string, { siteId: string; until: number; tries: number }>();
   const isPaused = ({ id }: WaitingWork) => (pauses.get(id)?.until ?? 0) > Date.now();
   let isLooking = false;
 
-  function pause({ id }: WaitingWork): number {
+  function pause({ id, siteId }: WaitingWork): number {
     const tries = (pauses.get(id)?.tries ?? 0) + 1;
     const length = Math.min(PAUSE.first * 2 ** (tries - 1), PAUSE.longest);
-    pauses.set(id, { until: Date.now() + length, tries });
+    pauses.set(id, { siteId, until: Date.now() + length, tries });
     return tries;
+  }
+
+  /** What has ended may have been the last part of other work on its website. */
+  function endPauses({ siteId }: WaitingWork) {
+    for (const one of pauses.values()) if (one.siteId === siteId) one.until = 0;
   }
 
   /** Begins it. Answers what is known of it then; nothing while it has to wait. */
@@ -100,8 +105,10 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
     if (!isBegun && (await options.isWorkedOn({ orgId, siteId }))) return true;
     const standing = await roadOf(work).stands({ orgId, siteId }, work, person);
     if (standing === 'at work') return true;
-    if (standing === 'done') await change({ ended: { how: 'done' } });
-    else if (standing === 'over' || (isBegun && standing === 'not begun')) await change();
+    if (standing === 'done') {
+      endPauses(one);
+      await change({ ended: { how: 'done' } });
+    } else if (standing === 'over' || (isBegun && standing === 'not begun')) await change();
     else if (isBegun && isAtLimit && (await options.hasFailed({ orgId, chatId })))
       await change({ work: goingOn(work), chatId: undefined });
     else if (isBegun) pause(one);

@@ -76,8 +76,9 @@ async function computer() {
         },
       },
       studies: {
-        async start({ siteId }) {
-          const { chatId } = begin('study', siteId);
+        async start({ siteId, resume }) {
+          const { chatId } = (resume && workAt('study', siteId)) || begin('study', siteId);
+          replies.add(chatId);
           return { id: chatId, chatId, title: 'Study', running: true };
         },
         async status({ siteId }) {
@@ -157,6 +158,25 @@ test('works begin after the reply that asked, one after the other, and its conve
   ]);
   expect(runs).toMatchObject([{ ...general, selection }]);
   expect(await app.add(bakery, clone, asked)).toBe('done');
+});
+
+test('a conversation is told at once of a Study in two parts, and of what came between these', async () => {
+  const { start, general, messages, replies, bakery, chatOf, end } = await computer();
+  const app = start();
+  const asked = { runId: randomUUID(), selection };
+  await app.add(bakery, study, { ...asked, tells: general });
+  await app.add(bakery, clone, { ...asked, tells: general });
+  await app.look();
+  replies.clear();
+  await app.add(bakery, { ...study, resume: true }, asked);
+  await app.look();
+  end('clone', bakery);
+  await app.look();
+  expect([...replies]).toEqual([chatOf('study', bakery)]);
+  end('study', bakery);
+  await app.look();
+  await app.look();
+  expect(messages).toEqual([expect.stringMatching(/Study is complete.*\n.*copy on this computer/)]);
 });
 
 test('work waits while its AI is at a limit, also in its middle, and so does the conversation that is told', async () => {
