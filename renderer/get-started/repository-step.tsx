@@ -179,6 +179,7 @@ export function RepositoryStep({ siteId, repository, suggested }: RepositoryStep
             repository.setBound(name);
             refresh();
           }}
+          onRefused={refresh}
         />
       )}
       <KeptHere />

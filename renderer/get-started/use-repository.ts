@@ -83,7 +83,11 @@ export function useRepository(siteId: string, hasAccount: boolean) {
     async bind(repository: string) {
       const replaces = present && present !== repository ? { replaces: present } : {};
       const body = { repository, ...replaces };
-      const answer = await ask(websiteSourceRequests.bind, { ...place, body });
+      const answer = await ask(websiteSourceRequests.bind, { ...place, body }).catch((refusal) => {
+        // A colleague may have given the website another one meanwhile.
+        refresh();
+        throw refusal;
+      });
       setBound(answer.repository);
       setPresent(answer.repository);
     },

@@ -19,7 +19,8 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 test('a repository that Trellane can’t reach is given access, or up for another name', async () => {
   document.body.innerHTML = '<div id="root"></div>';
   const root = createRoot(document.getElementById('root') as HTMLElement);
-  const props = { orgId: 'o', siteId: 's', login: 'studio', replaces: null, onCreated: vi.fn() };
+  const tells = { onCreated: vi.fn(), onRefused: vi.fn() };
+  const props = { orgId: 'o', siteId: 's', login: 'studio', replaces: null, ...tells };
   await act(async () => root.render(<CreateWebsiteRepository {...props} />));
   const field = document.querySelector('input') as HTMLInputElement;
   const button = document.querySelector('button') as HTMLButtonElement;
@@ -43,6 +44,10 @@ test('a repository that Trellane can’t reach is given access, or up for anothe
   await type('studio/other');
   expect(button.textContent).toBe('Create private repository');
   expect(document.querySelector('a, [role=status]')).toBeNull();
+  ask.mockRejectedValueOnce(new Error('This website has the repository june/bakery.'));
+  await press();
+  expect(document.body.textContent).toContain('june/bakery');
+  expect(props.onRefused).toHaveBeenCalledOnce();
   ask.mockResolvedValueOnce({ bound: true, repository: 'studio/other' });
   await press();
   expect(props.onCreated).toHaveBeenCalledWith('studio/other');

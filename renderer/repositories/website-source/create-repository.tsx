@@ -46,11 +46,13 @@ type CreateWebsiteRepositoryProps = {
   replaces: string | null;
   /** The new repository is the website's now. */
   onCreated: (repository: string) => void;
+  /** What is shown may be outdated: a colleague may have given the website another one meanwhile. */
+  onRefused: () => void;
 };
 
 /** Makes a private repository for the website, below the person's own account. */
 export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
-  const { orgId, siteId, login, replaces, onCreated } = props;
+  const { orgId, siteId, login, replaces, onCreated, onRefused } = props;
   const t = useT();
   const { data } = useWorkspace();
   const site = data.sites.find(({ id }) => id === siteId);
@@ -86,7 +88,10 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
   }
   const act = () =>
     operate(async () => {
-      await (created ? checkAccess(created.repository) : create());
+      await (created ? checkAccess(created.repository) : create()).catch((refusal) => {
+        onRefused();
+        throw refusal;
+      });
       draft.saved();
     }, t('websites.CreateWebsiteRepositoryCouldNotCreateTheRepositoryRefresh'));
 

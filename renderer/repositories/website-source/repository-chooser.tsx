@@ -117,6 +117,7 @@ export function RepositoryChooser(props: RepositoryChooserProps) {
           login={login}
           replaces={replaces}
           onCreated={onCreated}
+          onRefused={readAgain}
         />
       )}
     </Modal>
