@@ -120,4 +120,52 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     await question.waitFor({ state: 'detached', timeout: 60_000 });
     await robins.page.getByText('You chose: All').first().waitFor();
   });
+
+  test('go on with their own reply when the other has the Action carried out, whose worker gets what waits there', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'thoughts-'));
+    const [counted, baked] = [join(folder, 'counted'), join(folder, 'baked')];
+    const task = await addAction('Bake more', `#think ${baked}`);
+    await say(robins, `#say I count.\n#think ${counted}\n#say Ten loaves.`);
+    await robins.page.getByText('I count.', { exact: true }).waitFor();
+    await say(robins, '#say Rye, too.');
+    await junes.page.getByRole('button', { name: 'Queue', exact: true }).click();
+    await robins.page.getByText('A computer works on this Action now.').waitFor(LATER);
+    await robins.page.getByRole('button', { name: 'Stop response' }).waitFor();
+    await robins.page.getByText('I count.', { exact: true }).waitFor();
+    await robins.page.getByRole('button', { name: 'Give them to the computer that works' }).click();
+    writeFileSync(baked, '');
+    await junes.page.getByText('Rye, too.', { exact: true }).waitFor(LATER);
+    expect(await standing(task)).toBe('in_progress');
+    writeFileSync(counted, '');
+    await robins.page.getByText('Ten loaves.').waitFor(LATER);
+  });
+
+  test('study a website in a new conversation where the former one was removed', async () => {
+    const { page } = robins;
+    const button = (name: string | RegExp) => page.getByRole('button', { name }).first();
+    const begins = /^(Study Basic coverage|(Resume|Continue) Study in chat|Update docs)$/;
+    const studied = () =>
+      started.cloud.database
+        .selectFrom('chats')
+        .innerJoin('messages', 'chat_id', 'chats.id')
+        .select(['chats.id', 'content'])
+        .where('title', '=', 'Study website')
+        .where('role', '=', 'user')
+        .execute();
+    const study = async () => {
+      await button(/^Settings for Harbor Bakery|Website settings/).click();
+      await page.getByRole('tab', { name: 'Study', exact: true }).click();
+      await button(begins).click();
+    };
+    await study();
+    await expect.poll(studied, LATER).toHaveLength(1);
+    const [{ id: lost = '' } = {}] = await studied();
+    await button('Stop response').click();
+    await started.cloud.database.deleteFrom('chats').where('id', '=', lost).execute();
+    await study();
+    await expect.poll(studied, LATER).toHaveLength(1);
+    expect((await studied())[0]?.id).not.toBe(lost);
+  });
 });
+
+const LATER = { timeout: 120_000 };
