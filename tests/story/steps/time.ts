@@ -86,16 +86,23 @@ async function finishAll(world: World) {
   const now = await lookAround(world);
   await demandPublished(world, now);
   await demandDeclinedGone(world, now);
-  for (const { id, name, org, orderedBy } of now.actions.filter(({ waiting }) => waiting)) {
+  if (!(await waitingInVain(world))) return;
+  // What kept it, such as a command that was left behind, may have ended since the last computer asked.
+  await doAll(world);
+  const left = await waitingInVain(world);
+  if (left) throw new Broken('Nothing waits without a reason that a person can act upon.', left);
+}
+
+async function waitingInVain(world: World): Promise<string | undefined> {
+  const { actions } = await lookAround(world);
+  for (const { id, name, org, orderedBy } of actions.filter(({ waiting }) => waiting)) {
     if (!orderedBy) continue;
     const page = await world.ask(orderedBy, actionRequests.read, { org, task: id });
     const { computer, reason } = page.content?.waitsFor ?? {};
     if (computer === undefined || reason === 'moment')
-      throw new Broken(
-        'Nothing waits without a reason that a person can act upon.',
-        `${name} waits for ${computer ?? 'no computer'} of ${orderedBy.name}, which has nothing else to do`,
-      );
+      return `${name} waits for ${computer ?? 'no computer'} of ${orderedBy.name}, which has nothing else to do`;
   }
+  return undefined;
 }
 
 async function doAll(world: World) {
