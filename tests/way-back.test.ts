@@ -83,6 +83,11 @@ test('two websites of one account that come back at once get no files of each ot
   );
   bakery.set(withValues(COMPARE, { server: `"sh ${home}/between"` }));
   expect(bakery.changes()).toBe('0 files differ.\n');
+  writeFileSync(join(home, 'bakery/index.php'), 'changed');
+  writeFileSync(join(home, 'bakery/order.pdf'), 'its only copy');
+  expect(bakery.changes()).toMatch(
+    /^now: {2}.\/order.pdf\nthen: .\/index.php\nnow: {2}.\/index.php\n2 /,
+  );
 });
 
 test('a website stays closed or open for visitors, whatever its backup says', () => {

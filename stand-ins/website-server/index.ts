@@ -75,9 +75,10 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
   let hasDatabase = false;
   const php = new Map<string, Promise<Php>>();
   const phpOf = (website: string) => {
-    if (!hasDatabase || !existsSync(join(website, 'wp-load.php'))) return undefined;
+    // It goes on while WordPress itself is away for a moment.
     const running = php.get(website);
     if (running) return running;
+    if (!hasDatabase || !existsSync(join(website, 'wp-load.php'))) return undefined;
     const started = startPhp({ php: PHP, website, scripts, cache, environment });
     php.set(website, started);
     closing.push(async () => (await started).close());
