@@ -127,8 +127,8 @@ export function commandRecord(
       // Whoever stood by it until its end knows what it was.
       const command = sql`case when left_at is not null then command end`;
       const outcome = {
-        // How it stands otherwise its server has yet to say.
-        website_state: exitCode === 0 ? sql`case when brings_back then 'back' end` : null,
+        // How it stands otherwise its server has yet to say: a closed one is no more open than before.
+        ...(exitCode === 0 && { website_state: sql`case when brings_back then 'back' end` }),
         looked_at: null,
       };
       await change(id, { ended_at: new Date(), exit_code: exitCode, command, ...outcome }, true);

@@ -70,6 +70,7 @@ test('a restore counts as running until its website is open, and one instance as
 
   // Killed with its server, which is away at first, and then has no room.
   await record.end(restore, 137);
+  expect(await stand()).toEqual({ runs: true, closed: ['underWay'] });
   expect(await look('away')).toEqual({ runs: true, closed: ['puttingBack'] });
   expect(await look('full')).toEqual({ runs: true, closed: ['full'] });
   expect(await look('away')).toEqual({ runs: true, closed: ['full'] });

@@ -121,7 +121,8 @@ export function followedRestores({ database, secrets, run }: Options) {
         .where('ended_at', 'is not distinct from', ended_at)
         .execute();
     // Whose server is away, or busy with putting it back, is as closed as it was.
-    const unheard = website_state ?? (ended_at || is_lost ? 'puttingBack' : null);
+    const isCutOff = (ended_at || is_lost) && (website_state ?? 'underWay') === 'underWay';
+    const unheard = isCutOff ? 'puttingBack' : website_state;
     const telling = setTimeout(() => void save(unheard).catch(() => {}), 1000);
     const said = await ask(server, id)
       // The website may have got a login of its own since, in whose home nothing is known of the restore.
