@@ -92,4 +92,16 @@ test('a restore counts as running until its website is open, and one instance as
   await record.end(refused, 1);
   expect(await look('untouched')).toEqual({ runs: false, closed: [] });
   expect(await restoredSince(database, site.id, begun)).toBe(false);
+
+  // The server is still busy with the look before.
+  const cutOff = randomUUID();
+  let looks = 0;
+  const busy = followedRestores({ ...cloud, run: () => new Promise(() => looks++) });
+  await record.begin(cutOff, { accessId }, 'TRELLANE_PUTS_BACK=1 TRELLANE_BRINGS_BACK=1; cd .');
+  busy.follow();
+  await expect.poll(() => looks).toBe(1);
+  await record.end(cutOff, 137);
+  busy.follow();
+  await expect.poll(stand, { timeout: 4000 }).toEqual({ runs: true, closed: ['puttingBack'] });
+  busy.close();
 });

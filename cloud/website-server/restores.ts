@@ -137,10 +137,12 @@ export function followedRestores({ database, secrets, run }: Options) {
       waiting = new AbortController();
       const left = await restores(database).select('server_commands.id').executeTakeFirst();
       if (!left) return;
-      // One that does not answer is asked again.
-      await Promise.all((await due()).map((restore) => look(restore).catch(() => {})));
       const signal = AbortSignal.any([waiting.signal, closed.signal]);
-      await pause(LOOK, undefined, { ref: false, signal }).catch(() => {});
+      const wait = (time: number) => pause(time, undefined, { ref: false, signal });
+      // One that does not answer is asked again.
+      const looks = Promise.all((await due()).map((restore) => look(restore).catch(() => {})));
+      // A busy server takes its time: whatever ends meanwhile is looked at beside that.
+      await Promise.race([looks.then(() => wait(LOOK)), wait(PATIENCE + LOOK)]).catch(() => {});
     }
   }
 

@@ -9,7 +9,7 @@ begin() {
   [ ! -f "$request" ] || cp -a "$request" "$kept/request"
   (versions) >"$kept/versions" || true
   {
-    echo "shopt -s dotglob nullglob; work=$(printf %q "$work"); exec 9>>\"\$work/lock\"; flock 9; [ -f \"\$work/under-way\" ] || exit 0"
+    echo "shopt -s dotglob nullglob; work=$(printf %q "$work"); exec 9>>\"\$work/lock\"; until flock 9; do sleep 1; done; [ -f \"\$work/under-way\" ] || exit 0"
     # shellcheck disable=SC2090 # quotes of SQL
     declare -p NEWEST_COLLATION half
     declare -f there same_disk put remove sql import known_collations put_tables_back
