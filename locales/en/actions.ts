@@ -533,7 +533,7 @@ export default {
   liveNoBackup: 'No backup of the whole website was made before this work.',
   declineLiveTitle: 'Decline “{title}”?',
   declineLiveText:
-    'A part of this work is live. Once it is declined, the backup from before it may be removed to make room for others. Undo the work first if it is not to stay.',
+    'A part of this work is live. What it changed in files of the website’s repository is taken off again. The backup from before it may be removed to make room for others, so undo all else first if it is not to stay.',
   declineLiveKeep: 'Keep the Action',
   liveBackupGone: 'The backup from before it ({time}) is no longer on this computer.',
   liveBackupShow: 'Show backup',
