@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
 import { signInCookie } from '../cloud/test-cloud.ts';
+import { websiteRequests } from '../shared/cloud/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import { startedOnce } from './support/app.ts';
 import { placeBrowser } from './support/browser.ts';
@@ -201,9 +202,40 @@ test.skipIf(!hasSshServer)(
     await button('quayside.example').click();
     await expect.poll(() => websiteStatus('https://quayside.example')).toBe('verified');
     await expectCommandRuns('Quayside');
+
+    await moveAway('https://quayside.example');
+    await page.reload();
+    await button('Get started').click();
+    await button('Set up a website').click();
+    await button('Continue').click();
+    await button('Check connection').click();
+    await expect.poll(() => websiteStatus('https://quayside.example')).toBe('verified');
   },
   180_000,
 );
+
+/** To another server and back. Nothing is known of its connection then. */
+async function moveAway(url: string) {
+  const { cloud } = started;
+  const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const place = await cloud.database
+    .selectFrom('site_environments')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .select(['site_id', 'workspace_id', 'server_id', 'revision'])
+    .where('url', 'like', `${url}%`)
+    .executeTakeFirstOrThrow();
+  const { id: elsewhere } = await cloud.database
+    .selectFrom('hosting_servers')
+    .select('id')
+    .where('name', '=', 'vps.orchardlane.example')
+    .executeTakeFirstOrThrow();
+  for (const [moves, serverId] of [elsewhere, place.server_id ?? ''].entries())
+    await person.ask(websiteRequests.setEnvironment, {
+      org: place.workspace_id,
+      site: place.site_id,
+      body: { serverId, environment: 'production', expectedRevision: place.revision + moves },
+    });
+}
 
 test.skipIf(!hasSshServer)(
   'a person’s AI leads through their GoDaddy account, and connects the website that they choose',

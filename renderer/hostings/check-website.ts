@@ -1,5 +1,6 @@
 import {
   type Hosting,
+  siteGroundRequests,
   type Website,
   type WorkspaceSnapshot,
   websiteRequests,
@@ -20,6 +21,13 @@ export async function checkWebsite(
   if (found?.customWebsiteId) {
     // The one that the workspace has gets its place back, and no other is added.
     await create(org, { hostingId: hosting.id, customWebsiteId: found.customWebsiteId });
+    return;
+  }
+  if (found?.browserTarget) {
+    const body = { siteId: id };
+    const place = { org, hosting: hosting.id };
+    const answer = await ask(siteGroundRequests.connectWebsite, { ...place, body });
+    if (!answer.ok) throw new Error(answer.error);
     return;
   }
   const sitePath = verification.sitePath ?? connection.sitePath;
