@@ -154,5 +154,5 @@ test.skipIf(!hasSshServer)('care goes on by itself for twelve weeks', async () =
   ]);
   const left = repairs.find(({ status }) => status === 'needs_approval');
   const page = await person.ask(actionRequests.read, { org, task: left?.id ?? '' });
-  expect(page.task.mended_before).toHaveLength(2);
+  for (const shown of [left, page.task]) expect(shown?.mended_before).toHaveLength(2);
 });

@@ -73,6 +73,7 @@ export const listRecord = ({
   live,
   question,
   queued_at,
+  mended_before,
   ...task
 }: Listed): Sendable<ListedAction> => ({
   ...task,
@@ -80,6 +81,7 @@ export const listRecord = ({
   ...(live && { live }),
   ...(question && { question }),
   ...(queued_at && { queued_at }),
+  ...(mended_before && { mended_before }),
 });
 const LISTED = [
   'id',
@@ -94,6 +96,7 @@ const LISTED = [
   'live',
   'created_at',
   'queued_at',
+  'mended_before',
 ] as const;
 
 /** Every attempt needs a procedure; that of an Action from a conversation is the Action itself. */

@@ -1,4 +1,4 @@
-import type { WorkflowTask } from '../../shared/cloud/index.ts';
+import type { ListedAction, WorkflowTask } from '../../shared/cloud/index.ts';
 import { Alert, AlertDescription, formatDate } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
@@ -9,15 +9,26 @@ export function CameBack({ task }: { task: WorkflowTask }) {
   const last = repairs.at(-1);
   if (!last) return;
   const date = formatDate(last);
-  const isStubborn = task.priority === 'urgent' && repairs.length > 1;
   return (
     <Alert role="note">
       <AlertDescription>
         {repairs.length > 1
           ? t('actions.cameBackAgain', { count: repairs.length, date })
           : t('actions.cameBack', { date })}{' '}
-        {isStubborn && t('actions.cameBackUrgent')}
+        {isStubborn(task) && t('actions.cameBackUrgent')}
       </AlertDescription>
     </Alert>
+  );
+}
+
+/** An urgent repair that did not last twice runs only once a person has approved it. */
+const isStubborn = ({ status, priority, mended_before = [] }: ListedAction) =>
+  status === 'needs_approval' && priority === 'urgent' && mended_before.length > 1;
+
+/** Why such a repair waits, among the other Actions. */
+export function Stubborn({ task }: { task: ListedAction }) {
+  const t = useT();
+  return (
+    isStubborn(task) && <div className="text-small text-warn">{t('actions.cameBackUrgent')}</div>
   );
 }

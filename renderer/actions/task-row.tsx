@@ -3,6 +3,7 @@ import { MissingBackup } from '../backups/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
+import { Stubborn } from './came-back.tsx';
 import { awaitsLook, LiveSentence } from './live-work.tsx';
 import { isHuman, liveWork, procedureName } from './task.ts';
 import { TaskParameters } from './task-parameters.tsx';
@@ -43,6 +44,7 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
           {facts}
         </p>
         <Failure text={task.error} />
+        <Stubborn task={task} />
         {task.status === 'waiting_for_user' && task.question && (
           <div className="wrap-anywhere line-clamp-3">{task.question.text}</div>
         )}

@@ -178,7 +178,7 @@ async function assess(turn: Turn, { title }: Action): Promise<string> {
     return JSON.stringify({
       summary: 'I could not look at the website.',
       disposition: 'impossible',
-      question: `Its WordPress did not answer: ${text.slice(0, 200)}`,
+      question: `Its WordPress did not answer: ${reasonIn(text)}`,
     });
   const findings = [
     ...all
@@ -191,6 +191,9 @@ async function assess(turn: Turn, { title }: Action): Promise<string> {
   ];
   return JSON.stringify({ summary: `${title}: I propose ${findings.length}.`, findings });
 }
+
+/** In words, where the tool has given any. */
+const reasonIn = (text: string) => String(Object(parsedJson(text)).error ?? text).slice(0, 200);
 
 /** Every plugin and theme that the Action updates has to be there without a newer version. */
 async function verify(turn: Turn, { details }: Action) {
