@@ -11,7 +11,7 @@ import {
   websiteAccessRequests,
 } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
-import type { Action, Conversation, Now, Website } from '../now.ts';
+import { type Action, type Conversation, lookAround, type Now, type Website } from '../now.ts';
 import { LONGEST_COMMAND } from '../places.ts';
 import type { Computer, Person, Reply, World } from '../world.ts';
 import { runOnWebsite } from './command.ts';
@@ -292,13 +292,16 @@ export const CONVERSATIONS = [
           () => false,
         );
         if (!begun) return;
+        // A computer that asks twice at the same time gets what it was given before.
+        const { attempts } = await lookAround(world);
+        const isNew = (attempt: string) => attempts.every(({ id }) => id !== attempt);
         // The service has not heard yet how the website stands.
         if (isCutOff) await commands.end(id, 137);
         for (const computer of world.computers) {
           if (computer.state !== 'on' || computer.work) continue;
           const task = (await claim(world, computer))?.content?.task;
           const place = task?.delivery?.targetSiteId ?? task?.site_id;
-          if (task?.phase === 'execute' && place === reply.site.id)
+          if (task?.phase === 'execute' && place === reply.site.id && isNew(task.attempt))
             throw new Broken(
               'Nobody begins to change a website while it comes back from its backup.',
               `${computer.name}: ${task.title}`,
