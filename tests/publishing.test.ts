@@ -10,6 +10,7 @@ import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
 import { callerAt, signInCookie } from '../cloud/test-cloud.ts';
 import {
   type ActionDecision,
+  type ActionStatus,
   actionRequests,
   attemptRequests,
   chatRequests,
@@ -386,11 +387,11 @@ test('what an Action left on staging before it began anew on another route leave
   expect(await on('staging')).toEqual(['before', 'after']);
 });
 
-/** An agent says in a conversation that an Action is done. */
-async function finish(id: string, revision = 1) {
+/** An agent says in a conversation that an Action is done, or not wanted any more. */
+async function finish(id: string, revision = 1, status: ActionStatus = 'ready_for_review') {
   const { robin, org, site: siteId } = world;
   const chat = (await robin.ask(chatRequests.create, { org, body: { title: 'Work', siteId } })).id;
-  const body = { operation: 'progress', id, revision, status: 'ready_for_review' } as const;
+  const body = { operation: 'progress', id, revision, status } as const;
   return robin.send(actionRequests.useTool, { org, chat, body });
 }
 
@@ -667,10 +668,12 @@ test('what was declined leaves the live website with one delivery that follows',
   const carrier = await begin('carrier', 'own');
   const { attempt } = await carrier.claim();
   await carrier.bring(attempt);
-  for (const { id } of [first, second]) {
-    await decide(id, 'backlog');
-    await decide(id, 'decline');
-  }
+  for (const { id } of [first, second]) await decide(id, 'backlog');
+  await decide(first.id, 'decline');
+  // Its person has told their AI so.
+  const { revision } = (await read(second.id)).task;
+  expect(await finish(second.id, revision, 'declined')).toMatchObject({ status: 200 });
+  await takeOffLeft(world.cloud);
   await decide(carrier.id, 'backlog');
 
   const removal = await claimed(world);

@@ -19,7 +19,7 @@ export {
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decidedChanges } from './decided-changes.ts';
 export { decide, queue } from './decisions.ts';
-export { takeOffLeft, takeOffNow } from './declined.ts';
+export { declined, takeOffLeft, takeOffNow } from './declined.ts';
 export { deliveryFor } from './delivered-files.ts';
 export { failAttempt } from './failed.ts';
 export { deliveryThere } from './foreign-edits.ts';

@@ -13,6 +13,7 @@ import { selection } from '../../shared/runs/index.ts';
 import {
   CONVERSATION_SOURCE,
   changeTask,
+  declined,
   demandApproved,
   demandDecided,
   demandStagingReached,
@@ -188,7 +189,9 @@ export const ACTION_OPERATIONS = {
         } else {
           const to = status === 'in_progress' ? 'at_work' : status;
           const live = await liveWith(open, task, status);
-          await changeTask(open, task, 'progress', { to, revision, live }, { note });
+          // As when they press “Decline” themselves.
+          const known = to === 'declined' ? declined({ ...task, live }, place.user.id) : { live };
+          await changeTask(open, task, 'progress', { to, revision, ...known }, { note });
         }
       });
     },
