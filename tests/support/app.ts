@@ -134,12 +134,13 @@ async function mainPage(browser: Browser): Promise<Page> {
 }
 
 async function connected(port: number, app: ChildProcess): Promise<Browser> {
-  while (app.exitCode === null) {
+  while (app.exitCode === null && app.signalCode === null) {
     const answer = await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => undefined);
     if (answer?.ok) return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     await pause(50);
   }
-  throw new Error('The app ended before its window opened.');
+  const end = app.signalCode ?? `exit code ${app.exitCode}`;
+  throw new Error(`The app ended before its window opened: ${end}.`);
 }
 
 function readLines(file: string): string[] {
