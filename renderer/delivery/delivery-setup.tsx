@@ -109,7 +109,13 @@ export function DeliverySetup({
                 working={t('actions.WorkflowSetupChatStarting')}
               />
             </Button>
-            <Button variant="outline" onClick={() => setOperationId(undefined)}>
+            <Button
+              variant="outline"
+              onClick={() => {
+                setOperationId(undefined);
+                control.forgetFailure();
+              }}
+            >
               {t('actions.WorkflowSetupChatBack')}
             </Button>
           </div>

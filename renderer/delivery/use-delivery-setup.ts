@@ -62,6 +62,7 @@ export function useDeliverySetup(siteId: string, recommends: boolean) {
     isPending: setup !== undefined && isPending(setup),
     isBusy,
     failure: failure || unread,
+    forgetFailure: () => setFailure(''),
     isAvailable: bridge !== undefined,
     /** Answers whether it has begun. */
     async start(change: { operationId: string; revision: number; target: Delivery }) {
