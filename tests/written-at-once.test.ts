@@ -1,3 +1,6 @@
+import { existsSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './support/ai-tools.ts';
 import { startedOnce } from './support/app.ts';
@@ -24,6 +27,29 @@ const saved = async (path: string) =>
       .executeTakeFirst()
   )?.content;
 
+test('an agent’s own notes on its website leave its conversation as it is, a colleague’s begin it anew', async () => {
+  const remembered = async (words: string) => {
+    await say(words);
+    return (await savedReply(words)).content.includes('Before that you wrote');
+  };
+  const own = '#edit .trellane/context/trellane.md The bakery closes on Mondays.';
+  await say(own);
+  await savedReply(own);
+  await expect
+    .poll(() =>
+      started.cloud.database
+        .selectFrom('documents')
+        .select('id')
+        .where('content', 'like', '%closes on Mondays%')
+        .execute(),
+    )
+    .toHaveLength(1);
+  expect(await remembered('Is that right?')).toBe(true);
+  await colleagueSaves(started, 'trellane.md', (text) => `${text}\nIt opens on Sundays.\n`);
+  expect(await remembered('And now?')).toBe(false);
+  expect(await remembered('Anything else?')).toBe(true);
+});
+
 test('what an agent and a colleague write in one document at once is all there', async () => {
   const message = '#edit .trellane/context/design.md The agent likes blue.\n#think 4\n#say Done.';
   await say(message);
@@ -36,10 +62,10 @@ test('what an agent and a colleague write in one document at once is all there',
 
 test('where both changed the same line, the agent’s is named in the conversation and beside the files', async () => {
   const { page } = started.app;
-  const message =
-    "#command printf 'The agent likes green.' > .trellane/context/design.md\n#think 4\n#say Done.";
+  const written = join(mkdtempSync(join(tmpdir(), 'agent-')), 'written');
+  const message = `#command printf 'The agent likes green.' > .trellane/context/design.md; touch ${written}\n#think 4\n#say Done.`;
   await say(message);
-  await conversation().getByText('think').last().waitFor();
+  await expect.poll(() => existsSync(written)).toBe(true);
   await colleagueSaves(started, 'design.md', 'The colleague likes yellow.');
   await savedReply(message);
   await conversation().getByText('Kept on this computer only').waitFor();

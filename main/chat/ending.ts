@@ -33,6 +33,8 @@ interface EndingOptions {
   folders: () => readonly { folder: string }[];
   /** What it has written for later conversations. */
   written: () => Promise<WrittenDocuments[]>;
+  /** Notes how it leaves what its AI tool has been told of the website. */
+  remember: () => Promise<void>;
   kept: KeptReply;
   /** Whether the app itself began this work, and wants to know how it ends. */
   isProcess: boolean;
@@ -60,6 +62,7 @@ export function createEnding({
   upload,
   folders,
   written,
+  remember,
   kept,
   isProcess,
 }: EndingOptions) {
@@ -143,6 +146,8 @@ export function createEnding({
       settleTurn(run, stopped).catch(() =>
         reporter.send({ type: 'warning', message: PROGRESS_NOT_SYNCED }),
       );
+    // Before others' edits are joined with its own.
+    await remember();
     const [place] = await Promise.all([saveReply(closed.text, stopped), settled]);
     await uploadContext(stopped);
     const isLeftAtWork =

@@ -1,5 +1,6 @@
 import type { EditsState, RunEvent, RunInput, RunSnapshot } from '../../shared/runs/index.ts';
 import { createOpenQuestions } from '../ai/open-questions/index.ts';
+import { createCentralDocuments } from './central-document.ts';
 import { createKeptReplies, type KeptRepliesOptions } from './kept-replies.ts';
 import { createPermissions } from './permissions.ts';
 import { type ChatRunOptions, runChat } from './run.ts';
@@ -10,7 +11,10 @@ export type { CloneReplies } from './run.ts';
 type Push = (event: RunEvent) => void;
 
 export interface ChatRunsOptions
-  extends Omit<ChatRunOptions, 'keptReplies' | 'permissions' | 'questions' | 'images'>,
+  extends Omit<
+      ChatRunOptions,
+      'keptReplies' | 'permissions' | 'questions' | 'centralDocuments' | 'images'
+    >,
     Pick<KeptRepliesOptions, 'personalFolder'> {
   /** Whether the AI tool still waits for this answer. */
   providerRequestWaits: (id: string) => boolean;
@@ -23,6 +27,7 @@ export function createChatRuns(options: ChatRunsOptions) {
   const permissions = createPermissions(options.aiTools);
   const openQuestions = createOpenQuestions(options.providerRequestWaits);
   const questions = new Map<string, string>();
+  const centralDocuments = createCentralDocuments();
   const images = new WeakMap();
   /** By conversation: what its agent has written and the cloud does not have yet. */
   const editsOnTheirWay = new Map<string, RunEvent>();
@@ -42,7 +47,11 @@ export function createChatRuns(options: ChatRunsOptions) {
 
   return {
     run: (input: RunInput, push: Push) =>
-      runChat({ ...options, keptReplies, permissions, questions, images }, input, pass(push)),
+      runChat(
+        { ...options, keptReplies, permissions, questions, centralDocuments, images },
+        input,
+        pass(push),
+      ),
 
     /** How far the edits are that an earlier reply or an Action has made in this conversation's folder. */
     tellOfEdits: (

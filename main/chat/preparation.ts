@@ -12,7 +12,7 @@ import { demandYes } from '../ai/agent-tools/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
 import { createContextSave, editsIn, watchPersonalFiles } from '../context/save/index.ts';
-import { websiteProviderContext } from '../context/working-folder/index.ts';
+import { centralDocument, websiteProviderContext } from '../context/working-folder/index.ts';
 import type { AskAboutNeighbour } from '../website-access/neighbours/index.ts';
 import { openConversationAccess } from '../website-access/of-conversation.ts';
 import { loadChatImages } from './images.ts';
@@ -212,6 +212,11 @@ async function prepareFolder(
     connection,
     sshAttached,
     nativeContext,
+    /** Of its website, as the agent may change it. */
+    async centralDocument() {
+      const { file, text } = await centralDocument(folder, documents);
+      return `${file}\n${text}`;
+    },
     deviceSource: source && ((await source) ?? UNKNOWN_SOURCE),
     attachments,
     /** What the agent of a Study needs besides its tools. */

@@ -27,6 +27,7 @@ import type { WebsiteAccesses } from '../website-access/access/index.ts';
 import type { ReplyAttachments, ReplyOptions } from '../website-access/attachments/index.ts';
 import type { ConversationAccess } from '../website-access/of-conversation.ts';
 import { saveBackgroundWords } from './background-words.ts';
+import type { CentralDocuments } from './central-document.ts';
 import { chatContinuation } from './continuation.ts';
 import { createEnding, lastLimit, settleTurn } from './ending.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './held-here.ts';
@@ -60,6 +61,7 @@ export interface ChatRunOptions {
   keptReplies: Pick<KeptReplies, 'begin'>;
   /** The message that each reply answers, since the app was started. */
   questions: Map<string, string>;
+  centralDocuments: CentralDocuments;
   /** They go with the person. */
   images: WeakMap<Session, LoadedImages>;
   permissions: Permissions;
@@ -147,7 +149,7 @@ async function startReply(run: Run) {
   const { options, input, reservation, reporter, replyId } = run;
   const { orgId, chatId, selection } = input;
   const { signal, person } = reservation;
-  const { aiTools } = options;
+  const { aiTools, centralDocuments } = options;
   const api = boundTo(person.lastingApi, signal);
   const prepared = await prepareReply(run, api);
   const { admission, kind, chat, turn, images, website, folder, nativeContext } = prepared;
@@ -174,7 +176,8 @@ async function startReply(run: Run) {
         key: sessionKey([
           person.origin,
           'project-actions-v4-mcp',
-          nativeContext,
+          nativeContext?.withoutDocument,
+          centralDocuments.versionFor(chatId, await prepared.centralDocument()),
           admission.userId,
           orgId,
           chatId,
@@ -226,7 +229,7 @@ async function startReply(run: Run) {
     mode: kind.mode ?? (project ? (kind.websiteMode ?? 'project') : 'conversation'),
     prompt: prompts.prompt,
     ...images,
-    ...(nativeContext && { nativeContext }),
+    ...(nativeContext && { nativeContext: nativeContext.text }),
     instructions: turnInstructions(kind, website),
     tools: continuation.wrap(await replyTools(run, prepared, api)),
     ...(session && { session }),
@@ -262,6 +265,7 @@ async function startReply(run: Run) {
     upload: prepared.upload,
     folders: prepared.folders,
     written: prepared.written,
+    remember: async () => centralDocuments.left(chatId, await prepared.centralDocument()),
     kept,
     isProcess: kind.process !== undefined,
   });

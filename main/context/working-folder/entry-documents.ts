@@ -35,6 +35,9 @@ Read general-context.md for the current person, authorized projects and connecti
   return `# Website context entry point\n\n${text}${connectors}\n`;
 }
 
+/** What "trellane.md" says besides where the central document lies, if there is any. */
+export const besidesDocument = (entry: string) => entry.split(BACKUP_RULE).at(-1) ?? '';
+
 /** How an agent reaches the website's server. */
 export const websiteSshGuidance = (attached: boolean) =>
   attached

@@ -5,6 +5,7 @@ export { syncWebsiteContext } from './hand-off.ts';
 export { createWorkingFolders, type WorkingFolders } from './preparation.ts';
 export { studyDocumentHashes } from './study-documents.ts';
 export {
+  centralDocument,
   chatProject,
   chatProviderPrompts,
   type GrantedAccess,

@@ -16,7 +16,7 @@ const unfilled = {
 test('a reply gets the entry document also where no installed core can be read', async () => {
   const identity = { userId: 'u', orgId: 'o' };
   const context = await websiteProviderContext('/nowhere', identity, '/nowhere/website', []);
-  expect(context).toContain(bundle.entrypoint.text);
+  expect(context.text).toContain(bundle.entrypoint.text);
 });
 
 test('a reply reads what somebody wrote of its website, and no template that nobody has filled', async () => {
@@ -26,7 +26,8 @@ test('a reply reads what somebody wrote of its website, and no template that nob
   const told = async (customized: boolean, text: string) => {
     await writeFile(join(folder, '.trellane/context/trellane.md'), text);
     const documents = [{ ...template, customized }];
-    return websiteProviderContext('/nowhere', { userId: 'u', orgId: 'o' }, folder, documents);
+    const identity = { userId: 'u', orgId: 'o' };
+    return (await websiteProviderContext('/nowhere', identity, folder, documents)).text;
   };
   expect(await told(false, 'Unknown')).not.toContain('Website context from');
   expect(await told(false, 'Edited here')).toContain('trellane.md\n\nEdited here');

@@ -6,7 +6,7 @@ import { localDocumentPath, reading, websiteAccessRequests } from '../../../shar
 import { ask } from '../../cloud/call/index.ts';
 import { brightfenProfile, coreIn } from '../runtime-content/index.ts';
 import { contextDocument, isTrellaneEntry, isUnfilled, type WorkspaceApi } from './documents.ts';
-import { websiteSshGuidance } from './entry-documents.ts';
+import { besidesDocument, websiteSshGuidance } from './entry-documents.ts';
 
 /** What the agent may know of its website; it is told all of it, so nothing is left out here. */
 const grantedAccess = z.looseObject({
@@ -87,32 +87,37 @@ export function chatProviderPrompts(
 export const whereSkillsLie = (root: string, identity: { userId: string; orgId: string }) =>
   `Brightfen skills and agents are under ${coreIn(brightfenProfile(root, identity))}.`;
 
-/** The text that the AI tool gets beside its instructions: where things lie, and what it would read first. */
+/** What people and agents have written of the website itself, as it lies in the working folder. */
+export async function centralDocument(folder: string, documents: readonly unknown[]) {
+  const entry = documents
+    .flatMap((value) => contextDocument.safeParse(value).data ?? [])
+    .findLast(isTrellaneEntry);
+  const path = entry ? localDocumentPath(entry) : 'trellane.md';
+  const file = join(folder, '.trellane/context', path);
+  const text = await readFile(file, 'utf8').catch(() => '');
+  const isTemplate = entry !== undefined && isUnfilled(entry) && text === entry.content;
+  return { file, text, isTemplate };
+}
+
+/**
+ * The text that the AI tool gets beside its instructions: where things lie, and what it would read first. `withoutDocument`
+ * is the same whatever the central document says.
+ */
 export async function websiteProviderContext(
   root: string,
   identity: { userId: string; orgId: string },
   folder: string,
   documents: readonly unknown[],
   websiteSkillsOnly = false,
-): Promise<string> {
+): Promise<{ text: string; withoutDocument: string }> {
   const profile = brightfenProfile(root, identity);
   const core = coreIn(profile);
-  const entry = documents
-    .flatMap((value) => contextDocument.safeParse(value).data ?? [])
-    .findLast(isTrellaneEntry);
-  const authored = join(
-    folder,
-    '.trellane/context',
-    entry ? localDocumentPath(entry) : 'trellane.md',
-  );
-  const [rules, start, context] = await Promise.all([
+  const [rules, start, document] = await Promise.all([
     readFile(join(core, 'brightfen.md'), 'utf8').catch(() => bundle.entrypoint.text),
-    ...[join(folder, 'trellane.md'), authored].map((file) =>
-      readFile(file, 'utf8').catch(() => ''),
-    ),
+    readFile(join(folder, 'trellane.md'), 'utf8').catch(() => ''),
+    centralDocument(folder, documents),
   ]);
-  const isTemplate = entry !== undefined && isUnfilled(entry) && context === entry.content;
-  return [
+  const places = [
     `Brightfen entry point: ${core}/brightfen.md`,
     `Website entry point: ${folder}/trellane.md`,
     `Website working directory: ${folder}`,
@@ -121,7 +126,11 @@ export async function websiteProviderContext(
       ? 'Read website-context.md for the verified website skill list. Existing personal provider skills follow the provider settings.'
       : `Installed user skills are under ${profile}/user/skills.`,
     rules,
-    start,
-    ...(context && !isTemplate ? [`Website context from ${authored}\n\n${context}`] : []),
-  ].join('\n\n');
+  ];
+  const { file, text, isTemplate } = document;
+  const told = text && !isTemplate ? [`Website context from ${file}\n\n${text}`] : [];
+  return {
+    text: [...places, start, ...told].join('\n\n'),
+    withoutDocument: [...places, besidesDocument(start)].join('\n\n'),
+  };
 }
