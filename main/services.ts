@@ -52,7 +52,7 @@ import type { Opening } from './opening.ts';
 import type { Place } from './place.ts';
 import { type DesktopPlatform, keepsCopies } from './platform/index.ts';
 import { checkoutGitHubSource, createWebsiteSources } from './repositories/website-source/index.ts';
-import { createContextUpgrade } from './setup/context-upgrade/index.ts';
+import { createContextUpgrades } from './setup/context-upgrade/index.ts';
 import { createWorkflowSetups } from './setup/delivery/index.ts';
 import { createAiProcesses } from './setup/launched-work/index.ts';
 import { createWebsiteStudies } from './setup/study/index.ts';
@@ -301,7 +301,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     }),
   });
   const questions = createOpenQuestions(aiTools.providerRequestWaits);
-  const contextUpgrade = createContextUpgrade({
+  const contextUpgrades = createContextUpgrades({
     questions,
     state,
     session: account.session,
@@ -516,7 +516,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     aiTools,
     workingFolders,
     chatRuns,
-    contextUpgrade,
+    contextUpgrades,
     terminals,
     localRepositories,
     websiteSources,

@@ -132,7 +132,8 @@ export function serveWindow(
         },
       },
       runAttach: (chat) => chatRuns.attach(chat, services.tellWindow),
-      contextUpgrade: (request) => services.contextUpgrade(request, services.tellWindow),
+      contextUpgrade: (request) => services.contextUpgrades.start(request, services.tellWindow),
+      contextUpgradeState: services.contextUpgrades.stateOf,
       hostingConnector: (request) => services.hostingConnectors.handle(request),
       providers: aiTools.providers,
       interfaceLanguage: createInterfaceLanguageRequest({

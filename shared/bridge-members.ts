@@ -10,6 +10,7 @@ export const TRELLANE_MEMBERS = {
   registration: { kind: 'request', channel: 'trellane:registration' },
   contextAvailability: { kind: 'request', channel: 'trellane:context-availability' },
   contextUpgrade: { kind: 'request', channel: 'trellane:context-upgrade' },
+  contextUpgradeState: { kind: 'request', channel: 'trellane:context-upgrade-state' },
   siteCopy: { kind: 'request', channel: 'trellane:site-copy' },
   websiteBackups: { kind: 'request', channel: 'trellane:website-backups' },
   backupFolder: { kind: 'request', channel: 'trellane:backup-folder' },

@@ -1,10 +1,11 @@
-import { mkdtempSync, renameSync } from 'node:fs';
+import { mkdtempSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeOlderContext } from '../cloud/seed/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
+import { colleagueSaves } from './support/colleague.ts';
 import { serveInstallers } from './support/installers.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 
@@ -55,6 +56,8 @@ test.each([
   },
 );
 
+const WEBSITE = 'North Trail Outfitters';
+
 /** Leads to the context of a website that follows an older template. */
 async function openOlderContext() {
   const { page } = started.app;
@@ -62,7 +65,7 @@ async function openOlderContext() {
     .updateTable('repositories')
     .set({ template_version: '0.9.0' })
     .execute();
-  await page.getByRole('button', { name: 'North Trail Outfitters', exact: true }).click();
+  await page.getByRole('button', { name: WEBSITE, exact: true }).click();
   await page.getByRole('tab', { name: 'Website files' }).click();
   await page.getByRole('button', { name: 'Repository settings' }).click();
   await page.getByRole('tab', { name: 'Study', exact: true }).click();
@@ -80,6 +83,31 @@ test.each(['Claude', 'ChatGPT'] as const)(
     await page.getByText(/· Up to date/).waitFor();
   },
 );
+
+test('an upgrade of a context goes on while its page is closed, and whoever comes back can cancel it', async () => {
+  const go = join(mkdtempSync(join(tmpdir(), 'upgrade-')), 'go');
+  const page = await openOlderContext();
+  const version = page.getByRole('region', { name: 'Context version' });
+  const cancel = version.getByRole('button', { name: 'Cancel upgrade' });
+  const leaveAndReturn = async () => {
+    await page.getByRole('tab', { name: 'Connections', exact: true }).click();
+    await version.waitFor({ state: 'detached' });
+    await page.getByRole('tab', { name: 'Study', exact: true }).click();
+  };
+  await colleagueSaves(started, 'trellane.md', (text) => `${text}\n#think ${go}\n`, WEBSITE);
+
+  await page.getByRole('button', { name: 'Upgrade context' }).click();
+  await cancel.waitFor();
+  await leaveAndReturn();
+  await cancel.click();
+  await page.getByRole('button', { name: 'Upgrade context' }).click();
+  await cancel.waitFor();
+  await leaveAndReturn();
+  await cancel.waitFor();
+  writeFileSync(go, '');
+  await page.getByText('Website context upgraded.').waitFor();
+  await page.getByText(/· Up to date/).waitFor();
+});
 
 test('an AI tool that crashes on the way leaves an older context as it is', async () => {
   const page = await openOlderContext();

@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { contextTemplateRequests } from '../../shared/cloud/index.ts';
 import { useRemote } from '../cloud/index.ts';
 import { Button, Failure, Loading, Section, WithAi } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { useAi, useOperation, useWindowStore } from '../window/index.ts';
+import { useAi, useWindowStore } from '../window/index.ts';
+import { useContextUpgrade } from './use-context-upgrade.ts';
 
 /** The template that a website's context follows, and the way to a newer one. */
 export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId: string }) {
@@ -12,28 +13,19 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
   const store = useWindowStore();
   const place = { org: orgId, site: siteId };
   const { value: status, error: unread, reload } = useRemote(contextTemplateRequests.status, place);
-  const [isDone, setDone] = useState(false);
-  const { isBusy: isRunning, failure, operate } = useOperation();
-  const run = useRef<string>(undefined);
-  // Nobody would see how it ends.
-  useEffect(() => () => void (run.current && window.trellane?.cancel(run.current)), []);
+  const [hasEnded, setEnded] = useState(false);
+  const { isRunning, failure, start, cancel } = useContextUpgrade(orgId, siteId, async () => {
+    const next = await reload();
+    if (next) store.refresh();
+    setEnded(true);
+  });
+  const isDone = hasEnded && !isRunning && status?.available === false;
 
-  const upgrade = () =>
-    operate(async () => {
-      const bridge = window.trellane;
-      if (!selection || !bridge || !status?.canUpgrade) return;
-      const runId = crypto.randomUUID();
-      run.current = runId;
-      setDone(false);
-      const [ended] = await Promise.allSettled([
-        bridge.contextUpgrade({ runId, orgId, siteId, selection }),
-      ]);
-      const next = await reload();
-      run.current = undefined;
-      if (next) store.refresh();
-      if (next && !next.available) setDone(true);
-      else if (ended.status === 'rejected') throw ended.reason;
-    }, t('websites.WebsiteContextUpgradeContextUpgradeCouldNotFinishCheck'));
+  function upgrade() {
+    if (!selection || !status?.canUpgrade) return;
+    setEnded(false);
+    start(selection);
+  }
 
   const mayUpgrade = status?.available && status.canUpgrade && !isRunning;
   const isReady = selection !== undefined && window.trellane !== undefined;
@@ -68,18 +60,18 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
       {isRunning && (
         <>
           <Loading>{t('websites.WebsiteContextUpgradeYourAIIsReviewingTheTemplate')}</Loading>
-          <Button
-            size="sm"
-            variant="outline"
-            onClick={() => run.current && window.trellane?.cancel(run.current)}
-          >
+          <Button size="sm" variant="outline" onClick={cancel}>
             {t('websites.WebsiteContextUpgradeCancelUpgrade')}
           </Button>
         </>
       )}
       {isDone && <p role="status">{ownedCopy('Website context upgraded.')}</p>}
       <Failure text={unread} retry={reload} />
-      <Failure text={failure} />
+      {failure !== undefined && !isRunning && !isDone && (
+        <Failure
+          text={failure || t('websites.WebsiteContextUpgradeContextUpgradeCouldNotFinishCheck')}
+        />
+      )}
     </Section>
   );
 }

@@ -1,5 +1,6 @@
 export { STUDY_MEMBERS, TRELLANE_MEMBERS } from '../bridge-members.ts';
 export type { AiSelection, ProviderId, ProviderStatus } from '../runs/index.ts';
+export type { ContextUpgradeState } from './context-upgrade.ts';
 export {
   type DeviceSettings,
   type DeviceSettingsUpdate,

@@ -9,6 +9,7 @@ import {
   runInput,
   selection,
 } from '../runs/index.ts';
+import type { ContextUpgradeState } from './context-upgrade.ts';
 import { type DeviceSettings, deviceSettingsUpdate } from './device-settings.ts';
 import {
   type HostingChatProgress,
@@ -107,6 +108,7 @@ export const REQUESTS = {
       selection: selection.extend({ effort: z.string().optional() }),
     }),
   ),
+  contextUpgradeState: row<ContextUpgradeState>().takes(studyTarget),
   siteCopy: row<SiteCopyView>().takesRaw(),
   /** The folders on this computer that hold backups of the website. */
   websiteBackups: row<string[]>().takes(studyTarget),

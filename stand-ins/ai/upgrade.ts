@@ -1,12 +1,16 @@
 import { z } from 'zod';
 import { parsedJson } from '../../shared/parsed.ts';
 import type { Turn } from './behaviour.ts';
+import { until } from './until.ts';
+import { instructionsOf } from './words.ts';
 
 const upgrade = z.object({
   target: z.object({ documents: z.array(z.object({ path: z.string(), content: z.string() })) }),
   documents: z.array(z.object({ path: z.string() })),
   instruction: z.string(),
 });
+
+const piece = z.object({ text: z.string(), nextOffset: z.number().nullable() });
 
 /** Reads every document to its end and hands in one proposal: what is there stays, what is missing is begun. */
 export async function upgradeContext(turn: Turn): Promise<boolean> {
@@ -15,8 +19,10 @@ export async function upgradeContext(turn: Turn): Promise<boolean> {
   const present = new Set(asked.documents.map(({ path }) => path));
   for (const path of present)
     for (let offset: number | null = 0; offset !== null; ) {
-      const { text } = await turn.callAppTool('context_read', { path, offset });
-      offset = (parsedJson(text) as { nextOffset: number | null }).nextOffset;
+      const answer = await turn.callAppTool('context_read', { path, offset });
+      const { text, nextOffset } = piece.parse(parsedJson(answer.text));
+      for (const { word, rest } of instructionsOf(text)) if (word === 'think') await until(rest);
+      offset = nextOffset;
     }
   const [source = ''] = present;
   const targets = asked.target.documents.map(({ path }) => path);

@@ -48,5 +48,6 @@ export const wordTable = () =>
     '',
     'The details of an Action steer its work, its acceptance criteria the verification.',
     'A skill’s website context steers what it proposes.',
+    'With #think, a website’s documents hold up the upgrade of its context.',
     'Commands in a code block of the details run on the website.',
   ].join('\n');

@@ -3,17 +3,18 @@ import { signInCookie } from '../../cloud/test-cloud.ts';
 import { documentRequests } from '../../shared/cloud/index.ts';
 import type { startSignedIn } from './signed-in-app.ts';
 
-/** Changes a document of Harbor Bakery from another computer. */
+/** Changes a website's document from another computer. */
 export async function colleagueSaves(
   { cloud }: Awaited<ReturnType<typeof startSignedIn>>,
   path: string,
   change: string | ((content: string) => string),
+  website = 'Harbor Bakery',
 ) {
   const colleague = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const site = await cloud.database
     .selectFrom('websites')
     .select(['id', 'workspace_id'])
-    .where('name', '=', 'Harbor Bakery')
+    .where('name', '=', website)
     .executeTakeFirstOrThrow();
   const place = { org: site.workspace_id, site: site.id };
   const documents = await colleague.ask(documentRequests.list, place);

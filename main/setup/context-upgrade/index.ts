@@ -2,7 +2,9 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { bundle } from '../../../content/index.ts';
+import type { ContextUpgradeState } from '../../../shared/bridge/index.ts';
 import { contextTemplateRequests } from '../../../shared/cloud/index.ts';
+import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import type { RunEvent } from '../../../shared/runs/index.ts';
 import { selection } from '../../../shared/runs/index.ts';
@@ -35,17 +37,27 @@ interface ContextUpgradeOptions {
 const INSTRUCTION =
   'Read relevant documents using context_read. Reviews must cover exactly target.documents paths, not target.skills or other sources. The harness manages baseline skills; changes contain context documents only. Submit a keep/update review with source paths and a reason for every target document; read each existing target document completely. Apply the system upgrade procedure. Existing paths receive additions only. Do not submit duplicated original text.';
 
-/** Lets the person's AI bring a website's context up to the newest template, while nothing else is answered. */
-export const createContextUpgrade =
-  (options: ContextUpgradeOptions) =>
-  async (sent: unknown, show: (event: RunEvent) => void): Promise<unknown> => {
-    const { state, questions } = options;
+/**
+ * Lets the person's AI bring a website's context up to the newest template, while nothing else is answered. It goes on when
+ * its page is left, which asks for its state when somebody comes back.
+ */
+export function createContextUpgrades(options: ContextUpgradeOptions) {
+  const { state, questions } = options;
+  /** By website. They go with the person. */
+  const states = new WeakMap<Session, Map<string, ContextUpgradeState>>();
+
+  function stateOf({ siteId }: { siteId: string }): ContextUpgradeState {
+    const session = options.session();
+    return (session && states.get(session)?.get(siteId)) ?? { kind: 'none' };
+  }
+
+  async function start(sent: unknown, show: (event: RunEvent) => void): Promise<unknown> {
     const push = (event: RunEvent) => {
       questions.remember(event);
       show(event);
     };
     const request = contextUpgradeRequest.parse(sent);
-    const { runId } = request;
+    const { runId, siteId } = request;
     const session = options.session();
     if (!session) throw new Error('Sign in before upgrading website context.');
     if (state.changingProviderAccount) throw new Error('Wait for sign-out to finish.');
@@ -64,13 +76,24 @@ export const createContextUpgrade =
       ),
     };
     state.runs.set(runId, entry);
+    const own = states.get(session) ?? new Map<string, ContextUpgradeState>();
+    states.set(session, own.set(siteId, { kind: 'running', runId }));
     try {
-      return await work;
+      const applied = await work;
+      own.delete(siteId);
+      return applied;
+    } catch (error) {
+      if (controller.signal.aborted) own.delete(siteId);
+      else own.set(siteId, { kind: 'failed', message: cloudErrorMessage(error, '') });
+      throw error;
     } finally {
       push({ runId, type: 'provider-request', request: null });
       state.runs.delete(runId);
     }
-  };
+  }
+
+  return { start, stateOf };
+}
 
 /** Only a hosting may be connected meanwhile, and the cloud be asked for work. */
 function refuseBesideOthers(
