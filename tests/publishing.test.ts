@@ -678,7 +678,7 @@ test('what was declined leaves the live website with one delivery that follows',
 
   const removal = await claimed(world);
   expect(removal).toMatchObject({
-    title: 'Take declined work off Harbor Bakery',
+    title: 'Take declined work off the website',
     delivery: { artifact: { files: [{ content: textOf({ own: 'carrier' }) }] } },
   });
   const id = removal?.id ?? '';

@@ -104,12 +104,9 @@ async function order({ store, task, userId, place, source, waiting }: Order) {
   const paths = new Set([...pathsOf(task.delivery), ...pathsOf(waiting?.delivery)]);
   const artifact: Artifact = await artifactAt(source, head, paths);
   const delivery = JSON.stringify({ ...route, isRemoval: true, artifact } satisfies Delivery);
-  const { name } = await store.database
-    .selectFrom('websites')
-    .select('name')
-    .where('id', '=', siteId)
-    .executeTakeFirstOrThrow();
-  const note = `“${title}” was declined, and ${name} still shows it.`;
+  // Not everybody who reads this sees the staging website.
+  const website = place.stage === 'staging' ? 'staging website' : 'website';
+  const note = `“${title}” was declined, and the ${website} still shows it.`;
   await transaction(store.database, async (open) => {
     const work = { site_id, other_site_id: siteId, user_id: userId };
     // Its page says what still stands there.
@@ -129,7 +126,7 @@ async function order({ store, task, userId, place, source, waiting }: Order) {
       .values({
         workspace_id,
         site_id,
-        title: `Take declined work off ${name}`.slice(0, 200),
+        title: `Take declined work off the ${website}`,
         ...ORDER,
         ...madeIn('queued'),
         phase: 'execute',

@@ -81,6 +81,8 @@ export interface Action {
   stage: string | undefined;
   /** It changes a file of the website's repository, which not everybody may. */
   hasSource: boolean;
+  /** It takes declined work off its target, and changes nothing itself. */
+  isRemoval: boolean;
   origin: string;
   /** On whose computer it wants to do something that has to be allowed. */
   permitsOn: Person | undefined;
@@ -267,6 +269,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
         wayBack: task.live?.backup?.folder,
         stage: task.delivery?.stage,
         hasSource: Boolean(task.delivery?.artifact && !task.delivery.isRemoval),
+        isRemoval: task.delivery?.isRemoval ?? false,
         origin: task.origin,
         permitsOn:
           task.status === 'waiting_for_user' && task.question?.permission

@@ -38,11 +38,11 @@ export const TRUTHS: readonly Truth[] = [
     against: ({ actions }, { places, ordered, carriedOut }) =>
       actions
         .filter(
-          ({ id, title, target, status, phase, ranByItself }) =>
+          ({ id, title, site, target, isRemoval, status, phase, ranByItself }) =>
             (carriedOut.get(id) ?? 0) > (ordered.get(id) ?? 0) + ranByItself ||
             (DELIVERED.includes(status) &&
               phase !== 'generate' &&
-              !places.marksOn(target.url).includes(title)),
+              !places.marksOn((isRemoval ? target : site).url).includes(title)),
         )
         .map(({ name, site }) => `${name} on ${site.name}`),
   },
