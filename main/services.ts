@@ -230,7 +230,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
       );
       return works.some((work) => work?.siteId === siteId);
     },
-    isAtLimit: ({ provider }) => Date.parse(aiTools.limits()[provider] ?? '') > Date.now(),
+    isAtLimit: aiTools.isAtLimit,
     async hasFailed({ orgId, chatId }) {
       const work = await aiProcesses.forChat(orgId, chatId);
       return work?.turns.at(-1)?.outcome === 'failed';

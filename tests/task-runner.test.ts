@@ -30,6 +30,7 @@ import {
   createProviderQuestions,
   type ProviderRunOptions,
 } from '../main/ai/providers/index.ts';
+import { createLimits } from '../main/ai/providers/limits.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
 import {
   createBackgroundUploads,
@@ -46,7 +47,7 @@ import {
   websiteAccessRequests,
 } from '../shared/cloud/index.ts';
 import { type ProviderId, WAITING_FOR_COMMAND } from '../shared/runs/index.ts';
-import { placeAiTools } from './support/ai-tools.ts';
+import { placeAiTools, runTurn } from './support/ai-tools.ts';
 import {
   accessesFor,
   hasSshServer,
@@ -58,7 +59,7 @@ if (!hasSshServer)
   console.warn('OpenSSH’s server is not installed: carrying out Actions was NOT tested.');
 
 describe.skipIf(!hasSshServer)('an approved Action', () => {
-  const { parts, settings, running } = placeAiTools();
+  const { folder: aiFolder, parts, settings, running } = placeAiTools();
   settings.autoPermissions = true;
   const adapters = { 'claude-code': createClaude(parts), codex: createCodex(parts) };
   const gitHubFolder = mkdtempSync(join(tmpdir(), 'github-'));
@@ -94,6 +95,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       uploads: createBackgroundUploads(),
     });
     const owner = new AbortController();
+    const { adapters: ai, ...accounts } = createLimits(adapters);
     const questions = createProviderQuestions({
       autoPermissions: () => true,
       saveDeviceSettings: async () => {},
@@ -112,10 +114,10 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       aiTools: {
         ...parts.sessions,
         ...questions,
-        startTurn: (turn: ProviderRunOptions) => adapters[turn.selection.provider].startTurn(turn),
+        startTurn: (turn: ProviderRunOptions) => ai[turn.selection.provider].startTurn(turn),
         status: (provider: ProviderId, signal?: AbortSignal) => adapters[provider].status(signal),
         knownModels: () => ({}),
-        limits: () => ({}),
+        ...accounts,
       },
       // Codex asks the person for what its own sandbox refuses.
       interaction(request) {
@@ -129,6 +131,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       stop: (reason?: Error) => owner.abort(reason),
       session,
       waitingEdits,
+      ai,
     };
   }
 
@@ -200,6 +203,97 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect({ phase, outcome }).toMatchObject({
       phase: 'qa',
       outcome: { summary: expect.stringContaining('as I wrote before') },
+    });
+  });
+
+  describe('whose AI account refuses to work', () => {
+    const refuses = (word: string) => writeFileSync(join(aiFolder, 'claude-refuses'), word);
+    const worksAgain = () => rmSync(join(aiFolder, 'claude-refuses'), { force: true });
+    afterEach(async () => {
+      worksAgain();
+      await websites.cloud.database.deleteFrom('runner_devices').execute();
+    });
+    const touch = (file: string, model = 'sonnet') =>
+      approved({ details: `\`\`\`\ntouch ${file}\n\`\`\`` }, { provider: 'claude-code', model });
+    /** Both Actions wait for it, and nothing but the first has begun. */
+    async function bothWait(desk: ReturnType<typeof computer>) {
+      const actions = [await touch('one'), await touch('two')] as const;
+      let backups = 0;
+      const verifyCopy = async () => {
+        backups++;
+        return { at: new Date().toISOString(), folder: '/', missing: [], gaps: [] };
+      };
+      expect(await desk.next({ verifyCopy })).toMatchObject({ id: actions[0].id });
+      for (const _ of 'ab') expect(await desk.next({ verifyCopy })).toEqual({ idle: true });
+      for (const { read } of actions) expect(await read()).toMatchObject({ status: 'queued' });
+      return { actions, backups };
+    }
+    async function bothGoOn(
+      desk: ReturnType<typeof computer>,
+      actions: readonly Awaited<ReturnType<typeof approved>>[],
+    ) {
+      // Each is carried out, and then verified.
+      for (const _ of 'abcd') expect(await desk.next()).toMatchObject({ finished: true });
+      for (const { read } of actions)
+        expect(await read()).toMatchObject({ status: 'ready_for_review' });
+    }
+    const accounts = async () => {
+      const { person, site } = websites;
+      const org = site.workspace_id;
+      return (await person.ask(actionRequests.endedAccounts, { org })).accounts;
+    };
+
+    test('goes on by itself once its limit is over', async () => {
+      refuses('week');
+      const desk = computer();
+      const { actions, backups } = await bothWait(desk);
+      expect(backups).toBe(1);
+      expect(await accounts()).toEqual([]);
+      worksAgain();
+      const selection = { provider: 'claude-code', model: 'sonnet' } as const;
+      await (await runTurn(desk.ai['claude-code'], { selection, cwd: home, prompt: 'Hi' })).result;
+      await bothGoOn(desk, actions);
+    });
+
+    test('leaves the others alone where only its model is at a limit', async () => {
+      refuses('opus');
+      const desk = computer();
+      const [first, second, other] = [
+        await touch('one', 'opus'),
+        await touch('two', 'opus'),
+        await touch('three'),
+      ];
+      expect(await desk.next()).toMatchObject({ id: first.id, error: expect.any(String) });
+      expect(await desk.next()).toEqual({ id: other.id, finished: true });
+      expect(await second.read()).toMatchObject({ status: 'queued' });
+    });
+
+    test('tells its person once that their plan has ended, and goes on when that is mended', async () => {
+      refuses('plan');
+      const { actions, backups } = await bothWait(computer());
+      expect(backups).toBe(1);
+      expect(await accounts()).toMatchObject([{ provider: 'claude-code', ended: 'plan' }]);
+      const { person, site } = websites;
+      const waiting = { org: site.workspace_id, task: actions[1].id };
+      const { waitsFor } = await person.ask(actionRequests.read, waiting);
+      expect(waitsFor).toMatchObject({ isOwn: true, newerReason: 'account' });
+      worksAgain();
+      // Started anew, the app looks at once, and not only after some minutes.
+      const desk = computer();
+      expect(await desk.next()).toEqual({ idle: true });
+      await bothGoOn(desk, actions);
+      expect(await accounts()).toEqual([]);
+    });
+
+    test('makes no backup while nobody is signed in', async () => {
+      const desk = computer();
+      const selection = { provider: 'claude-code', model: 'sonnet' } as const;
+      await (await runTurn(desk.ai['claude-code'], { selection, cwd: home, prompt: 'Hi' })).result;
+      await adapters['claude-code'].signOut();
+      const { actions, backups } = await bothWait(desk);
+      expect(backups).toBe(0);
+      await desk.ai['claude-code'].signIn(new AbortController().signal);
+      await bothGoOn(desk, actions);
     });
   });
 

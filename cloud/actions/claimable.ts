@@ -103,17 +103,21 @@ const EXCLUSIONS: Record<Exclusion, Rule> = {
   /** Nobody who could steer its computer has approved them. */
   words: (task, { runner }) => task.lit(runner?.isSteered === false),
 
-  /** This computer’s account for its AI has used up what it may. */
-  limit: ({ exists, selectFrom }, { workspaceId, userId, claim, runner }) =>
-    exists(
-      selectFrom('runner_devices')
-        .select('runner_devices.device_id')
-        .where('runner_devices.workspace_id', '=', workspaceId)
-        .where('runner_devices.user_id', '=', userId)
-        .where('runner_devices.device_id', '=', claim.deviceId)
-        .where(
-          sql<boolean>`(limits->>(${runner?.selection ? json(runner.selection) : sql.ref('tasks.selection')}->>'provider'))::timestamptz > now()`,
-        ),
+  /** Nothing works with this computer’s account for its AI before something was mended. */
+  account: (task, asking) =>
+    task.exists(
+      itself(task, asking).where(sql<boolean>`ended->>(${aiOf(asking)}->>'provider') is not null`),
+    ),
+
+  /** This computer’s account for its AI has used up what it may, of all or of the model. */
+  limit: (task, asking) =>
+    task.exists(
+      itself(task, asking).where(
+        sql<boolean>`greatest(
+          (limits->>(${aiOf(asking)}->>'provider'))::timestamptz,
+          (limits->>concat(${aiOf(asking)}->>'provider', '/', ${aiOf(asking)}->>'model'))::timestamptz
+        ) > now()`,
+      ),
     ),
 
   /** One runs on the website that its computer has left. */
@@ -251,6 +255,18 @@ const others = ({ selectFrom }: Waiting, { workspaceId, userId, claim }: Asking)
     .where('other.user_id', '=', userId)
     .where('other.device_id', '!=', claim.deviceId)
     .where('other.seen_at', '>', new Date(Date.now() - LONGEST_ABSENCE));
+
+/** The computer as it has told of itself. */
+const itself = ({ selectFrom }: Waiting, { workspaceId, userId, claim }: Asking) =>
+  selectFrom('runner_devices')
+    .select('runner_devices.device_id')
+    .where('runner_devices.workspace_id', '=', workspaceId)
+    .where('runner_devices.user_id', '=', userId)
+    .where('runner_devices.device_id', '=', claim.deviceId);
+
+/** With which it would do the work. */
+const aiOf = ({ runner }: Asking) =>
+  runner?.selection ? json(runner.selection) : sql.ref('tasks.selection');
 
 const json = (value: object) => sql`${JSON.stringify(value)}::jsonb`;
 const modelsOf = ({ claim }: Asking) => json(claim.models ?? {});

@@ -1,5 +1,10 @@
 import { sql } from 'kysely';
-import type { AiLimits, KnownModels } from '../../shared/cloud/index.ts';
+import {
+  type AiLimits,
+  type EndedAccounts,
+  type KnownModels,
+  modelKey,
+} from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database } from '../database/index.ts';
 
@@ -11,7 +16,9 @@ export async function noteComputer(
     deviceId,
     deviceName,
     models = {},
-    limits = {},
+    limits,
+    modelLimits,
+    ended = {},
     keepsCopies = true,
     appVersion = null,
   }: {
@@ -19,6 +26,8 @@ export async function noteComputer(
     deviceName: string;
     models?: KnownModels | undefined;
     limits?: AiLimits | undefined;
+    modelLimits?: AiLimits | undefined;
+    ended?: EndedAccounts | undefined;
     keepsCopies?: boolean | undefined;
     appVersion?: string | null | undefined;
   },
@@ -30,6 +39,7 @@ export async function noteComputer(
     keeps_copies: keepsCopies,
     app_version: appVersion,
   };
+  const held = { limits: { ...limits, ...modelLimits }, ended };
   await database
     .insertInto('runner_devices')
     .values({
@@ -37,29 +47,36 @@ export async function noteComputer(
       user_id: owner.userId,
       device_id: deviceId,
       ...seen,
-      limits: JSON.stringify(limits),
+      limits: JSON.stringify(held.limits),
+      ended: JSON.stringify(ended),
     })
     .onConflict((conflict) =>
       conflict
         .columns(['workspace_id', 'user_id', 'device_id'])
-        .doUpdateSet({ ...seen, limits: withLimits(limits) }),
+        .doUpdateSet({ ...seen, ...joined(held) }),
     )
     .execute();
 }
 
 /** An app that was started anew knows nothing of them yet. */
-const withLimits = (limits: AiLimits) =>
-  sql<string>`runner_devices.limits || ${JSON.stringify(limits)}::jsonb`;
+const joined = ({ limits = {}, ended = {} }: HeldAccounts) => ({
+  limits: sql<string>`runner_devices.limits || ${JSON.stringify(limits)}::jsonb`,
+  ended: sql<string>`runner_devices.ended || ${JSON.stringify(ended)}::jsonb`,
+});
+interface HeldAccounts {
+  limits?: AiLimits;
+  ended?: EndedAccounts;
+}
 
 /** In all workspaces: it is the same account. */
-export const noteLimits = (
+export const noteHeld = (
   database: Database,
   { user_id, device_id }: Pick<Computer, 'user_id' | 'device_id'>,
-  limits: AiLimits,
+  held: HeldAccounts,
 ) =>
   database
     .updateTable('runner_devices')
-    .set({ limits: withLimits(limits) })
+    .set(joined(held))
     .where('user_id', '=', user_id)
     .where('device_id', '=', device_id)
     .execute();
@@ -74,6 +91,7 @@ export interface Computer {
   seen_at: Date;
   models: KnownModels;
   limits: AiLimits;
+  ended: EndedAccounts;
   keeps_copies: boolean;
   app_version: string | null;
 }
@@ -85,7 +103,8 @@ export interface Computer {
 export const computersOf = (database: Database, workspaceId: string): Promise<Computer[]> =>
   database
     .selectFrom('runner_devices')
-    .select(['user_id', 'device_id', 'name', 'models', 'limits', 'keeps_copies', 'app_version'])
+    .select(['user_id', 'device_id', 'name', 'models', 'limits', 'ended'])
+    .select(['keeps_copies', 'app_version'])
     .select(({ fn, selectFrom }) =>
       fn<Date>('greatest', [
         'runner_devices.seen_at',
@@ -105,10 +124,12 @@ export const computersOf = (database: Database, workspaceId: string): Promise<Co
 export const hasModel = ({ models }: Computer, { provider, model }: AiSelection) =>
   models[provider]?.includes(model) ?? true;
 
-/** Until when its AI account is at its limit. */
-export function limitOf({ limits }: Computer, { provider }: AiSelection, now = new Date()) {
-  const until = limits[provider];
-  return until && Date.parse(until) > +now ? until : undefined;
+/** Until when its AI account is at its limit, or the model is. */
+export function limitOf({ limits }: Computer, selection: AiSelection, now = new Date()) {
+  const [latest] = [limits[selection.provider], limits[modelKey(selection)]]
+    .flatMap((until) => until ?? [])
+    .sort((one, other) => Date.parse(other) - Date.parse(one));
+  return latest && Date.parse(latest) > +now ? latest : undefined;
 }
 
 export const isOnline = ({ seen_at }: Computer, now: Date) => +now - +seen_at < ONLINE;

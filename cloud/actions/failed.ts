@@ -3,6 +3,7 @@ import type { z } from 'zod';
 import {
   type attemptRequests,
   MODEL_UNAVAILABLE,
+  modelKey,
   needsNoSource,
   UNCHANGED_SOURCE,
 } from '../../shared/cloud/index.ts';
@@ -10,7 +11,7 @@ import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { INTERRUPTED } from './abandoned.ts';
 import type { Attempt } from './attempts.ts';
-import { noteLimits } from './computers.ts';
+import { noteHeld } from './computers.ts';
 import { endInTurn, leaveToLatest } from './left-questions.ts';
 import { liveAfter } from './live.ts';
 import { changeTask } from './steps.ts';
@@ -24,6 +25,8 @@ export const failAttempt = (
     error,
     canceled,
     limitedUntil,
+    ofModel = false,
+    ended,
     unreadBy,
     keepsPermission = false,
     wasCutOff = false,
@@ -46,8 +49,15 @@ export const failAttempt = (
     // What was allowed once may have been done, unless its computer knows that it was not.
     const isLeft = keepsPermission && !canceled && task.question?.isAllowed === true;
     const question = task.question && { ...task.question, isAllowed: isLeft };
-    if (limitedUntil && task.selection)
-      await noteLimits(open, attempt, { [task.selection.provider]: limitedUntil });
+    const { selection } = task;
+    const hold = selection && (limitedUntil ?? ended);
+    if (selection && hold)
+      await noteHeld(open, attempt, {
+        ...(limitedUntil && {
+          limits: { [ofModel ? modelKey(selection) : selection.provider]: limitedUntil },
+        }),
+        ...(ended && { ended: { [selection.provider]: ended } }),
+      });
     if (unreadBy !== undefined)
       await open
         .updateTable('task_attempts')
@@ -65,8 +75,7 @@ export const failAttempt = (
       return;
     }
     // Where nothing has begun, whoever could take it up before may do so again.
-    const isLimited = limitedUntil !== undefined && task.selection !== null;
-    if (unreadBy !== undefined || beginsAnew || (isLimited && !(await hasChanged(open, attempt)))) {
+    if (unreadBy !== undefined || beginsAnew || (hold && !(await hasChanged(open, attempt)))) {
       const { status, device_id = task.device_id } = attempt.former ?? {};
       const to = status === 'in_progress' ? 'between_phases' : 'queued';
       await changeTask(open, task, 'hand_back', { to, device_id, question }, { note: error });

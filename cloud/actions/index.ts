@@ -21,6 +21,7 @@ export { decidedChanges } from './decided-changes.ts';
 export { decide, queue } from './decisions.ts';
 export { declined, takeOffLeft, takeOffNow } from './declined.ts';
 export { deliveryFor } from './delivered-files.ts';
+export { endedAccounts } from './ended-accounts.ts';
 export { failAttempt } from './failed.ts';
 export { deliveryThere } from './foreign-edits.ts';
 export { taskOfChat } from './handed-out.ts';

@@ -74,6 +74,8 @@ export function obstacleTo(
     if (+now - +seen_at > LONGEST_ABSENCE)
       return { reason: 'away', computer: name, time: seen_at.toISOString() };
     if (selection && !hasModel(computer, selection)) return { reason: 'no-ai', computer: name };
+    if (selection && computer.ended[selection.provider])
+      return { reason: 'no-ai', isAccount: true, computer: name };
     const limit = selection && limitOf(computer, selection, now);
     return limit ? { reason: 'limit', computer: name, time: limit } : null;
   });

@@ -15,6 +15,7 @@ import type {
   CopyManifest,
   Delivery,
   DeliverySetup,
+  EndedAccounts,
   ExplorationStep,
   FigmaReference,
   HandedOnFrom,
@@ -543,6 +544,7 @@ export interface Tables {
     seen_at: Time;
     models: Json<KnownModels>;
     limits: Json<AiLimits>;
+    ended: Json<EndedAccounts>;
     keeps_copies: Generated<boolean>;
     app_version: string | null;
   };

@@ -814,6 +814,7 @@ const CASES: readonly Case[] = [
   }),
   refusal(copyRequests.lastRestore, ownerOnly, { org, site: otherSite }),
   refusal(copyRequests.closedByRestore, { stranger: 404 }, { org }),
+  refusal(actionRequests.endedAccounts, { stranger: 404 }, { org }),
   refusal(copyRequests.putBack, ownerOnly, { org, site: otherSite }),
   refusal(copyRequests.links, ownerOnly, { org, site: otherSite }),
   refusal(copyRequests.acceptLinks, editorsOfSite, {

@@ -22,6 +22,7 @@ import {
   deliveryThere,
   demandHarmless,
   demandHeldFilesKept,
+  endedAccounts,
   endLapsedAttempts,
   endSilentAttempts,
   failAttempt,
@@ -122,6 +123,10 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       settings,
     };
   }),
+
+  endedAccounts: inWorkspace('see', async ({ database, access, user }) => ({
+    accounts: await endedAccounts(database, { workspaceId: access.workspaceId, userId: user.id }),
+  })),
 
   beforehand: inWorkspace('see', async ({ database, access, user }) =>
     lacksFor(database, {
@@ -239,7 +244,11 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     await startDueWork(request);
     const places = await placesOf(database, access, user.id);
     const task = await claim(request, { ...owner, ...places, claim: body });
-    if (!task) return { task };
+    if (!task) {
+      const accounts = await endedAccounts(database, owner);
+      const here = accounts.filter(({ deviceId }) => deviceId === body.deviceId);
+      return { task, ...(here.length && { ended: here.map(({ provider }) => provider) }) };
+    }
     const attempt = await heldAttempt(database, {
       taskId: String(task.id),
       userId: user.id,

@@ -550,6 +550,8 @@ export default {
     'Its computer has not been heard of yet. What is due waits until Trellane is open there.',
   scheduleNoAi:
     'The computer {computer} does not have the AI that was chosen for this. What is due waits for it.',
+  scheduleAccount:
+    'The AI account on the computer {computer} does not work at present: its login, plan or credit has ended. What is due waits for it.',
   scheduleAiLimit: 'The AI on the computer {computer} is at its limit until {time}.',
   // What an Action has asked before it stopped.
   questionAnswer: 'Your answer',
@@ -571,6 +573,16 @@ export default {
   waitsLimitOwn: 'Waits until {time}: the AI on your computer {computer} is at its limit.',
   waitsLimitOther:
     'Waits until {time}: the AI on the computer {computer} of {person} is at its limit.',
+  waitsAccountOwn: 'Waits until the AI account on your computer {computer} works again.',
+  waitsAccountOther:
+    'Waits until the AI account on the computer {computer} of {person} works again.',
+  // What has ended of an AI account.
+  accountLogin:
+    '{ai} is signed out on your computer {computer}. Its Actions wait, and go on by themselves once you have signed in again.',
+  accountPlan:
+    'Your plan for {ai} has ended or a payment is past due. Its Actions on your computer {computer} wait, and go on by themselves once that is settled.',
+  accountCredit:
+    'Your {ai} account has no credit left. Its Actions on your computer {computer} wait, and go on by themselves once you have added some.',
   waitsCopyOwn:
     'Its work begins with a copy of the website on a Mac. None of your computers can have one: let somebody approve it who has, or choose another workflow for the website.',
   waitsCopyOther:

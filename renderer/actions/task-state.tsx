@@ -98,6 +98,11 @@ function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boole
         ? t('actions.waitsLimitOwn', { computer, time })
         : t('actions.waitsLimitOther', { computer, person, time });
     }
+    case 'account':
+      return t(isOwn ? 'actions.waitsAccountOwn' : 'actions.waitsAccountOther', {
+        computer,
+        person,
+      });
     case 'copy':
       return t(isOwn ? 'actions.waitsCopyOwn' : 'actions.waitsCopyOther', { person });
     case 'copy-elsewhere':

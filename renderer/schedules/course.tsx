@@ -42,8 +42,9 @@ export function Obstacle({ obstacle }: Pick<WorkflowSchedule, 'obstacle'>) {
   return obstacle && <p className="text-small text-warn">{sentence(obstacle)}</p>;
 }
 
-function sentence({ reason, computer, time = '' }: ScheduleObstacle) {
+function sentence({ reason, computer, isAccount, time = '' }: ScheduleObstacle) {
   if (!computer) return t('actions.scheduleComputerUnknown');
+  if (isAccount) return t('actions.scheduleAccount', { computer });
   const at = { computer, time: formatDateTime(time) };
   if (reason === 'away') return t('actions.scheduleComputerAway', at);
   return reason === 'limit'

@@ -24,6 +24,7 @@ import { CloseTabDialog } from './close-tab-dialog.tsx';
 import { CommandMenu } from './command-menu/index.tsx';
 import { ContextDrawer, ContextPanel } from './context-side.tsx';
 import { RenameConversation } from './conversation/rename-conversation.tsx';
+import { EndedAccounts } from './ended-accounts.tsx';
 import { LoadingBlock } from './loading-block.tsx';
 import { ManagementPage } from './management-page.tsx';
 import { NavigationDrawer, NavigationPanel } from './navigation-side.tsx';
@@ -137,6 +138,7 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
               />
               {ready && (
                 <Contained>
+                  <EndedAccounts />
                   <ClosedWebsites />
                 </Contained>
               )}

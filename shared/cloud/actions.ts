@@ -1,10 +1,10 @@
 import { z } from 'zod';
-import { askedPermission, providerId } from '../runs/index.ts';
+import { type AiSelection, askedPermission, providerId } from '../runs/index.ts';
 import { permitted } from './app-operations.ts';
 import { chat, writtenDocuments } from './chats.ts';
 import { delivery, deliveryMode } from './delivery.ts';
 import { objectId, savedHead, websiteRepositoryRequests } from './repositories.ts';
-import { id, request, time } from './request.ts';
+import { id, request, separate, time } from './request.ts';
 
 // An Action is one piece of website work. People decide about it, and the task runner of a desktop carries it
 // out, one attempt after the other.
@@ -79,6 +79,8 @@ const NEWER_WAIT_REASONS = [
   'ai-elsewhere',
   /** The computer lacks the AI that was chosen for it. */
   'no-ai',
+  /** Something of its account for that AI has ended. */
+  'account',
   /** An agent’s instructions are of somebody whose words other people’s computers don’t follow. */
   'words',
   /** Of the computers that could take it, none is on; others are. */
@@ -91,6 +93,10 @@ export type WaitReason = FirstWaitReason | (typeof NEWER_WAIT_REASONS)[number];
 
 export const isFirstWaitReason = (reason: WaitReason): reason is FirstWaitReason =>
   FIRST_WAIT_REASONS.some((first) => first === reason);
+
+/** What can end of an AI account, so that only its person can have it work again. */
+const accountEnding = z.enum(['login', 'plan', 'credit']);
+export type AccountEnding = z.infer<typeof accountEnding>;
 
 /** In the order in which people choose. */
 export const ACTION_PRIORITIES = ['low', 'normal', 'high', 'urgent'] as const;
@@ -460,6 +466,14 @@ export const actionRequests = {
       withoutCopy: z.array(id),
     }),
   }),
+  /** The AI accounts on the caller’s computers that do nothing before their person has mended something. */
+  endedAccounts: request('GET', '/api/workspaces/{org}/workflow/ended-accounts', {
+    answer: z.object({
+      accounts: separate(
+        z.array(z.object({ computer: z.string(), provider: providerId, ended: accountEnding })),
+      ),
+    }),
+  }),
   /** A page of those that are closed, the latest first. */
   closed: request('GET', '/api/workspaces/{org}/workflow/closed-tasks', {
     query: z.strictObject({
@@ -588,7 +602,16 @@ export type KnownModels = z.infer<typeof knownModels>;
 
 /** Until when an AI is at its limit; null once it has worked since. What a computer doesn’t know is left out. */
 const aiLimits = z.partialRecord(providerId, time.nullable());
-export type AiLimits = z.infer<typeof aiLimits>;
+/** The same of single models, by `modelKey`. */
+const modelLimits = z.record(z.string().max(300), time.nullable());
+/** Of accounts and of single models. */
+export type AiLimits = z.infer<typeof modelLimits>;
+export const modelKey = ({ provider, model }: Pick<AiSelection, 'provider' | 'model'>) =>
+  `${provider}/${model}`;
+
+/** What has ended of the accounts; null once they have worked since. */
+const endedAccounts = z.partialRecord(providerId, accountEnding.nullable());
+export type EndedAccounts = z.infer<typeof endedAccounts>;
 
 const appVersion = z.string().max(100);
 
@@ -605,6 +628,8 @@ export const attemptRequests = {
       deviceName: z.string().max(200),
       models: knownModels.optional(),
       limits: aiLimits.optional(),
+      modelLimits: modelLimits.optional(),
+      ended: endedAccounts.optional(),
       /** Whether copies of websites can be on this computer, as older apps don’t say. */
       keepsCopies: z.boolean().optional(),
       appVersion: appVersion.optional(),
@@ -612,7 +637,11 @@ export const attemptRequests = {
       assessmentId: id.optional(),
       siteId: id.optional(),
     }),
-    answer: z.object({ task: workflowTask.extend({ attempt }).nullable() }),
+    answer: z.object({
+      task: workflowTask.extend({ attempt }).nullable(),
+      /** The AIs whose accounts had ended when they last worked there. The computer looks whether they do again. */
+      ended: z.array(providerId).optional().catch(undefined),
+    }),
   }),
   syncSkillSources: request('POST', '/api/workspaces/{org}/workflow/skills/source-sync', {
     body: z.strictObject({ siteId: id.optional() }),
@@ -725,6 +754,10 @@ export const attemptRequests = {
       canceled: z.boolean(),
       /** Its AI is at its limit until then. */
       limitedUntil: time.optional(),
+      /** That limit is of the Action’s model alone. */
+      ofModel: z.boolean().optional(),
+      /** Its AI does nothing before that is mended. */
+      ended: accountEnding.optional(),
       /** The version of the app, which can't read the Action and has begun nothing of it. */
       unreadBy: appVersion.optional(),
       /** What people have allowed once was not done yet. */

@@ -47,6 +47,8 @@ export const scheduleObstacle = z.object({
   reason: z.enum(['away', 'no-ai', 'limit']),
   /** Its name; empty while it has none. */
   computer: z.string(),
+  /** Something of the account for its AI has ended. */
+  isAccount: z.boolean().optional(),
   /** When it was last heard of, or the limit ends. */
   time: time.optional(),
 });

@@ -17,6 +17,8 @@ export interface ProviderStatus {
   installed: boolean;
   connected: boolean;
   label: string;
+  /** It says that nobody is signed in there. */
+  isSignedOut?: boolean;
   models: ProviderModel[];
   accountEmail?: string;
   canSignOut?: boolean;

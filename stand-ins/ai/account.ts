@@ -17,6 +17,7 @@ export function standInAccount(tool: 'claude' | 'codex') {
     signIn(answer: object = {}) {
       mkdirSync(folder, { recursive: true });
       writeFileSync(file, `${JSON.stringify(answer)}\n`);
+      rmSync(join(folder, `${tool}-refuses`), { force: true });
     },
     signOut: () => rmSync(file, { force: true }),
   };

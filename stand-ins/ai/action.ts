@@ -5,6 +5,7 @@ import { parsedJson } from '../../shared/parsed.ts';
 import type { Turn } from './behaviour.ts';
 import { documentAt } from './documents.ts';
 import type { Action } from './prompt.ts';
+import type { Refusal } from './refusals.ts';
 import { type Instruction, instructionsOf } from './words.ts';
 
 const reviewedSource = z.object({
@@ -24,7 +25,7 @@ export async function workOnAction(
   turn: Turn,
   action: Action,
   { message, follow }: Order,
-): Promise<'complete' | 'usage-limit'> {
+): Promise<'complete' | Refusal> {
   let said = '';
   const say = (piece: string) => {
     // A line that looks like a report would be taken for it.
@@ -42,7 +43,7 @@ export async function workOnAction(
   let isUndelivered = false;
   for (const instruction of instructionsOf(message)) {
     const { word, rest } = instruction;
-    if (word === 'limit') return 'usage-limit';
+    if (word === 'limit') return 'week';
     if (word === 'report') report = answerTo(Object(parsedJson(rest)).question) ? report : rest;
     else if (word === 'deploy') {
       if (!reviewed) continue;

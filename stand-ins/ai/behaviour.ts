@@ -8,6 +8,7 @@ import { connectGoDaddy, goDaddyHosting } from './godaddy.ts';
 import { closeInput, stayWithoutInput } from './input.ts';
 import type { LocalWork } from './local-work.ts';
 import { historyIn, readPrompt } from './prompt.ts';
+import { type Refusal, refusalOf, refuseFromNowOn } from './refusals.ts';
 import { asksForStudy, studyWebsite } from './study.ts';
 import { until } from './until.ts';
 import { upgradeContext } from './upgrade.ts';
@@ -30,6 +31,7 @@ export interface ToolAnswer {
 /** One turn, whichever of the tools' protocols carries it. */
 export interface Turn {
   tool: 'Claude Code' | 'Codex';
+  model?: string | undefined;
   folder: string;
   /** What the app sent. */
   prompt: string;
@@ -62,10 +64,15 @@ const REPORT_AGAIN = JSON.stringify({
 });
 
 /** What says nothing itself, and leaves the answer to the folder. */
-const QUIET = new Set(['think', 'deaf']);
+const QUIET = new Set(['think', 'deaf', 'account']);
 
-/** Works through the message. A reached usage limit is the one failure that a turn reports itself. */
-export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
+/** Works through the message, unless the account refuses that: it is the one failure that a turn reports itself. */
+export async function act(turn: Turn): Promise<'complete' | Refusal> {
+  const account = turn.tool === 'Codex' ? 'codex' : 'claude';
+  for (const { word, rest } of instructionsOf(readPrompt(turn.prompt).message))
+    if (word === 'account') refuseFromNowOn(account, rest);
+  const refusal = refusalOf(account, turn.model);
+  if (refusal) return refusal;
   if (await upgradeContext(turn)) return 'complete';
   const { message, admittedActions, action, problem } = readPrompt(turn.prompt);
   if (admittedActions) {
@@ -111,7 +118,7 @@ export async function act(turn: Turn): Promise<'complete' | 'usage-limit'> {
   if (!instructions.length && (await chooseAccount(turn, message))) return 'complete';
   if (!instructions.length && (await describeDesign(turn, message))) return 'complete';
   for (const instruction of instructions) {
-    if (instruction.word === 'limit') return 'usage-limit';
+    if (instruction.word === 'limit') return 'week';
     await follow(turn, instruction);
   }
   if (instructions.every(({ word }) => QUIET.has(word)))
@@ -162,6 +169,7 @@ async function follow(turn: Turn, { word, rest }: Instruction) {
       await write(turn, 'This answer ends in the mid');
       return process.exit(3);
     case 'limit':
+    case 'account':
       return;
     case 'told': {
       const lines = turn.instructions.split('\n').filter((line) => line.includes(rest));

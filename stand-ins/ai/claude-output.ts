@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { limitEnd, REFUSALS, type Refusal, sentenceOf } from './refusals.ts';
 
 type Json = Record<string, unknown>;
 
@@ -65,19 +66,24 @@ export function messageStream(promptLength: number) {
       const ending = { subtype: 'success', is_error: false, result: lastWords };
       print({ type: 'result', ...ending, usage: tokens(written), ...more });
     },
-    /** At a limit the account is refused first; then the tool says so itself, in place of the model. */
-    meetLimit() {
-      const resets = new Date(Date.now() + 3 * 60 * 60_000);
-      const limit = { rateLimitType: 'seven_day', resetsAt: Math.floor(resets.getTime() / 1000) };
-      print({
-        type: 'rate_limit_event',
-        rate_limit_info: { status: 'rejected', ...limit, isUsingOverage: false },
-      });
-      const said = `You've hit your limit · resets ${resets.getUTCHours()}:00 (UTC)`;
+    /** At a limit a line of its own comes first; then the tool says what happened itself, in place of the model. */
+    refuse(refusal: Refusal) {
+      const { error, status, ...more } = REFUSALS[refusal];
+      const said = sentenceOf(refusal);
+      if ('limit' in more) {
+        const limit = {
+          rateLimitType: more.limit,
+          resetsAt: Math.floor(limitEnd().getTime() / 1000),
+        };
+        print({
+          type: 'rate_limit_event',
+          rate_limit_info: { status: 'rejected', ...limit, isUsingOverage: false },
+        });
+      }
       const content = [{ type: 'text', text: said }];
       const message = { id: randomUUID(), model: '<synthetic>', content };
-      print({ type: 'assistant', error: 'rate_limit', message });
-      const ending = { subtype: 'success', is_error: true, api_error_status: 429 };
+      print({ type: 'assistant', error, message });
+      const ending = { subtype: 'success', is_error: true, api_error_status: status };
       print({ type: 'result', ...ending, result: said });
     },
   };

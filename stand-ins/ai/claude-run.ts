@@ -118,6 +118,7 @@ export async function runClaude({ option, allowedCommands, permissionMode }: Cla
 
     const outcome = await act({
       tool: 'Claude Code',
+      model: option('--model'),
       folder: process.cwd(),
       prompt,
       instructions,
@@ -174,7 +175,7 @@ export async function runClaude({ option, allowedCommands, permissionMode }: Cla
     if (!cause) earlier.push(readPrompt(prompt).message);
     if (outcome === 'complete')
       stream.end({ ...cause, ...(denials.length && uncheckedEnd(denials)) });
-    else stream.meetLimit();
+    else stream.refuse(outcome);
   }
 
   await tools.started();

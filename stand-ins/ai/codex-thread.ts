@@ -18,7 +18,7 @@ type Ending = { status: 'completed' | 'interrupted' } | { status: 'failed'; erro
 
 const USAGE_LIMIT: Ending = {
   status: 'failed',
-  error: { message: 'You have hit your usage limit.', codexErrorInfo: 'usageLimitExceeded' },
+  error: { message: 'You’ve hit your usage limit.', codexErrorInfo: 'usageLimitExceeded' },
 };
 
 /** What only reads goes through in Codex's own sandbox. The rest fails there, and the model asks for more. */
@@ -167,6 +167,8 @@ export function createThread(lines: CodexLines, settings: ThreadSettings) {
     over = true;
     earlier.push(readPrompt(prompt).message);
     tell('thread/tokenUsage/updated', { tokenUsage: count(prompt, written) });
+    if (ending.status === 'failed')
+      tell('error', { error: ending.error, willRetry: false, turnId });
     tell('turn/completed', { turn: { id: turnId, ...ending } });
   }
 

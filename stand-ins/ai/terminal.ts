@@ -4,6 +4,7 @@ import { createInterface } from 'node:readline/promises';
 import { standInFolder } from './account.ts';
 import { act, type Turn } from './behaviour.ts';
 import { perform } from './local-work.ts';
+import { sentenceOf } from './refusals.ts';
 
 interface TerminalOptions {
   tool: Turn['tool'];
@@ -49,7 +50,8 @@ export async function talkInTerminal({ tool, session, resumes, environment }: Te
     });
     // The next question clears the line that it stands on.
     console.log();
-    if (outcome === 'usage-limit') console.log('You have hit your weekly limit.');
+    if (outcome !== 'complete')
+      console.log(tool === 'Codex' ? 'You’ve hit your usage limit.' : sentenceOf(outcome));
     earlier.push(prompt);
     mkdirSync(folder, { recursive: true });
     writeFileSync(file, JSON.stringify(earlier));

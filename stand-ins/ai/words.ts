@@ -15,6 +15,8 @@ const WORDS = {
     'leaves something running as long as #think does, and then says the rest: #background 5 #say Done',
   crash: 'ends in the middle of the answer',
   limit: 'reports that the usage limit is reached',
+  account:
+    'from now on the account refuses to work, or works again: #account week, opus, sonnet, login, plan, credit or fine',
   told: 'quotes what the app’s instructions say of something: #told Chrome',
   history: 'lists what the app told of earlier messages, and what became of each',
   tools: 'lists the app’s tools that this reply may use',

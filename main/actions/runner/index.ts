@@ -1,10 +1,14 @@
 import { hostname } from 'node:os';
 import { z } from 'zod';
-import { attemptRequests, NEEDS_NEWER_APP, reading } from '../../../shared/cloud/index.ts';
+import {
+  type AnswerOf,
+  attemptRequests,
+  NEEDS_NEWER_APP,
+  reading,
+} from '../../../shared/cloud/index.ts';
 import { readKnown } from '../../../shared/known-fields.ts';
 import { studyDevice } from '../../account/device-id/index.ts';
 import { ask, type CloudCall, tell } from '../../cloud/call/index.ts';
-import type { ClaimedTask } from './attempt.ts';
 import { handOverKept, isStillKept } from './finished-work.ts';
 import type { TaskRunnerOptions } from './options.ts';
 import { runAttempt } from './run-attempt.ts';
@@ -31,7 +35,7 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
     });
   }
   // Not bound to the signal: an Action that is handed out late has to be given back.
-  const task = await claimed(api, orgId, {
+  const { task, ended = [] } = await claimed(api, orgId, {
     deviceId,
     startId,
     ...(formerId && { formerStartId: formerId }),
@@ -39,12 +43,15 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
     deviceName: hostname().slice(0, 200) || 'Desktop',
     appVersion: options.appVersion,
     models: aiTools.knownModels(),
-    limits: aiTools.limits(),
+    ...aiTools.limits(),
     ...(options.withoutCopies && { keepsCopies: false }),
     ...(assessmentId && { assessmentId }),
     ...(siteId && { siteId }),
   });
-  if (!task) return { idle: true };
+  if (!task) {
+    await aiTools.lookAgain(ended, root, signal);
+    return { idle: true };
+  }
   if (
     assessmentId &&
     (task.id !== assessmentId ||
@@ -60,7 +67,7 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
 
 const anyClaim = reading(
   attemptRequests.claim,
-  z.object({ task: z.looseObject({ id: z.string(), attempt: z.string() }).nullable() }),
+  z.looseObject({ task: z.looseObject({ id: z.string(), attempt: z.string() }).nullable() }),
 );
 
 /**
@@ -71,11 +78,11 @@ async function claimed(
   api: CloudCall,
   org: string,
   body: z.input<typeof attemptRequests.claim.body> & { appVersion: string },
-): Promise<ClaimedTask | null> {
+): Promise<AnswerOf<typeof attemptRequests.claim>> {
   for (;;) {
     const answer = await ask(api, anyClaim, { org, body });
     const known = readKnown(attemptRequests.claim.answer, answer).data;
-    if (known || !answer.task) return known?.task ?? null;
+    if (known || !answer.task) return known ?? { task: null };
     const { id, attempt } = answer.task;
     const unread = { error: NEEDS_NEWER_APP, canceled: false, unreadBy: body.appVersion };
     await tell(api, attemptRequests.fail, { org, task: id, body: { attempt, ...unread } });

@@ -129,11 +129,11 @@ export async function runAttempt(
   }
 
   let failure: string | undefined;
-  let limitedUntil: string | undefined;
+  let hold: TurnFailure['hold'];
   try {
     await carryOut(attempt);
   } catch (error) {
-    if (error instanceof TurnFailure && !signal.aborted) limitedUntil = error.limitedUntil;
+    if (error instanceof TurnFailure && !signal.aborted) hold = error.hold;
     failure = cloudErrorMessage(signal.aborted ? signal.reason : error, 'Task attempt failed.');
   }
   const stopped = caller.aborted;
@@ -164,7 +164,7 @@ export async function runAttempt(
     const wasCutOff = isLeft || (!stopped && signal.reason instanceof CutOff);
     const whyLeft = task.phase === 'generate' ? LOOK_LEFT : LEFT;
     const whyStopped = isUnwanted() ? STOPPED : whyLeft;
-    const reason = stopped ? whyStopped : limitedUntil ? failure : `Recovery needed: ${failure}`;
+    const reason = stopped ? whyStopped : hold ? failure : `Recovery needed: ${failure}`;
     const last = goesOn
       ? view.end(NO_SOURCE_NEEDED, 'complete')
       : view.end([withNote(reason), attempt.backupNote].filter(Boolean).join('\n\n'), 'failed');
@@ -178,7 +178,7 @@ export async function runAttempt(
         error,
         canceled: stopped,
         ...(wasCutOff && { wasCutOff }),
-        ...(limitedUntil && { limitedUntil }),
+        ...hold,
         ...(questions.holdsPermission() && { keepsPermission: true }),
         ...(sourcePlace !== undefined && { sourcePlace }),
       },

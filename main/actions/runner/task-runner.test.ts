@@ -115,6 +115,7 @@ async function attempt({
       status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
       knownModels: () => ({ codex: [] }),
       limits() {},
+      async lookAgain() {},
       async startTurn(turn: ProviderRunOptions) {
         turns.push(turn);
         const words = says.shift() ?? REPORT;

@@ -39,6 +39,7 @@ function desktop(task: object | null, runsAi = true) {
       status: async () => ({ connected: true, models: [{ id: 'sonnet' }] }),
       knownModels() {},
       limits() {},
+      async lookAgain() {},
       getProviderSession() {},
       retainProviderSession() {},
       forgetProviderSession() {},

@@ -1,7 +1,7 @@
 import type { ActionReport } from '../../../shared/action-report.ts';
-import type { ActionQuestion } from '../../../shared/cloud/index.ts';
+import type { ActionQuestion, attemptRequests, InputOf } from '../../../shared/cloud/index.ts';
 import { type Asker, WAITING_FOR_COMMAND } from '../../../shared/runs/index.ts';
-import type { ProviderRunOptions, SessionDescriptor } from '../../ai/providers/index.ts';
+import type { Hold, ProviderRunOptions, SessionDescriptor } from '../../ai/providers/index.ts';
 import { UNATTENDED_COMMAND_LIMIT, whileToolIsHeld } from '../../website-access/commands/index.ts';
 import { type Attempt, INTERRUPTED } from './attempt.ts';
 import {
@@ -108,12 +108,17 @@ const unansweredReport = (said: string, { text }: ActionQuestion): ActionReport 
 
 /** Why the AI tool gave a turn up. */
 export class TurnFailure extends Error {
-  /** Its account is at its limit until then. */
-  readonly limitedUntil: string | undefined;
+  /** As the service hears of it; nothing where another try may help. */
+  readonly hold: Pick<InputOf<typeof attemptRequests.fail>['body'], keyof Hold> | undefined;
 
-  constructor({ message, limitedUntil }: { message: string; limitedUntil?: number }) {
+  constructor({ message, limitedUntil, ofModel, ended }: { message: string } & Hold) {
     super(message || INTERRUPTED);
-    if (limitedUntil) this.limitedUntil = new Date(limitedUntil).toISOString();
+    if (limitedUntil)
+      this.hold = {
+        limitedUntil: new Date(limitedUntil).toISOString(),
+        ...(ofModel && { ofModel }),
+      };
+    if (ended) this.hold = { ended };
   }
 }
 

@@ -5,6 +5,7 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
+import { SIGNED_OUT } from '../../ai/providers/index.ts';
 import { combineTools } from '../../ai/tool-group/index.ts';
 import { ask, persistent } from '../../cloud/call/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
@@ -18,7 +19,7 @@ import { handOverRefused, orderOf } from './refused-work.ts';
 import { isUnfinished } from './report.ts';
 import { copyOnServer } from './server-copy.ts';
 import { layOutReviewed, layOutSource, readReviewed } from './source.ts';
-import { workWithAgent } from './turns.ts';
+import { TurnFailure, workWithAgent } from './turns.ts';
 
 /** The way of an attempt from its claim to its report. */
 export async function carryOut(attempt: Attempt) {
@@ -145,6 +146,11 @@ async function usableTool({ options, task, signal }: Attempt): Promise<AiSelecti
   const { selection } = task;
   const tool = selection && (await options.aiTools.status(selection.provider, signal));
   signal.throwIfAborted();
+  // Nobody has to order it once more: it waits for a new sign-in.
+  if (tool?.isSignedOut) {
+    options.aiTools.noteSignedOut(tool.id);
+    throw new TurnFailure({ message: SIGNED_OUT[tool.id], ended: 'login' });
+  }
   if (!tool?.connected || !tool.models.some(({ id }) => id === selection?.model))
     throw new Error(MODEL_UNAVAILABLE);
   return selection as AiSelection;

@@ -30,7 +30,10 @@ export function createAiTools(options: AiToolsOptions) {
   const sessions = createProviderSessions();
   const parts = { programs, sessions, settings, workingRoot, openBrowser };
   const codex = createCodex(parts);
-  const { adapters, limits } = createLimits({ 'claude-code': createClaude(parts), codex });
+  const { adapters, ...accounts } = createLimits({
+    'claude-code': createClaude(parts),
+    codex,
+  });
   const { status, knownModels } = createKnownModels(adapters);
   const startTurn: StartTurn = (turn) => adapters[turn.selection.provider].startTurn(turn);
 
@@ -46,7 +49,7 @@ export function createAiTools(options: AiToolsOptions) {
     forgetToolServer: codex.forgetToolServer,
     status,
     knownModels,
-    limits,
+    ...accounts,
     providers: (only?: ProviderId) =>
       Promise.all((only ? [only] : providerId.options).map((id) => status(id))),
   };
@@ -60,6 +63,8 @@ export type AgentTools = Pick<
   | 'status'
   | 'knownModels'
   | 'limits'
+  | 'lookAgain'
+  | 'noteSignedOut'
   | 'providerInteraction'
   | 'answerProviderRequest'
   | 'permission'

@@ -1,3 +1,4 @@
+import type { AccountEnding } from '../../../shared/cloud/index.ts';
 import type { AiSelection, ProviderStatus, TokenUsage } from '../../../shared/runs/index.ts';
 import type { ToolGroup } from '../tool-group/index.ts';
 
@@ -63,6 +64,16 @@ export interface BackgroundWords {
   isCut: boolean;
 }
 
+/** Why an AI can do nothing at present, whatever it is asked. */
+export interface Hold {
+  /** Its account is at its limit until then. */
+  limitedUntil?: number;
+  /** That limit is of this model alone. */
+  ofModel?: boolean;
+  /** Of its account. Its person has to mend that. */
+  ended?: AccountEnding;
+}
+
 export type ProviderEvent =
   /** The whole reply so far. */
   | { type: 'text'; text: string }
@@ -72,8 +83,8 @@ export type ProviderEvent =
   | { type: 'activity'; id: string; name: string; state: 'running' | 'complete' | 'failed' }
   | { type: 'image'; id: string; dataUrl: string }
   | { type: 'warning'; message: string }
-  /** One sentence for the person; "done" always follows. Where the account is at its limit, also until when. */
-  | { type: 'error'; message: string; limitedUntil?: number }
+  /** One sentence for the person; "done" always follows. */
+  | ({ type: 'error'; message: string } & Hold)
   /** The last event of a started turn, sent once; `canceled` for a stopped and for a failed turn. */
   | { type: 'done'; text: string; canceled: boolean };
 

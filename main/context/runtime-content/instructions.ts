@@ -2,9 +2,9 @@ import type { Bundle } from '../../../content/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { contentLookups } from './lookups.ts';
 
-const RESTRICTED_MODES = ['godaddy', 'siteground', 'browser-setup'];
+const RESTRICTED_MODES = ['godaddy', 'siteground', 'browser-setup', 'account-check'];
 
-/** Whether a run gets the agent's full abilities; the hosting modes only answer the app's questions. */
+/** Whether a run gets the agent's full abilities; the others only answer the app's questions. */
 export const nativeRuntimeMode = (mode?: string) => !mode || !RESTRICTED_MODES.includes(mode);
 
 /** Of Actions that are carried out: they have no tool for progress notes. */

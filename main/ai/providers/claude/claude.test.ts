@@ -45,12 +45,27 @@ const limit = (rateLimitType: string, status = 'rejected') => ({
   rate_limit_info: { status, rateLimitType, resetsAt: SOON / 1000 },
 });
 test.each([
-  ['the week’s limit', [limit('seven_day'), said('rate_limit')], /weekly usage limit/, SOON],
-  ['the limit of some hours', [limit('five_hour'), said('rate_limit')], /rate limited/, SOON],
-  ['a model’s own limit', [limit('seven_day_opus'), said('rate_limit')], /^This Claude model/],
-  ['an ended login', [said('authentication_failed')], /signed you out/],
-  ['an ended plan', [said('oauth_org_not_allowed')], /plan has ended/],
-  ['missing credit', [said('billing_error')], /no credit left/],
+  [
+    'the week’s limit',
+    [limit('seven_day'), said('rate_limit')],
+    /weekly usage limit/,
+    { limitedUntil: SOON },
+  ],
+  [
+    'the limit of some hours',
+    [limit('five_hour'), said('rate_limit')],
+    /rate limited/,
+    { limitedUntil: SOON },
+  ],
+  [
+    'a model’s own limit',
+    [limit('seven_day_opus'), said('rate_limit')],
+    /^This Claude model/,
+    { limitedUntil: SOON, ofModel: true },
+  ],
+  ['an ended login', [said('authentication_failed')], /signed you out/, { ended: 'login' }],
+  ['an ended plan', [said('oauth_org_not_allowed')], /plan has ended/, { ended: 'plan' }],
+  ['missing credit', [said('billing_error')], /no credit left/, { ended: 'credit' }],
   ['a missing model', [said('model_not_found')], /model is not available/],
   [
     'what the model wrote of limits',
@@ -58,13 +73,13 @@ test.each([
     /complete this/,
   ],
   ['a helper’s limit', [{ ...said('rate_limit'), parent_tool_use_id: 't' }], /complete this/],
-])('a turn given up after %s says so', (_, lines, message, limitedUntil?: number) => {
+])('a turn given up after %s says so', (_, lines, message, hold: object = {}) => {
   const failure = claudeFailure();
   for (const line of lines) failure.read(line);
   expect(failure.event()).toEqual({
     type: 'error',
     message: expect.stringMatching(message),
-    limitedUntil,
+    ...hold,
   });
 });
 
@@ -93,7 +108,7 @@ test.each([
     'Claude Code reported an unsupported login method',
   ],
 ])('a sign-in told as %j', (answer, connected, label) => {
-  expect(claudeAuthState(answer)).toEqual({ connected, label });
+  expect(claudeAuthState(answer)).toMatchObject({ connected, label });
 });
 
 test('an effort is passed on only where the tool can take it', () => {

@@ -1,22 +1,19 @@
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
-import { AT_LIMIT, resetIn, turnFailure } from '../limits.ts';
+import { AT_LIMIT, ENDED, resetIn, turnFailure } from '../limits.ts';
 import type { ProviderEvent } from '../turn.ts';
 
 const FAILURES: Readonly<Record<string, string>> = {
-  authentication_failed: 'Claude Code signed you out. Sign in to Claude Code again, then resume.',
-  oauth_org_not_allowed:
-    'Your Claude plan has ended or a payment is past due. Renew it or sign in with another account, then resume.',
-  billing_error: 'Your Claude account has no credit left. Add credit, then resume.',
+  authentication_failed: ENDED.claudeLogin,
+  oauth_org_not_allowed: ENDED.claudePlan,
+  billing_error: ENDED.claudeCredit,
   model_not_found: 'This Claude model is not available to your account. Choose another model.',
 };
 
-const AT_MODEL_LIMIT =
-  'This Claude model reached its weekly usage limit. Choose another model or retry after it resets.';
-/** By the kind of limit. One of a single model leaves the account free to work with the others. */
+/** By the kind of limit. */
 const LIMITS: Readonly<Record<string, string>> = {
   seven_day: AT_LIMIT.claudeWeek,
-  seven_day_opus: AT_MODEL_LIMIT,
-  seven_day_sonnet: AT_MODEL_LIMIT,
+  seven_day_opus: AT_LIMIT.claudeModel,
+  seven_day_sonnet: AT_LIMIT.claudeModel,
 };
 
 /**

@@ -36,11 +36,14 @@ export async function startOneShotClaude(
 
   const lifetime = new AbortController();
   try {
-    const { tools, mode, instructions } = options;
+    const { tools, mode, instructions, nativeContext } = options;
     const names = tools?.definitions.map(({ name }) => name) ?? [];
     const endpoint = tools && (await projectMcp(tools, lifetime.signal));
     const files = await createPrivateFiles(
-      [composeBrightfenInstructions(mode), ...(instructions ? [instructions] : [])].join('\n\n'),
+      [
+        nativeContext ?? composeBrightfenInstructions(mode),
+        ...(instructions ? [instructions] : []),
+      ].join('\n\n'),
       endpoint?.config,
     );
     lifetime.signal.addEventListener('abort', files.remove);

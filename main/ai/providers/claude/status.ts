@@ -19,11 +19,13 @@ const ACCOUNTS: Readonly<Record<string, string>> = {
 };
 
 /** What Claude Code's own words about its sign-in mean to the person. */
-export function claudeAuthState(answer: unknown): { connected: boolean; label: string } {
+export function claudeAuthState(
+  answer: unknown,
+): Pick<ProviderStatus, 'connected' | 'label' | 'isSignedOut'> {
   if (!isObject(answer)) return { connected: false, label: UNVERIFIED };
   const { loggedIn, authMethod } = answer;
   if (loggedIn === false || authMethod === 'none')
-    return { connected: false, label: 'Sign in with Claude Code to continue' };
+    return { connected: false, label: 'Sign in with Claude Code to continue', isSignedOut: true };
   if (loggedIn !== true || typeof authMethod !== 'string')
     return { connected: false, label: UNVERIFIED };
   const label = Object.hasOwn(ACCOUNTS, authMethod) ? ACCOUNTS[authMethod] : undefined;
@@ -77,14 +79,14 @@ export function createClaudeStatus(programs: ToolPrograms) {
       signIn.catch(() => {});
       const version = await readProviderVersion('claude-code', executable, programs, signal);
       const answer = await signIn;
-      const { connected, label } = claudeAuthState(answer);
-      if (!connected) return { ...tool, installed, connected, label, models: [], version };
+      const { connected, ...state } = claudeAuthState(answer);
+      if (!connected) return { ...tool, installed, connected, ...state, models: [], version };
       const { email, authMethod } = isObject(answer) ? answer : {};
       return {
         ...tool,
         installed,
         connected,
-        label,
+        ...state,
         models: claudeModels(await supportsClaudeEffort(executable, version, signal)),
         ...(typeof email === 'string' && { accountEmail: email }),
         canSignOut: authMethod === CLAUDE_SUBSCRIPTION,

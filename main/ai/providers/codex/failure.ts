@@ -1,5 +1,5 @@
 import { isObject } from '../../../../shared/parsed.ts';
-import { AT_LIMIT } from '../limits.ts';
+import { AT_LIMIT, ENDED } from '../limits.ts';
 
 const UNREACHABLE = 'Trellane could not reach ChatGPT. Check your connection, then resume.';
 const FAILURES: Readonly<Record<string, string>> = {
@@ -11,7 +11,7 @@ const FAILURES: Readonly<Record<string, string>> = {
     'The work became too long for this ChatGPT model. Choose a model with a larger context, then resume.',
   serverOverloaded: 'ChatGPT is overloaded right now. Wait a few minutes, then resume.',
   internalServerError: 'ChatGPT had a server error. Resume to try again.',
-  unauthorized: 'ChatGPT signed you out. Sign in to ChatGPT again, then resume.',
+  unauthorized: ENDED.codexLogin,
   modelNotFound: 'This ChatGPT model is not available to your account. Choose another model.',
   responseStreamDisconnected: 'The connection to ChatGPT dropped. Resume to try again.',
   responseStreamConnectionFailed: UNREACHABLE,

@@ -31,7 +31,8 @@ export async function codexStatus(
     const account = await chatGptAccount(connection);
     status.connected = account !== undefined;
     status.label = 'Sign in to Codex with ChatGPT';
-    if (account) {
+    if (!account) status.isSignedOut = true;
+    else {
       status.label = 'Connected through your Codex login';
       status.canSignOut = true;
       if (account.email) status.accountEmail = account.email;

@@ -1,0 +1,34 @@
+import { CircleAlert } from 'lucide-react';
+import { actionRequests } from '../../shared/cloud/index.ts';
+import { asActionsChange, useRemote } from '../cloud/index.ts';
+import { Button } from '../kit/index.ts';
+import { useT } from '../language/index.ts';
+import { useNavigation, useWorkspace } from '../window/index.ts';
+
+const NAMES = { 'claude-code': 'Claude Code', codex: 'ChatGPT' } as const;
+const SENTENCES = {
+  login: 'actions.accountLogin',
+  plan: 'actions.accountPlan',
+  credit: 'actions.accountCredit',
+} as const;
+
+/** Says on every page what the person has to mend of their AI accounts, until these work again. */
+export function EndedAccounts() {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const { navigate } = useNavigation();
+  const { value } = useRemote(actionRequests.endedAccounts, { org: orgId }, asActionsChange);
+  return value?.accounts.map(({ computer, provider, ended }) => (
+    <div key={`${computer} ${provider}`} role="status" className="notice-bar">
+      <CircleAlert />
+      <span className="min-w-0 flex-1">
+        {t(SENTENCES[ended], { ai: NAMES[provider], computer })}
+      </span>
+      {ended === 'login' && (
+        <Button variant="outline" size="sm" onClick={() => navigate('settings')}>
+          {t('common.WorkbenchSettings')}
+        </Button>
+      )}
+    </div>
+  ));
+}
