@@ -466,6 +466,7 @@ test('an agent is given a website, a computer and a schedule, and makes a round'
   await button('Decline').click();
   await page.getByRole('status').getByText('Task updated.').waitFor();
   expect(await button('Reopen').count()).toBe(0);
+  await page.getByRole('main').getByRole('button', { name: 'Actions', exact: true }).click();
 });
 
 test('a double-click and a held key decide about one Action, not about the next in its place', async () => {
