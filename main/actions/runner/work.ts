@@ -9,7 +9,7 @@ import { SIGNED_OUT } from '../../ai/providers/index.ts';
 import { combineTools } from '../../ai/tool-group/index.ts';
 import { ask, persistent } from '../../cloud/call/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
-import type { Attempt } from './attempt.ts';
+import { type Attempt, CutOff } from './attempt.ts';
 import { type BackedUp, backUp, NO_BACKUP } from './backup.ts';
 import { conversationFolder, ownFolder } from './folders.ts';
 import { askAboutNeighbour } from './neighbours.ts';
@@ -133,7 +133,7 @@ async function openAccess(attempt: Attempt, { backup }: BackedUp) {
           body: { attempt: task.attempt, ...(backup && { backup }) },
         }),
       signal,
-      lost: (message) => attempt.end(new Error(message)),
+      lost: (message) => attempt.end(new CutOff(message)),
     }),
   );
   return opened.catch((error) => {
