@@ -41,6 +41,27 @@ export async function taskOfChat(database: Database, chatId: string, userId: str
   return task ? taskRecord((await asReadBy(database, task, { userId })).given) : null;
 }
 
+interface Recorded {
+  note: string;
+  /** Whose agent has written it in a conversation; it is a worker’s otherwise. */
+  writer_id: string | null;
+}
+
+/** An Action as the person's AI reads it in any conversation, with what was last recorded of it. */
+export async function taskReadBy(
+  database: Database,
+  task: Task,
+  { userId, recorded }: { userId: string; recorded: Recorded | undefined },
+): Promise<{ task: Task; result: string }> {
+  const { given, isUnheard } = await asReadBy(database, task, { userId });
+  if (!recorded) return { task: given, result: '' };
+  const { note, writer_id } = recorded;
+  const isLeftOut = writer_id
+    ? !(await steering(database, workOn(task, { userId }), [writer_id])).size
+    : isUnheard;
+  return { task: given, result: isLeftOut ? LEFT_OUT : note };
+}
+
 const workOn = (task: Task, { userId }: Computer): WorkOfPerson => ({
   workspaceId: task.workspace_id,
   siteId: task.delivery?.targetSiteId ?? task.site_id,

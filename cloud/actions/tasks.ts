@@ -173,6 +173,8 @@ export async function demandStillAllowed(
 
 export interface Happening {
   note?: string | undefined;
+  /** Whose agent has written the note in a conversation. */
+  writerId?: string | null;
   /** What people have answered, or declined to. */
   question?: ActionQuestion | null;
 }
@@ -182,7 +184,7 @@ export async function recordEvent(
   open: Database,
   task: Task,
   kind: ActionEvent,
-  { note, question }: Happening = {},
+  { note, writerId = null, question }: Happening = {},
   before?: Task,
 ) {
   const details = {
@@ -193,6 +195,12 @@ export async function recordEvent(
   };
   await open
     .insertInto('task_events')
-    .values({ task_id: task.id, kind, revision: task.revision, details: JSON.stringify(details) })
+    .values({
+      task_id: task.id,
+      kind,
+      revision: task.revision,
+      details: JSON.stringify(details),
+      writer_id: writerId,
+    })
     .execute();
 }

@@ -31,6 +31,7 @@ import {
   sourcePathsOf,
   type Task,
   taskOf,
+  taskReadBy,
   taskRecord,
   verifiedLive,
 } from '../actions/index.ts';
@@ -74,7 +75,7 @@ export const ACTION_OPERATIONS = {
       const { count } = await all
         .select(({ fn }) => fn.countAll<number>().as('count'))
         .executeTakeFirstOrThrow();
-      const known = await withProgress(database, [...open, ...closed]);
+      const known = await withProgress(place, [...open, ...closed]);
       return {
         /** Of those that are complete or declined. */
         earlierLeftOut: count - known.length,
@@ -159,6 +160,7 @@ export const ACTION_OPERATIONS = {
     async run(place, { id, revision, status, note }) {
       const before = await projectTask(place, id);
       const { site_id } = before;
+      const said = { note, writerId: place.user.id };
       if (LIVE.includes(status)) await demandPublished(place, before);
       const sourcePaths = await sourcePathsOf(place.services, site_id);
       return changed(place, { id, revision }, async (open, task) => {
@@ -178,20 +180,20 @@ export const ACTION_OPERATIONS = {
         }
         const revision = task.revision + 1;
         if (status === 'queued') {
-          const remarked = await changeTask(open, task, 'remark', { revision }, { note });
+          const remarked = await changeTask(open, task, 'remark', { revision }, said);
           // Now a worker shall do it, as when a person queues it.
           if (isQueued) await queue(open, remarked, place.user.id, { step: 'queued', sourcePaths });
         } else if (isTakenUp) {
           const taken = { taken_up_in: place.chat.id, taken_up_at: new Date(), incident_id };
           // What a reply has done there that left it without a word still counts.
           const live = isUnderWay ? await liveAfterConversation(open, task) : task.live;
-          await changeTask(open, task, 'take_up', { revision, ...taken, live }, { note });
+          await changeTask(open, task, 'take_up', { revision, ...taken, live }, said);
         } else {
           const to = status === 'in_progress' ? 'at_work' : status;
           const live = await liveWith(open, task, status);
           // As when they press “Decline” themselves.
           const known = to === 'declined' ? declined({ ...task, live }, place.user.id) : { live };
-          await changeTask(open, task, 'progress', { to, revision, ...known }, { note });
+          await changeTask(open, task, 'progress', { to, revision, ...known }, said);
         }
       });
     },
@@ -284,20 +286,24 @@ const isInOthersHands = (
 /** An Action as agents read it: also what was last recorded of it, and whether they may go on with it. */
 async function agentTask(place: AgentProject, task: Task) {
   const { database } = place.services;
-  const [known] = await withProgress(database, [task]);
+  const [known] = await withProgress(place, [task]);
   const workerActive =
     ((await isInHand(database, task)) && !(await silenceOf(database, task))) ||
     (await isInOthersHands(database, place, task));
   return { ...known, workerActive };
 }
 
-async function withProgress(database: Database, tasks: readonly Task[]) {
+async function withProgress(
+  { services: { database }, user }: AgentProject,
+  tasks: readonly Task[],
+) {
   const ids = tasks.map(({ id }) => id);
   const notes = ids.length
     ? await database
         .selectFrom('task_events')
         .distinctOn('task_id')
-        .select(['task_id', (event) => event.ref('details', '->>').key('note').as('note')])
+        .select(['task_id', 'writer_id'])
+        .select((event) => event.ref('details', '->>').key('note').$castTo<string>().as('note'))
         .where('task_id', 'in', ids)
         .where((event) => event(event.ref('details', '->>').key('note'), 'is not', null))
         .orderBy('task_id')
@@ -315,13 +321,19 @@ async function withProgress(database: Database, tasks: readonly Task[]) {
         .groupBy('task_id')
         .execute()
     : [];
-  return tasks.map((task) => ({
-    ...taskRecord(task),
-    ...(task.status === 'complete' && {
-      finishedAt: ends.find(({ task_id }) => task_id === task.id)?.at ?? task.changed_at,
-    }),
-    conversationId: task.conversation_id,
-    result: notes.find(({ task_id }) => task_id === task.id)?.note ?? '',
-    ...(task.error && { taskError: task.error }),
-  }));
+  const known = [];
+  for (const task of tasks) {
+    const recorded = notes.find(({ task_id }) => task_id === task.id);
+    const { task: given, result } = await taskReadBy(database, task, { userId: user.id, recorded });
+    known.push({
+      ...taskRecord(given),
+      ...(task.status === 'complete' && {
+        finishedAt: ends.find(({ task_id }) => task_id === task.id)?.at ?? task.changed_at,
+      }),
+      conversationId: task.conversation_id,
+      result,
+      ...(given.error && { taskError: given.error }),
+    });
+  }
+  return known;
 }

@@ -473,6 +473,7 @@ export interface Tables {
     kind: string;
     revision: number;
     details: Json<TaskEvent['details']>;
+    writer_id: string | null;
     created_at: Time;
   };
   task_attempts: {

@@ -220,6 +220,9 @@ test.each([
   await breakOff(name, await claim(name));
   const discussed = await people.robin.ask(replyRequests.admit, { org, chat });
   expect(JSON.stringify(discussed.task).includes(`${name} says`)).toBe(isHeard);
+  expect(
+    JSON.stringify(await agentDoes('robin', 'task', { id: task })).includes(`${name} says`),
+  ).toBe(isHeard);
   expect(await retry('robin', task)).toMatchObject({ status: 200 });
   const taken = await claim('robin');
   expect(taken).not.toBeNull();
@@ -228,6 +231,31 @@ test.each([
       part,
       isHeard,
     ]);
+});
+
+/** What a person's agent does with the Actions of the website, in a new conversation there. */
+async function agentDoes(name: Name, operation: string, args: object = {}) {
+  const body = { title: 'Work', siteId: site };
+  const { id: chat } = await people[name].ask(chatRequests.create, { org, body });
+  return people[name].ask(actionRequests.useTool, { org, chat, body: { operation, ...args } });
+}
+
+test.each([
+  ['june', true],
+  ['clara', false],
+] as const)('an agent reads what %s’s has noted of an Action: %s', async (name, isHeard) => {
+  const note = `${name} says`;
+  const fields = { title: 'Soup', details: '', priority: 'low', acceptance: '', risks: '' };
+  const run = { requestId: randomUUID(), deviceId: computers[name], selection };
+  const made = await agentDoes(name, 'create', { ...run, fields });
+  const { id } = (made as { task: { id: string } }).task;
+  await agentDoes(name, 'progress', { id, revision: 1, status: 'waiting_for_user', note });
+  for (const reader of ['robin', name] as const)
+    for (const read of [agentDoes(reader, 'tasks'), agentDoes(reader, 'task', { id })])
+      expect([reader, JSON.stringify(await read).includes(note)]).toEqual([
+        reader,
+        isHeard || reader === name,
+      ]);
 });
 
 test('a look at a website stays with its computer, for the answers of those who may steer that', async () => {
