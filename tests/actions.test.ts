@@ -519,6 +519,31 @@ test('an Action is stopped between two phases, too, while nobody works on it', a
   await button('Actions').last().click();
 });
 
+test('what is with a computer that sleeps goes on there, or anew when its person says so', async () => {
+  const { database } = example.cloud;
+  const { id } = await database
+    .selectFrom('tasks')
+    .select('id')
+    .where('status', '=', 'backlog')
+    .where('phase', '!=', 'generate')
+    .limit(1)
+    .executeTakeFirstOrThrow();
+  const { revision } = (await worker.ask(actionRequests.read, { org, task: id })).task;
+  const body = { action: 'approve', revision } as const;
+  await worker.ask(actionRequests.decide, { org, task: id, body });
+  const { task } = await claimed();
+  const asleep = { seen_at: new Date(Date.now() - 20 * 60_000) };
+  await database.updateTable('task_attempts').set(asleep).where('ended_at', 'is', null).execute();
+  const { title } = (await worker.ask(actionRequests.read, { org, task })).task;
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.getByRole('tab', { name: 'In progress 1' }).click();
+  await button(title).click();
+  await page.getByText('Nothing has been heard of its computer since').waitFor();
+  await button('Retry task').click();
+  await button('Add to backlog').click();
+  await button('Actions').last().click();
+});
+
 test('what is to be reviewed leads to the website that shows it', async () => {
   const { database } = example.cloud;
   const websites = await database.selectFrom('websites').select(['id', 'name', 'url']).execute();
