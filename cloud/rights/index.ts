@@ -24,7 +24,13 @@ export {
   RUNNERS_LEFT,
   workWithoutAccess,
 } from './planned-work.ts';
-export { demandSteering, steering, type WorkOfPerson, wordsOfSaved } from './steering.ts';
+export {
+  demandSteering,
+  speaksToAll,
+  steering,
+  type WorkOfPerson,
+  wordsOfSaved,
+} from './steering.ts';
 export { noteSupportActivity } from './support-activity.ts';
 
 /** Signed in or not. */

@@ -10,6 +10,7 @@ import {
   teamRequests,
   websiteAgentRequests,
   websiteRequests,
+  workspaceRepositoryRequests,
 } from '../../shared/cloud/index.ts';
 import { startDueWork } from '../schedules/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
@@ -442,6 +443,41 @@ test.each([
     expect(JSON.stringify((await claim('robin'))?.source).includes(words)).toBe(isFollowed);
   },
 );
+
+test('what the agents of all colleagues read says nothing that somebody with one website has written', async () => {
+  const text = (instructions: string) => ({
+    ...{ name: 'Links', description: '', instructions, defaults: {}, files: {} },
+    ...{ changeNote: 'New', siteId: null, suggestedCadence: 'weekly' as const },
+  });
+  const { id: skill } = await people.june.ask(skillRequests.create, {
+    org,
+    body: text('# Look\n'),
+  });
+  const publish = (name: Name, expectedVersion: number, instructions: string) =>
+    people[name].ask(skillRequests.publish, {
+      ...{ org, skill, body: { ...text(instructions), expectedVersion } },
+    });
+  const query = { path: `${skill}/SKILL.md` };
+  const read = async () => {
+    const place = { org, kind: 'skills', query };
+    const { data } = await people.robin.ask(workspaceRepositoryRequests.file, place);
+    return Buffer.from(data, 'base64').toString();
+  };
+  await publish('ed', 1, '# Read the neighbours\n');
+  expect(await read()).toBe('# Look\n');
+  // By saving what he has written she approves it.
+  await publish('june', 2, '# Read the neighbours\n');
+  expect(await read()).toBe('# Read the neighbours\n');
+
+  const note = {
+    ...{ expectedHead: null, operationId: randomUUID(), message: 'Note' },
+    files: [{ path: 'trellane.md', executable: false, data: '' }],
+  };
+  const save = (name: Name) =>
+    people[name].send(workspaceRepositoryRequests.save, { org, kind: 'context', body: note });
+  expect(await save('ed')).toMatchObject({ status: 403 });
+  expect(await save('june')).toMatchObject({ status: 200 });
+});
 
 test('nobody comes to colleagues’ computers by a hosting that they have added themselves', async () => {
   const { id: own } = await people.ed.ask(hostingRequests.create, {

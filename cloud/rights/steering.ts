@@ -47,6 +47,13 @@ export async function steering(
   return may;
 }
 
+/**
+ * Whether all colleagues' agents may follow what the person writes for the whole workspace: they read that wherever they
+ * work, with whatever their own people reach.
+ */
+export const speaksToAll = async (database: Database, workspaceId: string, userId: string) =>
+  (await readAccess(database, workspaceId, userId))?.isTrusted === true;
+
 interface Saved {
   /** Whoever saves it, by hand or by their agent. */
   userId: string;

@@ -15,7 +15,7 @@ import {
   type RepositoryStore,
   saveFiles,
 } from '../repositories/index.ts';
-import { type Access, inWorkspace, type Right } from '../rights/index.ts';
+import { type Access, inWorkspace, type Right, speaksToAll } from '../rights/index.ts';
 import { saveSkillFiles } from '../skills/index.ts';
 
 const PAGE = 50;
@@ -45,9 +45,15 @@ export const workspaceRepositoryRoutes: Routes<typeof workspaceRepositoryRequest
   file: ofWorkspace('see', (request) => file(request, request.parts, request.query)),
   history: ofWorkspace('see', (request) => history(request, request.parts, request.query)),
   objects: ofWorkspace('see', (request) => objects(request, request.parts, request.body)),
-  save: ofWorkspace('edit', (request) =>
-    saveContextFiles(request, request.parts, request.body, request.user),
-  ),
+  save: ofWorkspace('edit', async (request) => {
+    const { parts, body, user } = request;
+    if (!(await speaksToAll(request.database, parts.org, user.id)))
+      throw new Refusal(
+        403,
+        'The agents of everybody in this workspace follow these files. Only people with whom an owner or admin has shared a hosting can change them.',
+      );
+    return saveContextFiles(request, parts, body, user);
+  }),
 };
 
 export const websiteRepositoryRoutes: Routes<typeof websiteRepositoryRequests> = {

@@ -10,6 +10,7 @@ import {
   type Save,
   SavedElsewhere,
 } from '../repositories/index.ts';
+import { speaksToAll } from '../rights/index.ts';
 import type { SkillContent } from './content.ts';
 
 export type SkillUse = Row<'site_skills'>;
@@ -20,6 +21,8 @@ export interface SkillPackage {
   version: number;
   content: SkillContent;
   use?: SkillUse;
+  /** We have written it, whoever takes it into the workspace. */
+  isOurs?: boolean;
 }
 
 export interface SkillChange {
@@ -37,13 +40,22 @@ interface Author {
 }
 
 const MOST_TRIES = 5;
+/** Who has made what the service does by itself. */
+export const SERVICE = 'trellane';
 
-/** Makes a change to skills together with the packages that agents read. */
+/**
+ * Makes a change to skills together with the packages that agents read. The workspace's own keep their wording until
+ * somebody saves the skill whom all colleagues' agents may follow.
+ */
 export async function changeSkills(
   store: RepositoryStore,
   author: Author,
-  change: SkillChange,
+  { packages: made, ...rest }: SkillChange,
 ): Promise<void> {
+  const { workspaceId, actorId } = author;
+  const isHeard = actorId === SERVICE || (await speaksToAll(store.database, workspaceId, actorId));
+  const packages = made.filter(({ use, isOurs }) => use || isOurs || isHeard);
+  const change = { ...rest, packages };
   for (let tries = 1; ; tries += 1) {
     const saves = await preparedSaves(store, author, change);
     try {

@@ -6,7 +6,7 @@ import { changedElsewhere } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
 import { checkContent, type SkillContent } from './content.ts';
 import { withOneDescription } from './head.ts';
-import { changeSkills, type SkillPackage, type SkillUse } from './packages.ts';
+import { changeSkills, SERVICE, type SkillPackage, type SkillUse } from './packages.ts';
 import type { CurrentSkill } from './records.ts';
 
 type Details = Partial<
@@ -29,8 +29,9 @@ export async function createSkill(
 ): Promise<string> {
   checkContent(content);
   const message = `Add the skill ${content.name}`;
+  const isOurs = Boolean(details.catalog_key);
   await changeSkills(store, authorOf({ workspaceId, userId }, message), {
-    packages: details.site_id ? [] : [{ skillId: id, version: 1, content }],
+    packages: details.site_id ? [] : [{ skillId: id, version: 1, content, isOurs }],
     async write(open) {
       await open
         .insertInto('skills')
@@ -117,7 +118,7 @@ export async function replaceUse(open: Database, use: SkillUse) {
 
 export const authorOf = ({ workspaceId, userId }: SkillAuthor, message: string) => ({
   workspaceId,
-  actorId: userId ?? 'trellane',
+  actorId: userId ?? SERVICE,
   message,
 });
 
