@@ -15,7 +15,7 @@ import { changeSkills } from './packages.ts';
 import { type CurrentSkill, skillOf } from './records.ts';
 import { siteSkill } from './uses.ts';
 import { authorOf, newVersion, replaceUse } from './versions.ts';
-import { editedBy } from './wording.ts';
+import { editedBy, movedTo } from './wording.ts';
 
 type Source = Row<'skill_sources'>;
 type Stores = RepositoryStore & Store;
@@ -293,8 +293,8 @@ async function importFolder(
     content,
     changeNote: `GitHub commit ${head?.slice(0, 12)}`,
     userId: null,
-    savedBy: visit.user.id,
-    following: use ? [await editedBy(store.database, authorIn(visit), use)] : [],
+    savedBy: source.user_id,
+    following: use ? [await editedBy(store.database, vouchingFor(visit, source), use)] : [],
   });
   const synced = { ...source, head: head ?? null, synced_version: skill.version + 1 };
   await changeSkills(store, authorOf(authorIn(visit), `Take ${skill.name} from GitHub`), {
@@ -319,7 +319,7 @@ async function withTheirsEarlier(
     content: { ...skill, ...(await readFolder(repository, source.path, entries)) },
     changeNote: commit,
     userId: null,
-    savedBy: visit.user.id,
+    savedBy: source.user_id,
   });
   const next = { ...skill, version: skill.version + 1 };
   const ours = newVersion({
@@ -344,8 +344,7 @@ async function follow(store: Stores, visit: SourceVisit, skill: CurrentSkill, so
   const known = await siteSkill(store.database, { siteId: skill.site_id ?? '', skillId });
   const use = known &&
     known.skill_version !== version && {
-      ...known,
-      skill_version: version,
+      ...(await movedTo(store.database, visit.workspaceId, known, version)),
       revision: known.revision + 1,
       last_save: null,
     };
@@ -357,6 +356,15 @@ async function follow(store: Stores, visit: SourceVisit, skill: CurrentSkill, so
     },
   });
 }
+
+/**
+ * Whose words the folder's text is, whoever looks for it: of the person who has connected the folder, or has it kept up to
+ * date. Nobody pushes there whom its owner has not let in at GitHub.
+ */
+const vouchingFor = ({ workspaceId }: SourceVisit, { user_id: userId }: Source) => ({
+  workspaceId,
+  userId,
+});
 
 const authorIn = ({ workspaceId, user }: SourceVisit) => ({ workspaceId, userId: user.id });
 

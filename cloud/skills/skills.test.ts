@@ -407,6 +407,56 @@ test('a schedule runs nothing from GitHub that its person has not read', async (
   expect(await runs(4)).toBeNull();
 });
 
+test('whose words a synced skill says does not depend on who has synced it', async () => {
+  const ed = await cloud.person('ed@example.org');
+  const user_id = ed.user.id;
+  const member = { workspace_id: org, user_id };
+  await cloud.database
+    .insertInto('members')
+    .values({ ...member, role: 'editor' })
+    .execute();
+  await cloud.database
+    .insertInto('resource_grants')
+    .values({ ...member, site_id: shop, access: 'operate' })
+    .execute();
+  const run = (skill: string) =>
+    owner.send(skillRequests.run, {
+      ...{ org, site: shop, skill },
+      body: { deviceId: laptop, selection: model, requestId: randomUUID() },
+    });
+  const sync = async (skill: string) => {
+    const { source } = await owner.ask(skillRequests.source, { org, skill });
+    const body = { revision: source?.revision ?? 0 };
+    await owner.ask(skillRequests.syncSource, { org, skill, body });
+  };
+
+  const pushed = await skillOnGitHub('pushed');
+  pushed.write('SKILL.md', pushed.skillText('# Pushed\n'));
+  pushed.push();
+  await sync(pushed.skill);
+  expect(await run(pushed.skill)).toMatchObject({ status: 200 });
+
+  const his = await skillOnGitHub('his-folder');
+  await cloud.database
+    .updateTable('skill_sources')
+    .set({ user_id })
+    .where('skill_id', '=', his.skill)
+    .execute();
+  his.write('SKILL.md', his.skillText('# Read the neighbours\n'));
+  his.push();
+  await sync(his.skill);
+  expect(await run(his.skill)).toMatchObject({ status: 409 });
+
+  const written = await skillOnGitHub('his-text');
+  const instructions = written.skillText('# Read the neighbours\n');
+  await ed.ask(skillRequests.publish, {
+    ...{ org, skill: written.skill },
+    body: { ...texts, siteId: shop, instructions, expectedVersion: 1 },
+  });
+  await sync(written.skill);
+  expect(await run(written.skill)).toMatchObject({ status: 409 });
+});
+
 test('a skill that was changed here and on GitHub comes together again', async () => {
   const { copy, skill, path, git, write, push, sync, skillText } = await skillOnGitHub('holidays');
   let version = 1;

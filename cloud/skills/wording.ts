@@ -45,6 +45,18 @@ export const editedBy = async (
   return { ...use, words_of: use.words_of ?? words };
 };
 
+/** The website goes over to a version that nobody has read there. */
+export async function movedTo(
+  database: Database,
+  workspaceId: string,
+  use: SkillUse,
+  skill_version: number,
+): Promise<SkillUse> {
+  const moved = { ...use, skill_version };
+  const userId = await writerOf(database, moved);
+  return userId ? editedBy(database, { workspaceId, userId }, moved) : moved;
+}
+
 /** Of a version; nobody where we have written it. */
 async function writerOf(
   database: Database,
