@@ -1,3 +1,6 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeAiTools } from './support/ai-tools.ts';
 import { startApp } from './support/app.ts';
@@ -116,6 +119,60 @@ test('a system that ends the app waits for no answer', async () => {
   const reply = await newestReply();
   expect(reply).toMatchObject({ role: 'assistant', status: 'canceled' });
   expect(reply?.content).toContain('slow word 3');
+});
+
+const REPORT = '#report {"summary":"I looked."}';
+
+test('a look at a website that the end of the app cuts off begins anew at its next start', async () => {
+  const { app, cloud } = started;
+  const { database } = cloud;
+  const go = join(mkdtempSync(join(tmpdir(), 'look-')), 'go');
+  const site = await database
+    .selectFrom('websites')
+    .innerJoin('workspaces', 'workspaces.id', 'workspace_id')
+    .innerJoin('members', 'members.workspace_id', 'workspaces.id')
+    .select(['websites.id', 'websites.workspace_id', 'user_id'])
+    .where('websites.name', '=', 'Harbor Bakery')
+    .where('role', '=', 'owner')
+    .executeTakeFirstOrThrow();
+  const { id } = await database
+    .insertInto('tasks')
+    .values({
+      workspace_id: site.workspace_id,
+      site_id: site.id,
+      user_id: site.user_id,
+      title: 'Links',
+      origin: 'agent',
+      phase: 'generate',
+      status: 'queued',
+      waiting: true,
+      queued_at: new Date(),
+      source: JSON.stringify({
+        kind: 'skill',
+        skill: { id: 'links', name: 'Links', version: 1, instructions: '# Links', files: {} },
+        instance: { parameters: {}, extraContext: `#think ${go}\n${REPORT}` },
+      }),
+      selection: JSON.stringify({ provider: 'claude-code', model: 'sonnet' }),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const status = async () =>
+    (
+      await database
+        .selectFrom('tasks')
+        .select('status')
+        .where('id', '=', id)
+        .executeTakeFirstOrThrow()
+    ).status;
+  for (const isFirst of [true, false]) {
+    started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+    await expect.poll(running, { timeout: 60_000 }).not.toEqual([]);
+    if (!isFirst) writeFileSync(go, '');
+    await expect.poll(status).toBe(isFirst ? 'in_progress' : 'complete');
+    started.app.process.kill('SIGTERM');
+    await ended();
+    expect(await status()).toBe(isFirst ? 'queued' : 'complete');
+  }
 });
 
 test('a killed app loses no word that was on the screen, and leaves nothing running', async () => {
