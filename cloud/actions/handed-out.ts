@@ -47,11 +47,11 @@ interface Recorded {
   writer_id: string | null;
 }
 
-/** An Action as the person's AI reads it in any conversation, with what was last recorded of it. */
+/** An Action as the person's AI reads it among others, with what was last recorded of it. */
 export async function taskReadBy(
   database: Database,
   task: Task,
-  { userId, recorded }: { userId: string; recorded: Recorded | undefined },
+  { userId, recorded }: { userId: string; recorded?: Recorded | undefined },
 ): Promise<{ task: Task; result: string }> {
   const { given, isUnheard } = await asReadBy(database, task, { userId });
   if (!recorded) return { task: given, result: '' };

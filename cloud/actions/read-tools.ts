@@ -1,5 +1,4 @@
 import type { IncomingMessage } from 'node:http';
-import { sql } from 'kysely';
 import { z } from 'zod';
 import { CLOSED, isSafeSourcePath } from '../../shared/cloud/index.ts';
 import { visitorAt } from '../../shared/server-lists.ts';
@@ -9,13 +8,15 @@ import type { Services } from '../http/route.ts';
 import { openRepository } from '../repositories/index.ts';
 import { type Access, visibleSite } from '../rights/index.ts';
 import { InnerAddress, NothingStarted, quoted, serverFor } from '../website-server/index.ts';
+import { taskReadBy } from './handed-out.ts';
 import { settingOf } from './tasks.ts';
 
 export interface WorkPlace {
   services: Services;
   workspaceId: string;
   siteId: string;
-  /** Of the person for whom the tool reads. */
+  /** The person for whom the tool reads. */
+  userId: string;
   access: Access;
 }
 
@@ -29,6 +30,7 @@ const tool = <Input extends z.ZodType>(definition: ReadTool<Input>) =>
 
 const nothing = z.strictObject({});
 const LONGEST_TEXT = 200_000;
+const LONGEST_DETAILS = 1000;
 
 /** Below the website's folder. */
 const path = z
@@ -50,14 +52,14 @@ export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
     description:
       'The website with its delivery route, its open Actions, and the list of its context documents.',
     input: nothing,
-    async read({ services: { database }, siteId }) {
+    async read({ services: { database }, siteId, userId }) {
       const website = await database
         .selectFrom('websites')
         .select(['id', 'name', 'url', 'status', 'platform', 'platform_version', 'runtime'])
         .where('id', '=', siteId)
         .executeTakeFirstOrThrow();
       const { delivery } = await settingOf(database, siteId);
-      const actions = await openActions(database, siteId);
+      const actions = await openActions(database, { siteId, userId });
       return { website, delivery, actions, documents: await documentList(database, siteId) };
     },
   }),
@@ -165,18 +167,28 @@ function whyNot(error: unknown) {
 
 const failed = (error: string) => ({ error, toolMemory: { state: 'failed' } });
 
-/** What people or agents have on their list for the website, and how it stands. */
-const openActions = (database: Database, siteId: string) =>
-  database
+/** What people or agents have on their list for the website, and how it stands, as the person's AI may read it. */
+async function openActions(
+  database: Database,
+  { siteId, userId }: Pick<WorkPlace, 'siteId' | 'userId'>,
+) {
+  const open = await database
     .selectFrom('tasks')
-    .select(['title', 'status', 'error'])
-    .select(({ fn, ref }) => fn<string>('left', [ref('details'), sql.lit(1000)]).as('details'))
+    .selectAll()
     .where('site_id', '=', siteId)
     .where('phase', '!=', 'generate')
     .where('status', 'not in', CLOSED)
     .orderBy('created_at', 'desc')
     .limit(50)
     .execute();
+  const actions = [];
+  for (const one of open) {
+    const { task } = await taskReadBy(database, one, { userId });
+    const { title, status, error, details } = task;
+    actions.push({ title, status, error, details: details.slice(0, LONGEST_DETAILS) });
+  }
+  return actions;
+}
 
 const documentList = (database: Database, siteId: string) =>
   database

@@ -12,6 +12,7 @@ import {
   websiteRequests,
   workspaceRepositoryRequests,
 } from '../../shared/cloud/index.ts';
+import { useReadTool } from '../actions/index.ts';
 import { startDueWork } from '../schedules/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { demandSteering, steering } from './steering.ts';
@@ -219,6 +220,14 @@ test.each([
   });
   await retry(name, task);
   await breakOff(name, await claim(name));
+  // Also an agent of his that works on another Action there.
+  const reader = { workspaceId: org, siteId: site, userId: people.robin.user.id };
+  const around = await useReadTool(
+    { services: cloud, ...reader } as unknown as Parameters<typeof useReadTool>[0],
+    ...(['project_context', {}] as const),
+  );
+  expect(around).toMatchObject({ actions: [{ title: 'Update a plugin' }] });
+  expect(JSON.stringify(around).includes(`${name} says`)).toBe(isHeard);
   const discussed = await people.robin.ask(replyRequests.admit, { org, chat });
   expect(JSON.stringify(discussed.task).includes(`${name} says`)).toBe(isHeard);
   expect(

@@ -348,6 +348,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const place = {
       services: request,
       workspaceId: access.workspaceId,
+      userId: user.id,
       siteId: attempt.site_id,
       access,
     };
