@@ -1060,7 +1060,15 @@ test('a website on which another one’s Actions are tried is not removed, nor d
     refusal,
   );
   expect(await owner.send(websiteRequests.disable, disabling)).toMatchObject({ status: 200 });
-  for (const id of [site, staging]) await setStatus(id, 'verified');
+
+  // The client comes back, and nobody has thought of the other one yet.
+  await setStatus(site, 'verified');
+  const approval = { action: 'approve', revision: (await read()).revision } as const;
+  expect(await owner.send(actionRequests.decide, { org, task, body: approval })).toMatchObject({
+    status: 403,
+    error: expect.stringContaining('staging website first, and that is disabled'),
+  });
+  await setStatus(staging, 'verified');
   await database.deleteFrom('workflow_settings').where('site_id', '=', site).execute();
 });
 

@@ -162,13 +162,23 @@ export async function lockedTask(open: Database, id: string): Promise<Task> {
 export const movedOn = () =>
   new Refusal(409, 'This Action has moved on. Reload it and decide again.');
 
+const STAGING_DISABLED =
+  'Changes of this website are tried on its staging website first, and that is disabled. Restore it in its settings to go on.';
+
 /** Refuses what somebody begins at the same moment as they lose the access, or the website is disabled. */
 export async function demandStillAllowed(
   open: Database,
   { workspace_id, site_id, user_id, delivery }: Task,
 ) {
-  const work = { site_id, other_site_id: delivery?.targetSiteId ?? null, user_id };
-  if (!(await isStillAllowed(open, workspace_id, work))) throw movedOn();
+  const other_site_id = delivery?.targetSiteId ?? null;
+  if (await isStillAllowed(open, workspace_id, { site_id, other_site_id, user_id })) return;
+  const disabled = await open
+    .selectFrom('websites')
+    .select('id')
+    .where('id', '=', other_site_id)
+    .where('status', '=', 'disabled')
+    .executeTakeFirst();
+  throw disabled ? new Refusal(403, STAGING_DISABLED) : movedOn();
 }
 
 export interface Happening {

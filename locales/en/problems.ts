@@ -169,6 +169,8 @@ export default {
     'The service was restored from a backup, and this may have been done since. Look at the website, then retry.',
   stagingNotReached:
     'Changes of this website are tried on its staging website first. Whoever orders them needs access to that one, too.',
+  stagingDisabled:
+    'Changes of this website are tried on its staging website first, and that is disabled. Restore it in its settings to go on.',
   stagingRemoved:
     'The staging website of this Action was removed. Set up the website’s workflow, then retry.',
   stagingInUse:

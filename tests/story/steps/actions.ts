@@ -36,7 +36,8 @@ const decision = (
       if (!ORDERS.includes(action)) return 'done';
       if (hasSource && !site.isDisabled) return 'either';
       const staging = action !== 'publish' && websites.find(({ id }) => id === site.triedOn);
-      return site.isDisabled || (staging && !may(person, 'work', staging)) ? 'refused' : 'done';
+      const isClosed = staging && (staging.isDisabled || !may(person, 'work', staging));
+      return site.isDisabled || isClosed ? 'refused' : 'done';
     },
     async does({ world, person, thing: { org, id, revision, name } }) {
       const change = action === 'update' && (changes ?? { details: `${name}, ${revision}` });
