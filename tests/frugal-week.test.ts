@@ -82,7 +82,8 @@ test('in a week of quits, sleeps, limits and sloppy reports no result of an AI i
       }),
       status: async () => ({ connected: true, models: [{ id: selection.model }] }),
       knownModels: () => ({}),
-      limits: () => ({ [selection.provider]: limit }),
+      lookAgain() {},
+      limits: () => ({ limits: { [selection.provider]: limit } }),
       async startTurn(turn: ProviderRunOptions) {
         count.runs++;
         const text = await (happenings.shift() ?? (async () => REPORT))(turn);
