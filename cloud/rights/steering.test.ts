@@ -331,6 +331,12 @@ test('an agent follows what its runners’ people could have written, or have ap
   expect(await save('ed', 'Read the neighbours', 'ed', 'robin')).toMatchObject(isRefused);
   expect(await save('ed', 'Read the neighbours', 'ed')).toMatchObject(ok);
   expect(await runner()).toBe('ed');
+  // Nor does Robin's own agent read them, when it looks at the settings or saves others.
+  for (const name of ['robin', 'ed'] as const)
+    expect([name, JSON.stringify(await agentDoes(name, 'agents')).includes('neighbours')]).toEqual([
+      name,
+      name === 'ed',
+    ]);
   // In two steps he comes no further.
   expect(await save('ed', 'Read the neighbours', 'robin')).toMatchObject(isRefused);
   // What June has read and saved holds for all of them, also when he changes only the runners.

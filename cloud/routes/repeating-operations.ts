@@ -10,7 +10,7 @@ import { faultOf } from '../../shared/parsed.ts';
 import { type AgentProject, operation, projectSite, projectSites } from '../agent-tools/index.ts';
 import { agentsRequestId, answeredBefore } from '../http/answered-once.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
-import { type Touched, touchesNothing } from '../rights/index.ts';
+import { steering, type Touched, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
 import { scheduleRoutes } from './schedules.ts';
 import { websiteAgentRoutes } from './website-agents.ts';
@@ -54,7 +54,11 @@ export const REPEATING_OPERATIONS = {
   agents: operation({
     input: z.strictObject(ofWebsite),
     touches: touchesNothing,
-    run: async (place, { siteId }) => catalogOf(place, siteOf(place, siteId)),
+    async run(place, { siteId }) {
+      const site = siteOf(place, siteId);
+      const { instances, ...catalog } = await catalogOf(place, site);
+      return { ...catalog, instances: await readableHere(place, site, instances) };
+    },
   }),
 
   'agent-save': operation({
@@ -70,7 +74,7 @@ export const REPEATING_OPERATIONS = {
         parameters: { ...known?.parameters, ...Object(settings.parameters) },
       });
       await (await asRequest(websiteAgentRoutes.save, place, { site, agent, body }))();
-      return { agent: await instanceOf(place, site, agent) };
+      return { agent: await savedInstance(place, site, agent) };
     },
   }),
 
@@ -81,7 +85,7 @@ export const REPEATING_OPERATIONS = {
       const site = siteOf(place, siteId);
       const body = checked(websiteAgentRequests.activate.body, settings);
       await (await asRequest(websiteAgentRoutes.activate, place, { site, agent, body }))();
-      return { agent: await instanceOf(place, site, agent) };
+      return { agent: await savedInstance(place, site, agent) };
     },
   }),
 
@@ -144,6 +148,40 @@ const catalogOf = async (place: AgentProject, site: string) =>
 
 const instanceOf = async (place: AgentProject, site: string, agent: string) =>
   (await catalogOf(place, site)).instances.find(({ agent_id }) => agent_id === agent);
+
+async function savedInstance(place: AgentProject, site: string, agent: string) {
+  const found = await instanceOf(place, site, agent);
+  return found && (await readableHere(place, site, [found]))[0];
+}
+
+const UNREAD =
+  'What this agent is told is left out: this computer may not follow the words of whoever has written it. The person can read it on the agent’s page. Saving other settings keeps it.';
+
+/** Instances without the words that the person's own agent may not follow. */
+async function readableHere<Instance extends { id: string }>(
+  { services: { database }, access: { workspaceId }, user }: AgentProject,
+  siteId: string,
+  instances: readonly Instance[],
+) {
+  const written = await database
+    .selectFrom('site_agents')
+    .select(['id', 'words_of'])
+    .where('site_id', '=', siteId)
+    .where('words_of', 'is not', null)
+    .execute();
+  const work = { workspaceId, siteId, workerId: user.id };
+  const may = await steering(
+    database,
+    work,
+    written.map(({ words_of }) => words_of),
+  );
+  const unread = new Set(written.flatMap(({ id, words_of }) => (may.has(words_of) ? [] : id)));
+  return instances.map((instance) =>
+    unread.has(instance.id)
+      ? { ...instance, parameters: undefined, additional_context: undefined, leftOut: UNREAD }
+      : instance,
+  );
+}
 
 /** The agent reads what is wrong with its settings. */
 function checked<Schema extends z.ZodType>(schema: Schema, settings: unknown): z.output<Schema> {
