@@ -44,6 +44,26 @@ test.each([
   },
 );
 
+test('a browser’s tab that was not seen for long looks at once when it is', async () => {
+  vi.useFakeTimers();
+  const refresh = vi.fn(async () => {});
+  const state = inWorkspaces('o', { data: { role: 'owner' } });
+  const store = {
+    getState: () => state,
+    refreshWorkspaces: async () => {},
+    refresh,
+  } as unknown as WindowStore;
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Window state={state} store={store} />));
+  await act(() => vi.advanceTimersByTimeAsync(10 * 60_000));
+  expect(refresh).not.toHaveBeenCalled();
+  hidden.mockRestore();
+  await act(async () => document.dispatchEvent(new Event('visibilitychange')));
+  expect(refresh).toHaveBeenCalledOnce();
+  act(() => root.unmount());
+});
+
 function Ticking({ state, isShown }: { state: WindowState; isShown: boolean }) {
   useTaskTick(state, isShown);
   return null;

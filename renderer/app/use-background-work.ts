@@ -114,10 +114,8 @@ export function useForegroundRefresh(
       refreshProvider().catch(() => {});
       update();
     };
-    if (isHere) {
-      window.addEventListener('focus', onForeground);
-      document.addEventListener('visibilitychange', onForeground);
-    }
+    if (isHere) window.addEventListener('focus', onForeground);
+    document.addEventListener('visibilitychange', onForeground);
     return () => {
       window.removeEventListener('focus', onForeground);
       document.removeEventListener('visibilitychange', onForeground);
