@@ -34,6 +34,7 @@ export function BrowserRequirement({ children, required = true }: BrowserRequire
               : 'onboarding.BrowserRequirementAlreadyInstalledEnableTheExtensionIn',
           )}
       </p>
+      <p className="text-muted">{t('onboarding.extensionForServers')}</p>
     </section>
   );
 }

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { handOverRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
-import { AiConnections } from '../chat/index.tsx';
+import { AiConnections, canWrite } from '../chat/index.tsx';
 import { ask, transientApiError } from '../cloud/index.ts';
 import { stagingWebsite } from '../delivery/index.ts';
 import { useAccountConnections } from '../github/index.tsx';
@@ -44,7 +44,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
   const website = data.sites.find(({ id }) => id === siteId);
   const hosting = data.hosting.find(({ id }) => id === website?.hosting_id);
   const staging = stagingWebsite(data.sites, siteId, null);
-  const hasAi = ai.providers.some(({ connected, models }) => connected && models.length > 0);
+  const hasAi = ai.providers.some(canWrite);
   const hasGitHub = connection?.connected ?? false;
   const mayWork = hasAi && hasGitHub && isVerified;
   const progress: Progress = {

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { canWrite } from '../chat/index.tsx';
 import { useAccountConnections } from '../github/index.tsx';
 import { addsWebsitesByAddress, isHostingConnected } from '../hostings/index.tsx';
 import { useT } from '../language/index.ts';
@@ -71,9 +72,7 @@ export function SetupWizard() {
   const hasGitHub = connection?.connected ?? false;
   const { progress, hidden } = progressOf({
     step,
-    isAiConnected:
-      !thisComputer().runsAi ||
-      ai.providers.some(({ connected, models }) => connected && models.length > 0),
+    isAiConnected: !thisComputer().runsAi || ai.providers.some(canWrite),
     hasGitHub,
     isHostingReady,
     isWebsiteReady,
