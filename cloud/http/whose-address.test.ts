@@ -9,18 +9,21 @@ beforeAll(async () => {
 });
 afterAll(() => cloud?.close());
 
-test('an address that anybody may have taken is named as such, but not to who has invited its person', async () => {
-  const [ann, june, stranger] = [
+test('an address that anybody may have taken is named as such, but not to the owner of a workspace that has invited its person', async () => {
+  const [ann, june, guest, stranger] = [
     await cloud.person('ann@example.com'),
     await cloud.person('june@example.com'),
+    await cloud.person('guest@example.com'),
     await cloud.person('stranger@example.com'),
   ];
   const { id: org } = await ann.ask(workspaceRequests.create, { body: { name: 'Studio' } });
-  const invited = { email: june.user.email, role: 'editor' as const };
-  // No mail brought the link, so it has proved nobody's address.
-  const { url } = await ann.ask(teamRequests.invite, { org, body: invited });
-  const [, token = ''] = url.split('#invite=');
-  await june.ask(invitationRequests.accept, { body: { token } });
+  for (const person of [june, guest]) {
+    const invited = { email: person.user.email, role: 'admin' as const };
+    // No mail brought the link, so it has proved nobody's address.
+    const { url } = await ann.ask(teamRequests.invite, { org, body: invited });
+    const [, token = ''] = url.split('#invite=');
+    await person.ask(invitationRequests.accept, { body: { token } });
+  }
 
   const isNamed = async (person: typeof ann, asked?: typeof ann) =>
     (await whoseAddress(cloud.database, { userId: person.user.id, asked: asked?.user ?? null })) !==
@@ -29,9 +32,11 @@ test('an address that anybody may have taken is named as such, but not to who ha
     await isNamed(june),
     await isNamed(june, stranger),
     await isNamed(stranger, ann),
+    // Ann may have invited both to deceive one of them.
+    await isNamed(june, guest),
     await isNamed(june, ann),
     await isNamed(june, june),
-  ]).toEqual([true, true, true, false, false]);
+  ]).toEqual([true, true, true, true, false, false]);
   const verified = { email_verified: true };
   await cloud.database.updateTable('users').set(verified).where('id', '=', june.user.id).execute();
   expect(await isNamed(june, stranger)).toBe(false);

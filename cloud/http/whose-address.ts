@@ -3,7 +3,8 @@ import type { Database } from '../database/index.ts';
 
 /**
  * What to say beside the address of a person who asks for somebody's account. Where anybody can sign up, they may have
- * taken any address, also that of whoever is asked. Who has invited them knows them.
+ * taken any address, also that of whoever is asked. The owner of a workspace knows who was invited there; its other
+ * members may know neither.
  */
 export async function whoseAddress(
   database: Database,
@@ -23,6 +24,7 @@ export async function whoseAddress(
       .select('invitations.id')
       .where('used_by', '=', userId)
       .where('member.user_id', '=', asked.id)
+      .where('member.role', '=', 'owner')
       .executeTakeFirst());
   return invited
     ? ''
