@@ -17,3 +17,11 @@ test.each([true, 'true', 'yes', 1, undefined])('a check that says %j of itself',
   const read = { name: 'Home', passed: passed === true || undefined };
   expect(readReport(report, 'qa')).toMatchObject({ report: { checks: [read] } });
 });
+
+test.each([
+  ['Waiting for user', 'waiting_for_user'],
+  ['done', undefined],
+])('work that ends as "%s"', (disposition, read) => {
+  const report = { summary: 'Seen', disposition, question: 'May I?' };
+  expect(readReport(report, 'execute')).toMatchObject({ report: { disposition: read } });
+});

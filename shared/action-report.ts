@@ -21,16 +21,24 @@ const list = <Item extends z.ZodType>(item: Item, most: number) =>
       z.array(item).max(most).default([]),
     ),
   );
-/** Agents have words of their own for it, such as "medium". */
-const priority = z.preprocess(
-  (value) => (typeof value === 'string' ? value.trim().toLowerCase() : value),
-  z.enum(ACTION_PRIORITIES).catch('normal'),
-);
+/** One of these words, also where an agent writes "High" or "waiting for user". */
+const word = <Words extends readonly string[]>(words: Words) =>
+  z.preprocess(
+    (value) =>
+      typeof value === 'string'
+        ? value
+            .trim()
+            .toLowerCase()
+            .replace(/[\s-]+/g, '_')
+        : value,
+    z.enum(words),
+  );
 
 const finding = z.object({
   title: text(200),
   details: text(12_000),
-  priority,
+  /** Agents have others for it, such as "medium". */
+  priority: word(ACTION_PRIORITIES).catch('normal'),
   risks: text(4000),
   evidence: list(text(2000), 50),
   acceptance: text(6000),
@@ -46,7 +54,7 @@ const actionReport = z.object({
   summary: z.string().transform(shortened(12_000)),
   findings: list(finding, 100).transform((all) => all.filter(({ title }) => title.trim())),
   checks: list(check, 200),
-  disposition: z.enum(UNFINISHED).optional().catch(undefined),
+  disposition: word(UNFINISHED).optional().catch(undefined),
   question: text(12_000),
 });
 export type ActionReport = z.infer<typeof actionReport>;
