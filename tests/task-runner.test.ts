@@ -30,6 +30,7 @@ import {
   createProviderQuestions,
   type ProviderRunOptions,
 } from '../main/ai/providers/index.ts';
+import { createKnownModels } from '../main/ai/providers/known-models.ts';
 import { createLimits } from '../main/ai/providers/limits.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
 import {
@@ -46,7 +47,7 @@ import {
   skillRequests,
   websiteAccessRequests,
 } from '../shared/cloud/index.ts';
-import { type ProviderId, WAITING_FOR_COMMAND } from '../shared/runs/index.ts';
+import { WAITING_FOR_COMMAND } from '../shared/runs/index.ts';
 import { placeAiTools, runTurn } from './support/ai-tools.ts';
 import {
   accessesFor,
@@ -115,8 +116,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
         ...parts.sessions,
         ...questions,
         startTurn: (turn: ProviderRunOptions) => ai[turn.selection.provider].startTurn(turn),
-        status: (provider: ProviderId, signal?: AbortSignal) => adapters[provider].status(signal),
-        knownModels: () => ({}),
+        ...createKnownModels(adapters, accounts.lacksModel),
         ...accounts,
       },
       // Codex asks the person for what its own sandbox refuses.
@@ -266,6 +266,28 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       expect(await desk.next()).toMatchObject({ id: first.id, error: expect.any(String) });
       expect(await desk.next()).toEqual({ id: other.id, finished: true });
       expect(await second.read()).toMatchObject({ status: 'queued' });
+    });
+
+    test('begins no other one with a model that the account lacks, and takes the one chosen since', async () => {
+      refuses('missing');
+      const desk = computer();
+      const actions = [await touch('one', 'opus'), await touch('two', 'opus')] as const;
+      let backups = 0;
+      const verifyCopy = async () => {
+        backups++;
+        return { at: new Date().toISOString(), folder: '/', missing: [], gaps: [] };
+      };
+      for (const { id } of actions)
+        expect(await desk.next({ verifyCopy })).toMatchObject({ id, error: expect.any(String) });
+      expect(backups).toBe(1);
+      expect(await desk.next()).toEqual({ idle: true });
+      const { person, site } = websites;
+      for (const { id: task, read } of actions) {
+        const selection = { provider: 'claude-code', model: 'sonnet' } as const;
+        const body = { action: 'retry', revision: (await read()).revision, selection } as const;
+        await person.ask(actionRequests.decide, { org: site.workspace_id, task, body });
+      }
+      await bothGoOn(desk, actions);
     });
 
     test('tells its person once that their plan has ended, and goes on when that is mended', async () => {

@@ -10,6 +10,11 @@ export const REFUSALS = {
   week: { error: 'rate_limit', status: 429, limit: 'seven_day' },
   opus: { error: 'rate_limit', status: 429, limit: 'seven_day_opus' },
   sonnet: { error: 'rate_limit', status: 429, limit: 'seven_day_sonnet' },
+  missing: {
+    error: 'model_not_found',
+    status: 404,
+    says: "There's an issue with the selected model (opus). It may not exist or you may not have access to it.",
+  },
   login: {
     error: 'authentication_failed',
     status: 401,
@@ -47,5 +52,6 @@ export function refuseFromNowOn(tool: 'claude' | 'codex', refusal: string) {
 export function refusalOf(tool: 'claude' | 'codex', model = ''): Refusal | undefined {
   const refusal = existsSync(file(tool)) ? readFileSync(file(tool), 'utf8') : '';
   if (!isRefusal(refusal)) return;
-  return (refusal === 'opus' || refusal === 'sonnet') && refusal !== model ? undefined : refusal;
+  const only = refusal === 'missing' ? 'opus' : refusal;
+  return (only === 'opus' || only === 'sonnet') && only !== model ? undefined : refusal;
 }

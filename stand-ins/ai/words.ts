@@ -16,7 +16,7 @@ const WORDS = {
   crash: 'ends in the middle of the answer',
   limit: 'reports that the usage limit is reached',
   account:
-    'from now on the account refuses to work, or works again: #account week, opus, sonnet, login, plan, credit or fine',
+    'from now on the account refuses to work, or works again: #account week, opus, sonnet, missing, login, plan, credit or fine',
   told: 'quotes what the app’s instructions say of something: #told Chrome',
   history: 'lists what the app told of earlier messages, and what became of each',
   tools: 'lists the app’s tools that this reply may use',

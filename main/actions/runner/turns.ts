@@ -1,5 +1,10 @@
 import type { ActionReport } from '../../../shared/action-report.ts';
-import type { ActionQuestion, attemptRequests, InputOf } from '../../../shared/cloud/index.ts';
+import {
+  type ActionQuestion,
+  type attemptRequests,
+  type InputOf,
+  MODEL_UNAVAILABLE,
+} from '../../../shared/cloud/index.ts';
 import { type Asker, WAITING_FOR_COMMAND } from '../../../shared/runs/index.ts';
 import type { Hold, ProviderRunOptions, SessionDescriptor } from '../../ai/providers/index.ts';
 import { UNATTENDED_COMMAND_LIMIT, whileToolIsHeld } from '../../website-access/commands/index.ts';
@@ -169,7 +174,12 @@ async function runTurn(
           } else if (event.type === 'activity') {
             const { id, name, state } = event;
             view.note({ step: { id, name, state } });
-          } else if (event.type === 'error') failure = new TurnFailure(event);
+          } else if (event.type === 'error')
+            // A round goes on to a runner whose account has it.
+            failure =
+              event.lacksModel && task.phase === 'generate'
+                ? new Error(MODEL_UNAVAILABLE)
+                : new TurnFailure(event);
           else if (event.type === 'done') {
             const question = attempt.signal.aborted ? undefined : unanswered.reason;
             if (!question && (failure || event.canceled))

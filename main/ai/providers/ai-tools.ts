@@ -34,7 +34,7 @@ export function createAiTools(options: AiToolsOptions) {
     'claude-code': createClaude(parts),
     codex,
   });
-  const { status, knownModels } = createKnownModels(adapters);
+  const { status, knownModels } = createKnownModels(adapters, accounts.lacksModel);
   const startTurn: StartTurn = (turn) => adapters[turn.selection.provider].startTurn(turn);
 
   return {

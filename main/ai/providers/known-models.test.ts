@@ -5,7 +5,7 @@ test('what an AI tool offers is known once it was asked, and looked at again aft
   vi.useFakeTimers();
   const models = [{ id: 'one' }];
   const codex = { status: vi.fn(async () => ({ models })) };
-  const { status, knownModels } = createKnownModels({ codex } as never);
+  const { status, knownModels } = createKnownModels({ codex } as never, () => false);
   expect(knownModels()).toEqual({});
   await status('codex');
   expect(knownModels()).toEqual({ codex: ['one'] });

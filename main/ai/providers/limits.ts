@@ -40,6 +40,12 @@ const ENDINGS = new Map<string, AccountEnding>([
   [ENDED.codexLogin, 'login'],
 ]);
 
+/** What they read where their account doesn't have the model. */
+export const NO_MODEL = {
+  claude: 'This Claude model is not available to your account. Choose another model.',
+  codex: 'This ChatGPT model is not available to your account. Choose another model.',
+};
+
 /** Where the AI tool does not say when its account may work again. */
 const UNSAID = 60 * 60_000;
 
@@ -55,6 +61,7 @@ export function turnFailure(message: string, resetsAt = 0): ProviderEvent {
     ...(isLimit && { limitedUntil }),
     ...(message === AT_LIMIT.claudeModel && { ofModel: true }),
     ...(ended && { ended }),
+    ...(Object.values(NO_MODEL).includes(message) && { lacksModel: true }),
   };
 }
 
@@ -71,10 +78,14 @@ export function createLimits(adapters: Readonly<Record<ProviderId, ProviderAdapt
   const limits: Partial<Record<ProviderId, string | null>> = {};
   const modelLimits: AiLimits = {};
   const ended: EndedAccounts = {};
+  /** Until when nobody asks for these again, though their AI tool offers them to everybody. */
+  const lacking = new Map<string, number>();
   const looked = new Map<ProviderId, number>();
 
   function note({ provider, model }: AiSelection, event: ProviderEvent) {
     if (event.type === 'error' && event.ended) ended[provider] = event.ended;
+    if (event.type === 'error' && event.lacksModel)
+      lacking.set(modelKey({ provider, model }), Date.now() + UNSAID);
     if (event.type === 'error' && event.limitedUntil) {
       const until = new Date(event.limitedUntil).toISOString();
       if (event.ofModel) modelLimits[modelKey({ provider, model })] = until;
@@ -101,6 +112,7 @@ export function createLimits(adapters: Readonly<Record<ProviderId, ProviderAdapt
       await adapters[id].signIn(signal);
       limits[id] = null;
       ended[id] = null;
+      lacking.clear();
       // The service may remember more of the former account than this start of the app.
       for (const { id: model } of (await adapters[id].status(signal)).models)
         modelLimits[modelKey({ provider: id, model })] = null;
@@ -121,6 +133,9 @@ export function createLimits(adapters: Readonly<Record<ProviderId, ProviderAdapt
       [limits[selection.provider], modelLimits[modelKey(selection)]].some(
         (until) => Date.parse(until ?? '') > Date.now(),
       ),
+
+    /** The account has refused this model as one that it doesn't have. */
+    lacksModel: (selection: AiSelection) => (lacking.get(modelKey(selection)) ?? 0) > Date.now(),
 
     /** Work needs an account in which nobody is signed in. */
     noteSignedOut(provider: ProviderId) {

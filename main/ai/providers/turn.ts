@@ -83,8 +83,8 @@ export type ProviderEvent =
   | { type: 'activity'; id: string; name: string; state: 'running' | 'complete' | 'failed' }
   | { type: 'image'; id: string; dataUrl: string }
   | { type: 'warning'; message: string }
-  /** One sentence for the person; "done" always follows. */
-  | ({ type: 'error'; message: string } & Hold)
+  /** One sentence for the person; "done" always follows. Their account may lack the model, which helps no other turn. */
+  | ({ type: 'error'; message: string; lacksModel?: boolean } & Hold)
   /** The last event of a started turn, sent once; `canceled` for a stopped and for a failed turn. */
   | { type: 'done'; text: string; canceled: boolean };
 

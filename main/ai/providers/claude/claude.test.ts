@@ -66,7 +66,7 @@ test.each([
   ['an ended login', [said('authentication_failed')], /signed you out/, { ended: 'login' }],
   ['an ended plan', [said('oauth_org_not_allowed')], /plan has ended/, { ended: 'plan' }],
   ['missing credit', [said('billing_error')], /no credit left/, { ended: 'credit' }],
-  ['a missing model', [said('model_not_found')], /model is not available/],
+  ['a missing model', [said('model_not_found')], /model is not available/, { lacksModel: true }],
   [
     'what the model wrote of limits',
     [limit('seven_day', 'allowed_warning'), said()],

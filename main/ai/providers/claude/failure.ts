@@ -1,12 +1,12 @@
 import { isObject, type JsonObject } from '../../../../shared/parsed.ts';
-import { AT_LIMIT, ENDED, resetIn, turnFailure } from '../limits.ts';
+import { AT_LIMIT, ENDED, NO_MODEL, resetIn, turnFailure } from '../limits.ts';
 import type { ProviderEvent } from '../turn.ts';
 
 const FAILURES: Readonly<Record<string, string>> = {
   authentication_failed: ENDED.claudeLogin,
   oauth_org_not_allowed: ENDED.claudePlan,
   billing_error: ENDED.claudeCredit,
-  model_not_found: 'This Claude model is not available to your account. Choose another model.',
+  model_not_found: NO_MODEL.claude,
 };
 
 /** By the kind of limit. */

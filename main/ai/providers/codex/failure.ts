@@ -1,5 +1,5 @@
 import { isObject } from '../../../../shared/parsed.ts';
-import { AT_LIMIT, ENDED } from '../limits.ts';
+import { AT_LIMIT, ENDED, NO_MODEL } from '../limits.ts';
 
 const UNREACHABLE = 'Trellane could not reach ChatGPT. Check your connection, then resume.';
 const FAILURES: Readonly<Record<string, string>> = {
@@ -12,7 +12,7 @@ const FAILURES: Readonly<Record<string, string>> = {
   serverOverloaded: 'ChatGPT is overloaded right now. Wait a few minutes, then resume.',
   internalServerError: 'ChatGPT had a server error. Resume to try again.',
   unauthorized: ENDED.codexLogin,
-  modelNotFound: 'This ChatGPT model is not available to your account. Choose another model.',
+  modelNotFound: NO_MODEL.codex,
   responseStreamDisconnected: 'The connection to ChatGPT dropped. Resume to try again.',
   responseStreamConnectionFailed: UNREACHABLE,
   httpConnectionFailed: UNREACHABLE,
