@@ -245,6 +245,7 @@ export default {
     '“Website setup” opens once GitHub is connected, which keeps your websites’ code and each change of it. Without it you can add a hosting and its websites under Hostings.',
   extensionForServers:
     'Trellane can connect a server without it, by its address and SSH username, under Hostings.',
+  hostingsByEditors: 'A workspace owner, administrator or editor can add a hosting.',
   websitesReady: 'Your websites',
   websitesReadyText: {
     one: 'You can work on {count} website already. Choose it in the list of websites, and write to the agent.',

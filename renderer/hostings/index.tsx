@@ -59,7 +59,10 @@ function HostingList() {
 
   return (
     <div className="mx-auto flex max-w-240 flex-col gap-4 p-6">
-      <PageTop title={t('common.navigationHostings')}>
+      <PageTop
+        title={t('common.navigationHostings')}
+        text={!mayEdit && data.hosting.length > 0 && t('onboarding.hostingsByEditors')}
+      >
         {(data.hosting.length > 0 || data.awaits_access) && addButton}
       </PageTop>
       <ul aria-label={t('common.WorkspacePanelsHostingAccounts')} className="action-rows">
