@@ -9,6 +9,8 @@ interface Branches {
 }
 
 const CHANGED = 'The branches were changed elsewhere. Reload and save again.';
+/** Git takes them in a name, and a shell carries them out where an agent writes that into a command. */
+const SHELL_SIGNS = /^#|["'`$&;|<>(){}!]/;
 
 /** What the website's branches are called. Whether they are there is for its repository to say. */
 export async function branchesOf(database: Database, siteId: string) {
@@ -29,6 +31,14 @@ export async function saveBranches(
   siteId: string,
   { revision, ...branches }: Branches & { revision: number },
 ) {
+  const present = await branchesOf(database, siteId);
+  const named = [branches.staging, branches.production];
+  // A repository may have had such a branch before the website came here.
+  if (named.some((name) => SHELL_SIGNS.test(name) && !Object.values(present).includes(name)))
+    throw new Refusal(
+      400,
+      'Choose a branch whose name has no signs that a command line carries out, such as $ or ;.',
+    );
   const saved = revision
     ? await database
         .updateTable('workflow_branches')

@@ -211,6 +211,11 @@ test('the names of a website’s branches are saved over those that the person h
       status: 400,
       error: 'Use a Git branch name, such as staging or main.',
     });
+  for (const name of ['a;id', '$(id)', "a'b", '{--upload-pack=id,x}'])
+    expect(await save(name, 0), name).toMatchObject({
+      status: 400,
+      error: expect.stringContaining('a command line carries out'),
+    });
   expect(await owner.ask(websiteSourceRequests.branches, place)).toEqual({
     repository: 'robin-vale/pinewood-dental',
     staging: 'staging',
@@ -225,6 +230,15 @@ test('the names of a website’s branches are saved over those that the person h
     production: 'наживо',
     revision: 2,
   });
+  // One that the website has goes on.
+  const production = 'release(2)';
+  await cloud.database
+    .updateTable('workflow_branches')
+    .set({ production })
+    .where('site_id', '=', site.id)
+    .execute();
+  expect(await save(production, 2)).toMatchObject({ status: 200 });
+  expect(await save('release(3)', 3)).toMatchObject({ status: 400 });
 });
 
 test('a new repository takes a website’s theme, and gives up only what GitHub put there', async () => {

@@ -325,6 +325,8 @@ export default {
   folderHasFiles: 'This folder already holds files. Choose an empty one, or import it.',
   folderGone: 'The folder {path} is gone from the repository. Trellane has kept the skill.',
   gitHubNotReached: 'Your GitHub account does not reach {name}.',
+  branchWithSigns:
+    'Choose a branch whose name has no signs that a command line carries out, such as $ or ;.',
   gitHubNoBranch: 'This repository has no branch {branch}.',
   gitHubReadOnly: 'Ask the repository administrator for write access.',
   gitHubTaken:
