@@ -392,9 +392,20 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
   });
 
   test('is closed for visitors until somebody opens it, also through an update', async () => {
+    // Something keeps a finished page, and shows it before WordPress loads.
+    const kept = 'wp-content/advanced-cache.php';
+    await run(
+      `sed -i "/WP_DEBUG/idefine( 'WP_CACHE', true );" wp-config.php; cat >${kept}`,
+      `<?php '/contact/' !== ( $_SERVER['REQUEST_URI'] ?? '' ) || die( 'Write to us' );`,
+    );
+    expect((await run(closeForVisitors)).output).toMatch(/^503 \S+$[^]*^200 \S+\/contact\/$/m);
+    await run(`rm ${kept}; sed -i /WP_CACHE/d wp-config.php`);
     expect(
       await run(withValues(closeForVisitors, { says: '"Back on \\"Monday\\" <3"' })),
-    ).toMatchObject({ code: 0, output: expect.stringContaining('front page: 503') });
+    ).toMatchObject({
+      code: 0,
+      output: expect.stringMatching(/visitors get:(\n503 https:\S+){3,}$/),
+    });
     expect(await page()).toMatchObject({
       status: 503,
       text: expect.stringContaining('<p>Back on "Monday" &lt;3</p>'),
@@ -410,7 +421,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(await run(backUp)).toMatchObject({ code: 0 });
     expect(await status()).toBe('503');
     expect(await run(withValues(closeForVisitors, { purpose: 'open' }))).toMatchObject({
-      output: expect.stringContaining('front page: works'),
+      output: expect.stringMatching(/visitors get:(\nworks https:\S+){3,}$/),
     });
   });
 
