@@ -11,7 +11,8 @@ own_cache() {
   own=copy-$(pwd -P | cksum | cut -d " " -f 1):
   [ -f "$settings" ] || [ -f ../wp-settings.php ] || settings=../wp-config.php
   ! grep -qF "$own" "$settings" || return 0
-  text=$(sed -e "/^ *define([^A-Z]*\(WP_CACHE_KEY_SALT\|WP_REDIS_PREFIX\)[^A-Z]/d" \
+  # The live website’s names stay in their place, which may be a condition or several lines, and count no more.
+  text=$(sed -e "s/^[[:space:]]*define([^A-Z]*\(WP_CACHE_KEY_SALT\|WP_REDIS_PREFIX\)[^A-Z]/defined( \"\1\" ) || &/" \
     -e "1s/^<[?]php/&\ndefine( \"WP_CACHE_KEY_SALT\", \"$own\" );\ndefine( \"WP_REDIS_PREFIX\", \"$own\" );\n/" "$settings") &&
     printf "%s\n" "$text" >"$settings" && grep -qF "$own" "$settings"
 }

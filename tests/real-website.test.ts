@@ -398,7 +398,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       `sed -i "/WP_DEBUG/idefine( 'WP_CACHE', true );" wp-config.php; cat >${kept}`,
       `<?php '/contact/' !== ( $_SERVER['REQUEST_URI'] ?? '' ) || die( 'Write to us' );`,
     );
-    expect((await run(closeForVisitors)).output).toMatch(/^503 \S+$[^]*^200 \S+\/contact\/$/m);
+    expect((await run(closeForVisitors)).output).toMatch(/^503 \S+$[\s\S]*^200 \S+\/contact\/$/m);
     await run(`rm ${kept}; sed -i /WP_CACHE/d wp-config.php`);
     expect(
       await run(withValues(closeForVisitors, { says: '"Back on \\"Monday\\" <3"' })),
