@@ -297,12 +297,18 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
         'mkdir locked; touch locked/in; chmod 555 locked; rm bread; echo x >recipes/rye.txt',
       ),
     );
+    // A lasting cache is emptied before the first visitor can read it.
+    const program = join(website.server.programs, 'wp');
+    const wp = readFileSync(program, 'utf8');
+    writeFileSync(program, wp.replace('\n', '\n[ "$1" != cache ] || cp .maintenance ~/emptied\n'));
     expect(await website.bring()).toMatchObject({
       code: 0,
       output: expect.stringMatching(
-        /still in the database: sale\.\n.*\nplugin-simple-forms 2\.4\.1 is not .*\n.* is as it was\./,
+        /still in the database: sale\.\nplugin-simple-forms 2\.4\.1 is not .*\n.* is as it was\./,
       ),
     });
+    writeFileSync(program, wp);
+    await done(website.run('rm ~/emptied'));
     expect(await website.facts()).toBe(before);
     expect(readdirSync(website.siteFolder)).not.toContain('sale.php');
     for (const name of ['recipes', 'bread', '../contents/recipes']) {

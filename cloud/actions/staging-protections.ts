@@ -21,7 +21,7 @@ const protections = () => {
 const SHARED = 'wp-content/.shared-cache';
 
 /** Not every server has WP-CLI. */
-const EMPTY_CACHE = `wp cache flush || php -r 'require "wp-load.php"; exit( wp_cache_flush() ? 0 : 1 );'`;
+const EMPTY_CACHE = `wp cache flush --skip-plugins --skip-themes || php -r 'require "wp-load.php"; exit( wp_cache_flush() ? 0 : 1 );'`;
 
 const protect = () => `set -e
 [ -d wp-content ]

@@ -1,5 +1,7 @@
-# But for what somebody else has closed.
+# But for what somebody else has closed. A lasting cache would show, and write, what the other database held.
 open_again() {
+  [ "$only" ] || (cd "$to" && wp cache flush --skip-plugins --skip-themes) >/dev/null 2>&1 ||
+    echo "No cache could be emptied: visitors may still see what was there before." >&2
   if grep -qs "// ${kept##*/}\$" "$to/.maintenance"; then
     [ -f "$kept/closed" ] && [ ! -f "$kept/done" ] && mv "$kept/closed" "$to/.maintenance" || rm "$to/.maintenance"
   fi

@@ -103,7 +103,6 @@ restore() {
   carry_away && rm "$work/under-way"
   [ "$only$undo" ] || { name_newer; rm -f "$work/database"; }
   [ ! "$undo" ] || remove "$work/$undo"
-  [ "$only" ] || wp cache flush || true
   stay_away
   echo "${only:-$(wp option get home || echo "$to")} is as it was. For 30 days, what it replaces lies in $kept."
 }
