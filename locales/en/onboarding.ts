@@ -243,8 +243,6 @@ export default {
     '“Website setup” opens once an AI is connected, which does the work, and GitHub, which keeps your websites’ code. Until then you can add a hosting and its websites under Hostings.',
   setupNeedsGitHub:
     '“Website setup” opens once GitHub is connected, which keeps your websites’ code and each change of it. Without it you can add a hosting and its websites under Hostings.',
-  extensionForServers:
-    'Trellane can connect a server without it, by its address and SSH username, under Hostings.',
   hostingsByEditors: 'A workspace owner, administrator or editor can add a hosting.',
   websitesReady: 'Your websites',
   websitesReadyText: {

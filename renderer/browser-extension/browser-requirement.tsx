@@ -34,7 +34,6 @@ export function BrowserRequirement({ children, required = true }: BrowserRequire
               : 'onboarding.BrowserRequirementAlreadyInstalledEnableTheExtensionIn',
           )}
       </p>
-      <p className="text-muted">{t('onboarding.extensionForServers')}</p>
     </section>
   );
 }
