@@ -640,6 +640,8 @@ test('a hosting is added, renamed and removed', async () => {
   await page.getByLabel('Hosting name').fill('New server');
   await button('Continue').click();
   await page.getByRole('heading', { name: 'New server' }).first().waitFor();
+  await page.getByRole('tab', { name: 'Websites & domains' }).click();
+  await page.getByText('Connect this hosting to discover its websites.').waitFor();
   await page.getByRole('tab', { name: 'Connection' }).click();
   await page.getByLabel('Hosting server address').fill('server.example');
   await page.getByLabel('SSH username').fill('studio');

@@ -84,7 +84,11 @@ function Discovery({ hosting, isBusy, onBusy }: CustomServerDiscoveryProps) {
       )}
       {!isReady && (
         <p className="text-muted">
-          {t('common.CustomServerDiscoveryVerifySavedServerAccessInManage')}
+          {t(
+            hosting.connection.ssh
+              ? 'common.CustomServerDiscoveryVerifySavedServerAccessInManage'
+              : 'websites.HostingInventoryConnectThisHostingToDiscoverIts',
+          )}
         </p>
       )}
       {isElsewhere && (
