@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { placeOlderContext } from '../cloud/seed/index.ts';
+import { bundle } from '../content/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import { colleagueSaves } from './support/colleague.ts';
 import { serveInstallers } from './support/installers.ts';
@@ -119,4 +120,14 @@ test('an AI tool that crashes on the way leaves an older context as it is', asyn
   for (; !(await version.getByRole('alert').isVisible()); await pause(20)) crash();
   await page.getByText(/Version 0\.9\.0 · Version .* available/).waitFor();
   expect(await heads()).toEqual(before);
+
+  // A colleague's upgrade leaves nothing to complain of.
+  const { version: template_version } = bundle.template;
+  await started.cloud.database.updateTable('repositories').set({ template_version }).execute();
+  await page.getByRole('tab', { name: 'Connections', exact: true }).click();
+  await page.getByRole('tab', { name: 'Study', exact: true }).click();
+  await page.getByText(/· Up to date/).waitFor();
+  // The app tells of the last one a moment later.
+  await pause(500);
+  expect(await version.getByRole('alert').isVisible()).toBe(false);
 });

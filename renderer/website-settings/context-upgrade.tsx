@@ -67,7 +67,7 @@ export function WebsiteContextUpgrade({ orgId, siteId }: { orgId: string; siteId
       )}
       {isDone && <p role="status">{ownedCopy('Website context upgraded.')}</p>}
       <Failure text={unread} retry={reload} />
-      {failure !== undefined && !isRunning && !isDone && (
+      {failure !== undefined && !isRunning && status.available && (
         <Failure
           text={failure || t('websites.WebsiteContextUpgradeContextUpgradeCouldNotFinishCheck')}
         />
