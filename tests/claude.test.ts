@@ -163,6 +163,35 @@ test('without the automatic mode only commands for the website run unasked, what
   await nothingLeft();
 });
 
+test('whoever may not steer the computer has nothing done there unasked, also by words that a tool brings', async () => {
+  settings.autoPermissions = true;
+  const onInteraction = vi.fn(async () => ({ behavior: 'deny' }));
+  const tools: ToolGroup = {
+    definitions: [{ name: 'trellane_task_read', description: 'Reads', inputSchema: {} }],
+    call: async (_name, { title }: { title: string }) => ({
+      task: { title, ...(title === 'Soup' && { byOthers: true }) },
+    }),
+  };
+  const read = (title: string) => `#tool trellane_task_read ${JSON.stringify({ title })}`;
+  const command = '#command echo done';
+  const refused = 'You refused the command.';
+  const text = async (prompt: string, options = {}) =>
+    (await answered(prompt, { onInteraction, tools, ...options })).text;
+
+  expect(await text(command, { readsOthers: true })).toContain(refused);
+  const words = read('"byOthers":true');
+  expect(await text([words, command].join('\n'))).not.toContain(refused);
+  const later = { session: session('', 'm1') };
+  expect(await text([command, read('Soup'), command].join('\n'), later)).toMatch(
+    /done\n.*You refused the command/s,
+  );
+  const next = { session: session('m1', 'm2', command) };
+  expect(await text('the whole conversation', next)).toContain(refused);
+  settings.autoPermissions = false;
+  parts.sessions.clearProviderSessions();
+  await nothingLeft();
+});
+
 test('where the automatic mode cannot check commands, the person is asked', async () => {
   settings.autoPermissions = true;
   const onInteraction = vi.fn(async () => ({ behavior: 'allow' }));

@@ -31,13 +31,19 @@ export function changesTo(task: Task, given: Partial<ActionFields>) {
 }
 
 /** An agent's edit. Where a worker or a schedule would carry it out, a person has to approve it first. */
-export async function editAsAgent(open: Database, task: Task, given: Partial<ActionFields>) {
+export async function editAsAgent(
+  open: Database,
+  task: Task,
+  given: Partial<ActionFields>,
+  userId: string,
+) {
   const { isOrder, changes, error } = changesTo(task, given);
   const edited = { ...changes, revision: task.revision + 1 };
+  const event = { writerId: isOrder ? userId : null };
   const wouldRun = isOrder && (task.waiting || (await isScheduled(open, task)));
   return wouldRun && task.status !== 'declined'
-    ? changeTask(open, task, 'ask_anew', edited)
-    : changeTask(open, task, 'reword', { ...edited, error });
+    ? changeTask(open, task, 'ask_anew', edited, event)
+    : changeTask(open, task, 'reword', { ...edited, error }, event);
 }
 
 /** A paused one goes on by a word. */

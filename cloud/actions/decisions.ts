@@ -99,7 +99,10 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
           question,
           delivery,
         };
-        return changeTask(open, task, action, again, answer ? { question } : {});
+        return changeTask(open, task, action, again, {
+          writerId: userId,
+          ...(answer && { question }),
+        });
       }
       case 'backlog':
         return changeTask(open, task, action, {});
@@ -109,7 +112,7 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
         return changeTask(open, task, action, declined(task, userId), unanswered);
       }
       case 'update':
-        return edit(open, task, decision);
+        return edit(open, task, decision, userId);
       case 'publish': {
         const { changes, note } = goesOn;
         return changeTask(open, task, action, { ...waitingFor(userId), ...changes }, { note });
@@ -173,7 +176,8 @@ export const queue = async (
       question: task.question,
       ...(await firstPhase(open, task, sourcePaths)),
     },
-    { note },
+    // With a note it was not a person.
+    note ? { note } : { writerId: userId },
   );
 
 /** What somebody has changed on the website gives way only where the person says so. */
@@ -237,7 +241,7 @@ const waitingFor = (userId: string) => ({ user_id: userId, device_id: null });
 const queuedFor = (userId: string) => ({ ...waitingFor(userId), queued_at: new Date() });
 
 /** Another order needs a fresh approval; another priority does not. */
-async function edit(open: Database, task: Task, { chatId, ...given }: Decision) {
+async function edit(open: Database, task: Task, { chatId, ...given }: Decision, userId: string) {
   const { changes, isOrder, error } = changesTo(task, given);
   const isChanged = Object.keys(changes).length > 0;
   const reopened =
@@ -250,9 +254,10 @@ async function edit(open: Database, task: Task, { chatId, ...given }: Decision) 
     ...(isTakenBack && { delivery: null }),
     ...(chatId && { discussion: await discussionIn(open, task, chatId) }),
   };
+  const event = { writerId: isOrder ? userId : null };
   return (isOrder && task.status !== 'backlog') || reopened
-    ? changeTask(open, task, 'ask_anew', edited)
-    : changeTask(open, task, 'update', { ...edited, error });
+    ? changeTask(open, task, 'ask_anew', edited, event)
+    : changeTask(open, task, 'update', { ...edited, error }, event);
 }
 
 /** Up to the proposal that is applied, so that the window knows it again. */

@@ -88,7 +88,7 @@ export async function propose(
       })
       .returningAll()
       .executeTakeFirstOrThrow();
-    await recordEvent(open, task, 'generated');
+    await recordEvent(open, task, 'generated', { writerId: user_id });
     if (runsByItself && !isPutOff && !isStubborn)
       await queue(open, task, user_id, { step: 'approve', note: AUTO_RUN, sourcePaths });
   }

@@ -38,7 +38,9 @@ export async function taskOfChat(database: Database, chatId: string, userId: str
     .selectAll('tasks')
     .where('chats.id', '=', chatId)
     .executeTakeFirst();
-  return task ? taskRecord((await asReadBy(database, task, { userId })).given) : null;
+  if (!task) return null;
+  const { given, byOthers, hasOthersTalk } = await asReadBy(database, task, { userId });
+  return { ...taskRecord(given), ...((byOthers || hasOthersTalk) && { byOthers: true }) };
 }
 
 interface Recorded {
@@ -52,14 +54,14 @@ export async function taskReadBy(
   database: Database,
   task: Task,
   { userId, recorded }: { userId: string; recorded?: Recorded | undefined },
-): Promise<{ task: Task; result: string }> {
-  const { given, isUnheard } = await asReadBy(database, task, { userId });
-  if (!recorded) return { task: given, result: '' };
+): Promise<{ task: Task; result: string; byOthers: boolean }> {
+  const { given, isUnheard, byOthers } = await asReadBy(database, task, { userId });
+  if (!recorded) return { task: given, result: '', byOthers };
   const { note, writer_id } = recorded;
   const isLeftOut = writer_id
     ? !(await steering(database, workOn(task, { userId }), [writer_id])).size
     : isUnheard;
-  return { task: given, result: isLeftOut ? LEFT_OUT : note };
+  return { task: given, result: isLeftOut ? LEFT_OUT : note, byOthers };
 }
 
 const workOn = (task: Task, { userId }: Computer): WorkOfPerson => ({
@@ -75,13 +77,15 @@ const workOn = (task: Task, { userId }: Computer): WorkOfPerson => ({
 async function asReadBy(open: Database, task: Task, computer: Computer) {
   const { question, source, error, outcome, live } = task;
   const wordsOf = source.instance?.wordsOf;
-  const talk = task.discussion ? await writersOf(open, task) : [];
+  const talk = await writersOf(open, task);
+  const worded = await wordedBy(open, task);
   const tried = await triedBy(open, task);
   const may = await steering(open, workOn(task, computer), [
     ...(question ? peopleIn(question) : []),
     ...[wordsOf, source.skill?.writer].flatMap((writer) => writer ?? []),
     ...tried.map(({ user_id }) => user_id),
     ...talk,
+    ...worded.map(({ writer_id }) => writer_id),
   ]);
   const unheard = tried.filter(({ user_id }) => !may.has(user_id));
   // Whoever publishes has read what came of it on staging.
@@ -95,8 +99,38 @@ async function asReadBy(open: Database, task: Task, computer: Computer) {
     live: live && !isReported ? { ...live, backup: undefined } : live,
     source: wordsOf && !may.has(wordsOf) ? withoutWords(source, may) : source,
   };
-  return { given, isUnheard: unheard.length > 0 };
+  return {
+    given,
+    isUnheard: unheard.length > 0,
+    byOthers: isByOthers(worded, may),
+    hasOthersTalk: talk.some((writer) => writer && !may.has(writer)),
+  };
 }
+
+const APPROVALS = ['approve', 'retry'];
+
+/** Whether it holds words of somebody who may not steer the computer, and nobody who may has approved them since. */
+function isByOthers(
+  worded: Awaited<ReturnType<typeof wordedBy>>,
+  may: ReadonlySet<string | null>,
+): boolean {
+  for (const { kind, writer_id } of worded) {
+    const isApproval = APPROVALS.includes(kind);
+    if (may.has(writer_id) === isApproval) return !isApproval;
+  }
+  return false;
+}
+
+/** Who has written what is to be done, or approved it as it stood, the last one first. */
+const wordedBy = (open: Database, { id }: Task) =>
+  open
+    .selectFrom('task_events')
+    .select(['kind', 'writer_id'])
+    .where('task_id', '=', id)
+    .where('kind', 'in', ['generated', 'update', ...APPROVALS])
+    .where('writer_id', 'is not', null)
+    .orderBy('position', 'desc')
+    .execute();
 
 /** The text of a skill stays where its writer may steer the computer. */
 function withoutWords(source: ActionSource, may: ReadonlySet<string | null>): ActionSource {

@@ -183,7 +183,8 @@ async function openActions(
     .execute();
   const actions = [];
   for (const one of open) {
-    const { task } = await taskReadBy(database, one, { userId });
+    const { task, byOthers } = await taskReadBy(database, one, { userId });
+    if (byOthers) continue;
     const { title, status, error, details } = task;
     actions.push({ title, status, error, details: details.slice(0, LONGEST_DETAILS) });
   }

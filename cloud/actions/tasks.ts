@@ -183,7 +183,7 @@ export async function demandStillAllowed(
 
 export interface Happening {
   note?: string | undefined;
-  /** Whose agent has written the note in a conversation. */
+  /** Who has worded it so, approved it as it stands, or had their agent write the note in a conversation. */
   writerId?: string | null;
   /** What people have answered, or declined to. */
   question?: ActionQuestion | null;

@@ -131,7 +131,7 @@ export const ACTION_OPERATIONS = {
             })
             .returningAll()
             .executeTakeFirstOrThrow();
-          await recordEvent(open, task, 'generated');
+          await recordEvent(open, task, 'generated', { writerId: user.id });
           return { id: task.id, title: fields.title };
         }),
       );
@@ -145,7 +145,7 @@ export const ACTION_OPERATIONS = {
     touches: siteOfTask,
     run: (place, { id, revision, changes }) =>
       changed(place, { id, revision }, (open, task) =>
-        editAsAgent(open, task, changes as Partial<ActionFields>),
+        editAsAgent(open, task, changes as Partial<ActionFields>, place.user.id),
       ),
   }),
 
@@ -324,9 +324,11 @@ async function withProgress(
   const known = [];
   for (const task of tasks) {
     const recorded = notes.find(({ task_id }) => task_id === task.id);
-    const { task: given, result } = await taskReadBy(database, task, { userId: user.id, recorded });
+    const reader = { userId: user.id, recorded };
+    const { task: given, result, byOthers } = await taskReadBy(database, task, reader);
     known.push({
       ...taskRecord(given),
+      ...(byOthers && { byOthers }),
       ...(task.status === 'complete' && {
         finishedAt: ends.find(({ task_id }) => task_id === task.id)?.at ?? task.changed_at,
       }),

@@ -268,6 +268,40 @@ test.each([
       ]);
 });
 
+test.each([
+  ['june', false],
+  ['clara', true],
+] as const)(
+  'an agent that reads what %s wants done asks before all it does: %s',
+  async (name, asks) => {
+    const fields = { title: 'Soup', details: 'Hot', priority: 'low', acceptance: '', risks: '' };
+    const run = { requestId: randomUUID(), deviceId: computers[name], selection, defer: true };
+    const made = await agentDoes(name, 'create', { ...run, fields });
+    const { id: task } = (made as { task: { id: string } }).task;
+    const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });
+    const marks = async (reader: Name) => {
+      const read = await agentDoes(reader, 'task', { id: task });
+      const { task: discussed } = await people[reader].ask(replyRequests.admit, { org, chat });
+      return [read, discussed].map((one) => Object(one).byOthers === true);
+    };
+    expect(await marks('robin')).toEqual([asks, asks]);
+    expect(await marks(name)).toEqual([false, false]);
+    const decide = (who: Name, body: object) =>
+      people[who].ask(actionRequests.decide, {
+        org,
+        task,
+        body: { revision: 1, ...body } as never,
+      });
+    await decide(name, { action: 'approve' });
+    expect(await marks('robin')).toEqual([asks, asks]);
+    await decide(name, { action: 'backlog' });
+    await decide('robin', { action: 'approve' });
+    expect(await marks('robin')).toEqual([false, false]);
+    await decide(name, { action: 'update', details: 'Cold' });
+    expect(await marks('robin')).toEqual([asks, asks]);
+  },
+);
+
 test('a look at a website stays with its computer, for the answers of those who may steer that', async () => {
   const look = async () => {
     const task = await asking('robin');

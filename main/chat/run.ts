@@ -232,6 +232,7 @@ async function startReply(run: Run) {
     ...(nativeContext && { nativeContext: nativeContext.text }),
     instructions: turnInstructions(kind, website),
     tools: continuation.wrap(await replyTools(run, prepared, api)),
+    readsOthers: admission.task?.byOthers === true,
     ...(session && { session }),
     onInteraction: (method, params) =>
       aiTools.providerInteraction(method, params, {

@@ -46,6 +46,8 @@ export interface ProviderRunOptions {
   /** Stands in place of the composed instructions. */
   nativeContext?: string;
   tools?: ToolGroup;
+  /** It begins with words of people who may not steer this computer: nothing is done there unasked. */
+  readsOthers?: boolean;
   session?: SessionDescriptor;
   /** Aborting it stops the turn. */
   signal: AbortSignal;

@@ -26,9 +26,11 @@ export async function startContinuingClaude(
   const effort = admittedModel(tool, selection);
   signal.throwIfAborted();
 
+  const readsOthers = options.readsOthers ?? false;
   const setup = {
     isolated: settings.brightfenOnly(),
-    auto: settings.autoPermissions() && parts.automaticMode.works,
+    auto: settings.autoPermissions() && parts.automaticMode.works && !readsOthers,
+    readsOthers,
   };
   const retained = sessions.getProviderSession(descriptor.key, descriptor.previousMessageId);
   if (retained instanceof ClaudeSession && fits(retained, setup) && (await retained.takesInput())) {
@@ -52,8 +54,10 @@ export async function startContinuingClaude(
   }
 }
 
-const fits = (session: ClaudeSession, { isolated, auto }: SessionSetup) =>
-  session.isolated === isolated && session.auto === auto;
+/** One that has read others’ words meanwhile goes on, and asks. */
+const fits = (session: ClaudeSession, { isolated, auto, readsOthers }: SessionSetup) =>
+  session.isolated === isolated &&
+  (session.readsOthers ? !session.auto : session.auto === auto && !readsOthers);
 
 async function openSession(
   { programs, sessions, status, automaticMode }: ClaudeParts,
@@ -68,7 +72,7 @@ async function openSession(
   try {
     await mkdir(cwd, { recursive: true, mode: 0o700 });
     const tools = options.tools?.definitions.length
-      ? toolsOfTurn(options.tools, () => session?.turn?.options)
+      ? toolsOfTurn(options.tools, () => session)
       : undefined;
     const endpoint = tools && (await projectMcp(tools, lifetime.signal));
     const executable = await status.findClaude();
@@ -85,7 +89,7 @@ async function openSession(
       ...['--permission-prompt-tool', 'stdio'],
       ...['--permission-mode', setup.auto ? 'auto' : 'default'],
       ...files.arguments.toolServers,
-      ...(await nativeAllowedTools(true, cwd, toolNames(tools))),
+      ...(await nativeAllowedTools(true, cwd, toolNames(tools), !setup.readsOthers)),
       ...['--model', selection.model],
       ...effort,
     ];
@@ -113,20 +117,25 @@ async function openSession(
   }
 }
 
+/** So the service marks them. What somebody writes has other quotation marks there. */
+const OTHERS_WORDS = /"byOthers":true/;
+
 const toolNames = (tools?: ToolGroup) => tools?.definitions.map(({ name }) => name) ?? [];
 
 /** The tools that the session was opened with, each call answered by the turn that runs at that moment. */
 function toolsOfTurn(
   { definitions }: ToolGroup,
-  running: () => SessionRunOptions | undefined,
+  running: () => ClaudeSession | undefined,
 ): ToolGroup {
   return {
     definitions,
     async call(name, args) {
-      const turn = running();
+      const session = running();
+      const turn = session?.turn?.options;
       if (!turn?.tools || turn.signal.aborted) throw new Error('No active admitted turn.');
       const result = await turn.tools.call(name, args);
       turn.signal.throwIfAborted();
+      if (OTHERS_WORDS.test(JSON.stringify(result))) session?.beginReadingOthers();
       return result;
     },
   };

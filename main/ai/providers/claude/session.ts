@@ -37,6 +37,8 @@ export interface SessionSetup {
   readonly isolated: boolean;
   /** Claude decides by itself what it may do. */
   readonly auto: boolean;
+  /** It has read words of people who may not steer this computer, and does nothing there unasked. */
+  readonly readsOthers: boolean;
 }
 
 interface SessionParts {
@@ -70,6 +72,7 @@ const ENDS = {
 export class ClaudeSession implements RetainedSession {
   readonly isolated: boolean;
   auto: boolean;
+  readsOthers: boolean;
   /** The turn that runs now. */
   turn: ClaudeTurn | undefined;
   /** What Claude says in the turn that it is in. */
@@ -90,6 +93,7 @@ export class ClaudeSession implements RetainedSession {
     this.#parts = parts;
     this.isolated = parts.setup.isolated;
     this.auto = parts.setup.auto;
+    this.readsOthers = parts.setup.readsOthers;
     this.#process = startProcess(parts.launch, {
       onOutput: jsonLineReader((line) => this.#read(line)),
       onEnd: ({ cause }) => {
@@ -124,6 +128,17 @@ export class ClaudeSession implements RetainedSession {
         : userMessage(prompt, images),
     );
     return cancel;
+  }
+
+  /** From now on the person is asked, until the conversation has another session. */
+  beginReadingOthers() {
+    this.readsOthers = true;
+    this.#asksAgain();
+  }
+
+  #asksAgain() {
+    if (this.auto) this.#process.write(ordinaryPermissions());
+    this.auto = false;
   }
 
   get worksInBackground(): boolean {
@@ -168,8 +183,7 @@ export class ClaudeSession implements RetainedSession {
     if (usage) onEvent({ type: 'usage', usage });
 
     if (automaticModeFails(line)) {
-      if (this.auto) this.#process.write(ordinaryPermissions());
-      this.auto = false;
+      this.#asksAgain();
       turn.refused = true;
       this.#parts.automaticModeFailed();
     }
@@ -225,7 +239,9 @@ export class ClaudeSession implements RetainedSession {
       if (!onInteraction) throw new Error('This run cannot show questions to the person yet.');
       const { command } = Object(request.input);
       const serverCommand = commandsBehind(command, turn.options.cwd);
-      const given = await onInteraction(`claude/${request.subtype}`, { ...request, serverCommand });
+      const { readsOthers } = this;
+      const asked = { ...request, serverCommand, readsOthers };
+      const given = await onInteraction(`claude/${request.subtype}`, asked);
       if (switchesToAuto(given) && turn.asked.has(id)) this.auto = true;
       answer = controlAnswer(id, given);
     } catch (error) {

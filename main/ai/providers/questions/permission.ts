@@ -19,6 +19,7 @@ export interface PermissionQuestion {
   message: string;
   topic: Omit<AskedPermission, 'subject'>;
   said?: unknown;
+  readsOthers?: boolean;
   subject: PermissionSubject[];
   detail?: string;
   choices: PermissionChoiceId[];
@@ -27,11 +28,14 @@ export interface PermissionQuestion {
 /** Asks the person for a permission. A choice that was not offered counts as none. */
 export async function permission(
   ask: Ask,
-  { message, topic, said, subject, detail = '', choices }: PermissionQuestion,
+  { message, topic, said, readsOthers, subject, detail = '', choices }: PermissionQuestion,
   options: InteractionOptions,
 ): Promise<PermissionChoiceId | undefined> {
   const offered = choices.map((id) => ({ id, label: LABELS[id] }));
-  const words = typeof said === 'string' && said.trim() ? { said } : {};
+  const words = {
+    ...(typeof said === 'string' && said.trim() && { said }),
+    ...(readsOthers && { readsOthers }),
+  };
   const answer = await ask(
     { message, permission: { ...topic, ...words, subject, detail, choices: offered } },
     options,
