@@ -104,7 +104,7 @@ export function CreateWebsiteRepository(props: CreateWebsiteRepositoryProps) {
       : 'websites.CreateWebsiteRepositoryCreatePrivateRepository';
   return (
     <form
-      className="flex flex-col gap-2"
+      className="flex flex-col gap-2 self-stretch"
       onSubmit={(event) => {
         event.preventDefault();
         act();
