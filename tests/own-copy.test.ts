@@ -166,6 +166,7 @@ function computerWith(
       }),
       knownModels: () => ({}),
       limits: () => ({}),
+      async lookAgain() {},
       async startTurn(turn: ProviderRunOptions) {
         await computer.agent(turn);
         setImmediate(() => turn.onEvent({ type: 'done', text: REPORT, canceled: false }));

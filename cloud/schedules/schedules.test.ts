@@ -583,6 +583,8 @@ test('an agent’s work goes to the first of its runners whose computer is on', 
   const body = { attempt: theirs?.attempt ?? '', ...told, state: 'running' as const };
   await colleague.ask(attemptRequests.tell, { org, task: id, body });
   // Both are on: the first gets it, though the other asks before.
+  const ended = { attempt: body.attempt, error: 'Stopped.', canceled: true };
+  await colleague.ask(attemptRequests.fail, { org, task: id, body: ended });
   await claim(owner, laptop);
   const second = await run();
   expect(await claim(colleague, desk)).toBeNull();
