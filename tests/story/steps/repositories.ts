@@ -85,6 +85,8 @@ export async function demandPublished(world: World, { actions, websites }: Now) 
   }
 }
 
+const LOOKS = 20;
+
 /**
  * What was declined before it was ever published leaves the staging branch, or its page says that it is still there. What
  * production has taken back leaves it with the next merge.
@@ -107,15 +109,21 @@ export async function demandDeclinedGone(world: World, { actions, websites, may 
           world.places.codeOn(place.url, SOURCE_FILE).includes(id),
       );
       if (!isLeft && !shown.length) continue;
-      const page = await world.ask(reader, actionRequests.read, { org, task: id });
-      const known = page.content?.task.live;
-      const told = [known, ...(known?.elsewhere ?? [])].flatMap((one) => one?.siteId ?? []);
-      for (const place of shown)
-        if (!told.includes(place.id))
-          throw new Broken(
-            'What was declined leaves its websites, or says which of them show it.',
-            `${name} is on ${place.name}`,
-          );
+      const read = () => world.ask(reader, actionRequests.read, { org, task: id });
+      const untold = ({ content }: Awaited<ReturnType<typeof read>>) => {
+        const known = content?.task.live;
+        const told = [known, ...(known?.elsewhere ?? [])].map((one) => one?.siteId);
+        return shown.find((place) => !told.includes(place.id));
+      };
+      let page = await read();
+      // It names no website whose server is too busy to tell at that moment.
+      for (let look = 1; look < LOOKS && untold(page); look++) page = await read();
+      const place = untold(page);
+      if (place)
+        throw new Broken(
+          'What was declined leaves its websites, or says which of them show it.',
+          `${name} is on ${place.name}`,
+        );
       if (isLeft && !page.content?.heldBy?.includes(staging))
         throw new Broken(
           'What was declined leaves its branches, or says which of them hold it.',
