@@ -92,6 +92,11 @@ const LOOKS = 20;
  * production has taken back leaves it with the next merge.
  */
 export async function demandDeclinedGone(world: World, { actions, websites, may }: Now) {
+  const completed = await world.cloud.database
+    .selectFrom('task_events')
+    .select('task_id')
+    .where('kind', '=', 'complete')
+    .execute();
   for (const site of websites.filter(({ hasCode, isDisabled }) => hasCode && !isDisabled)) {
     const reader = world.people.find((person) => may(person, 'see', site));
     const { staging, production } = await branchesOf(world.cloud.database, site.id);
@@ -103,6 +108,9 @@ export async function demandDeclinedGone(world: World, { actions, websites, may 
       const isLeft =
         action.stage === 'staging' && tried.content.includes(id) && !live.content.includes(id);
       if (!reader || action.site !== site || status !== 'declined') continue;
+      // Somebody has completed it, and declined only what repeats it.
+      const isKept = live.content.includes(id) && completed.some(({ task_id }) => task_id === id);
+      if (isKept) continue;
       const shown = websites.filter(
         (place) =>
           [site.id, site.triedOn].includes(place.id) &&
