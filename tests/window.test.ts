@@ -552,6 +552,7 @@ test('whoever was invited connects an AI before they are told to write to an age
   await choose(page, 'Get started');
   await page.getByText('Connect Claude or Codex to use chat.').last().waitFor();
   expect(await page.getByText('You can work on 1 website already.').count()).toBe(0);
+  await cloud.database.deleteFrom('resource_grants').where('user_id', '=', guest.user.id).execute();
 });
 
 test('whoever takes a shared access away reads what is under way with it', async () => {
