@@ -36,7 +36,8 @@ export const gitHubServer =
         REMOTE_USER: judged.account.login,
       };
       const isAllowed = async () => !((await judge()) instanceof Response);
-      return answerOfGit(context.req.raw, request, isAllowed);
+      const answer = await answerOfGit(context.req.raw, request, isAllowed);
+      return heardWhileAllowed(answer, isAllowed);
     }
 
     app.get(`${PLACE}/info/refs`, (context) =>
@@ -79,8 +80,7 @@ export async function answerOfGit(
   );
   const status = Number.parseInt(answer.get('status') ?? '200', 10);
   answer.delete('status');
-  const shown = Readable.toWeb(child.stdout) as ReadableStream;
-  return heardWhileAllowed(new Response(shown, { status, headers: answer }), isAllowed);
+  return new Response(Readable.toWeb(child.stdout) as ReadableStream, { status, headers: answer });
 }
 
 async function readHead(output: Readable): Promise<{ head: string; rest: Buffer }> {
