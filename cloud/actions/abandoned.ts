@@ -48,12 +48,13 @@ export async function releaseAbandoned(database: Database): Promise<void> {
 
 /**
  * When the reply was last heard of that has taken an Action up: by its access, or its own report. What names no reply may
- * be of any in the conversation.
+ * be of any in the conversation, unless it is of an attempt.
  */
 const lastHeard = sql<Date | null>`greatest(
   (
     select max(renewed_at) from project_runs
     where chat_id = taken_up_in and (project_runs.incident_id = tasks.incident_id) is not false
+      and not exists (select from task_attempts where run_id = project_runs.id)
   ),
   (
     select max((reply->>'at')::timestamptz) from messages

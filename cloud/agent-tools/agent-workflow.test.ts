@@ -135,13 +135,26 @@ test('an Action waits for the person when the computer of its conversation never
   const access = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
   const page = async () => (await owner.ask(actionRequests.read, { org, task: id })).task;
   expect(await page()).toMatchObject({ status: 'in_progress' });
+  // A worker of the Action that is talked about there is no sign of the reply.
+  const worker = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  const other = await use(chat, 'create', { requestId: randomUUID(), fields, ...run });
+  const { id: task_id } = other.task as unknown as { id: string };
+  const { user } = await owner.ask(accountRequests.me, {});
+  const attempt = { task_id, site_id: bakery, phase: 'execute', run_id: worker.id } as const;
+  const whose = { user_id: user?.id ?? '', device_id: run.deviceId, ended_at: new Date() };
+  await cloud.database
+    .insertInto('task_attempts')
+    .values({ ...attempt, ...whose })
+    .execute();
+  await commandRecord(cloud, () => null).begin(randomUUID(), { accessId: worker.id }, 'ls');
   await cloud.database
     .updateTable('project_runs')
     .set({ renewed_at: new Date(Date.now() - 16 * 60_000) })
     .where('id', '=', access.id)
     .execute();
   expect(await page()).toMatchObject({ status: 'waiting_for_user', live: { state: 'nothing' } });
-  await owner.ask(websiteAccessRequests.end, { org, run: access.id });
+  for (const { id } of [access, worker])
+    await owner.ask(websiteAccessRequests.end, { org, run: id });
 });
 
 test('what a reply has not finished waits for the person, and in Backlog what it has not begun', async () => {
