@@ -14,6 +14,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { sql } from 'kysely';
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
@@ -502,8 +503,20 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     cpSync('shared/example-theme', tried, { recursive: true });
     writeFileSync(join(tried, 'style.css'), text);
     const { live } = await read();
-    await cloud.database.deleteFrom('workflow_settings').execute();
     expect(live?.elsewhere).toEqual([{ siteId: stagingSiteId, files: 'all' }]);
+    expect(live?.unseen).toBeUndefined();
+
+    // Nobody can look at it any more.
+    const lost = JSON.stringify({ sitePath: join(server.home, 'gone') });
+    await cloud.database
+      .updateTable('websites')
+      .set({ verification: sql`verification || ${lost}::jsonb` })
+      .where('id', '=', stagingSiteId)
+      .execute();
+    const { live: now } = await read();
+    await cloud.database.deleteFrom('workflow_settings').execute();
+    expect(now).toMatchObject({ files: 'nothing', unseen: [stagingSiteId] });
+    expect(now?.elsewhere).toBeUndefined();
   });
 
   test('leaves its website again when it is declined', async () => {

@@ -108,7 +108,7 @@ export async function liveNow(services: Services, task: Task): Promise<Task['liv
     stateOn(services, task, live),
     filesElsewhere(services, task, live.siteId),
   ]);
-  return { ...state, ...(elsewhere.length > 0 && { elsewhere }) };
+  return { ...state, ...elsewhere };
 }
 
 /** What the website has that the last attempt worked on. */
@@ -126,7 +126,9 @@ async function stateOn(
     .executeTakeFirst();
   const state = { running: running !== undefined, puttingBack: running?.putting_back ?? false };
   if (running) return { ...live, ...state };
-  const files = await filesNow(services, { task, siteId: live.siteId });
+  const files = hasFiles(task) && {
+    files: (await filesNow(services, { task, siteId: live.siteId })) ?? 'unknown',
+  };
   if (live.state === 'nothing') return { ...live, ...state, ...files };
   const { url } =
     (await database
@@ -138,16 +140,22 @@ async function stateOn(
   return { ...live, ...state, ...files, ...(failure && { failure }) };
 }
 
-/** The other websites that have some of its change in their files, whoever has brought it there. */
-async function filesElsewhere(services: Services, task: Task, lookedAt: string) {
-  if (!isAtRest(task) || !commitsOf(task).length) return [];
+/** The other websites that have some of its change in their files, whoever has brought it there, or that don’t tell. */
+async function filesElsewhere(
+  services: Services,
+  task: Task,
+  lookedAt: string,
+): Promise<Pick<NonNullable<Task['live']>, 'elsewhere' | 'unseen'>> {
+  if (!hasFiles(task)) return {};
   const places = (await reachedBy(services.database, task)).filter((id) => id !== lookedAt);
   const found = await Promise.all(
-    places.map(async (siteId) => ({ siteId, ...(await filesNow(services, { task, siteId })) })),
+    places.map(async (siteId) => ({ siteId, files: await filesNow(services, { task, siteId }) })),
   );
-  return found.flatMap(({ siteId, files }) =>
+  const elsewhere = found.flatMap(({ siteId, files }) =>
     files === 'all' || files === 'part' ? { siteId, files } : [],
   );
+  const unseen = found.flatMap(({ siteId, files }) => (files ? [] : siteId));
+  return { ...(elsewhere.length > 0 && { elsewhere }), ...(unseen.length > 0 && { unseen }) };
 }
 
 /**
@@ -168,33 +176,36 @@ async function reachedBy(database: Database, { id, site_id, delivery }: Task): P
   return [...new Set(known.flatMap((siteId) => siteId ?? []))];
 }
 
+/** Nobody works on it, and it has changed the repository. */
+const hasFiles = (task: Task) => isAtRest(task) && commitsOf(task).length > 0;
+
 /** It waits for a person, and has changed nothing but the repository. */
 function beforeWork(task: Task): Task['live'] {
   const { delivery, site_id } = task;
-  if (!isAtRest(task) || !commitsOf(task).length) return null;
+  if (!hasFiles(task)) return null;
   const siteId = delivery?.targetSiteId ?? site_id;
   return { state: 'nothing', siteId, at: new Date().toISOString() };
 }
 
 /**
  * What is in the repository may be on the website by a deployment, or by another Action’s delivery of the same files; and
- * what was there may be gone the same way.
+ * what was there may be gone the same way. Nothing where the website could not be looked at in time.
  */
 async function filesNow(
   services: Services,
   { task, siteId }: { task: Task; siteId: string },
-): Promise<Pick<NonNullable<Task['live']>, 'files'> | undefined> {
-  if (!isAtRest(task) || !commitsOf(task).length) return;
+): Promise<NonNullable<Task['live']>['files']> {
   const looked = filesOnWebsite(services, { task, siteId, limit: PATIENCE_FOR_FILES });
   // The repository may be as far away as the website.
   const found = await Promise.race([
     looked.catch(() => undefined),
     pause(PATIENCE_FOR_FILES, undefined, { ref: false }),
   ]);
-  const changed = found?.filter(({ hasChange }) => hasChange !== undefined);
-  if (!changed?.length) return { files: 'unknown' };
+  if (!found) return;
+  const changed = found.filter(({ hasChange }) => hasChange !== undefined);
+  if (!changed.length) return 'unknown';
   const there = changed.filter(({ hasChange }) => hasChange).length;
-  return { files: there === changed.length ? 'all' : there ? 'part' : 'nothing' };
+  return there === changed.length ? 'all' : there ? 'part' : 'nothing';
 }
 
 const PATIENCE = 2000;

@@ -54,7 +54,7 @@ export interface WebsiteFile {
 export const commitsOf = ({ delivery, open_changes }: Pick<Task, 'delivery' | 'open_changes'>) =>
   delivery?.changes ?? open_changes ?? [];
 
-/** Nothing where the website's server does not tell in so many milliseconds, or has nothing of the repository. */
+/** None where the website has nothing of the repository. Nothing where its server does not tell in so many milliseconds. */
 export async function filesOnWebsite(
   services: Services,
   { task, siteId, limit }: { task: Task; siteId: string; limit: number },
@@ -62,7 +62,8 @@ export async function filesOnWebsite(
   const { delivery } = task;
   const bound = await sourceOfWebsite(services, task.site_id);
   const server = await serverOf(services, siteId);
-  if (!server || !delivery?.artifact || bound?.name !== delivery.artifact.repository) return;
+  if (!delivery?.artifact || bound?.name !== delivery.artifact.repository) return [];
+  if (!server) return;
   const { repository, branch } = bound;
   const { staging } = await branchesOf(services.database, task.site_id);
   const heads = [
@@ -83,11 +84,13 @@ export async function filesOnWebsite(
     const answer = server && (await services.servers.run(server, order).catch(() => undefined));
     return parsedJson(answer?.stdout ?? '');
   }
-  const found = Object.entries(folders.safeParse(await tell(LOOK, asked)).data ?? {});
+  const told = folders.safeParse(await tell(LOOK, asked)).data;
+  if (!told) return;
+  const found = Object.entries(told);
   const likeness = ([, files]: (typeof found)[number]) =>
     Object.entries(files).filter(([path, ids]) => knownId(path, ids)).length;
   const [place] = found.sort((one, other) => likeness(other) - likeness(one));
-  if (!place || !likeness(place)) return;
+  if (!place || !likeness(place)) return [];
   const [folder, ids] = place;
 
   const foreign = paths.filter((path) => ids[path] && !knownId(path, ids[path]));

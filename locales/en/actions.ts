@@ -511,6 +511,8 @@ export default {
   liveFailed:
     'This work did not pass its checks on {website}. What its agent has put back is not live.',
   liveDeclined: '{website} still shows this declined work, until somebody puts it back there.',
+  liveUnseen:
+    '{website} could not be looked at just now. It may have this work, too: open this page again later.',
   liveFormer: 'An earlier version of this work was live on {website}, and may still be there.',
   replaceOnWebsite: 'Replace it on the website',
   filesNothing: 'The files on {website} have nothing of this work.',

@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
-import { act } from 'react';
+import { act, type ReactElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import type { ListedAction } from '../../shared/cloud/index.ts';
-import { LiveSentence } from './live-work.tsx';
+import type { ListedAction, WorkflowTask } from '../../shared/cloud/index.ts';
+import { LiveSentence, LiveWork } from './live-work.tsx';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.mock('../window/index.ts', () => ({
@@ -32,8 +32,21 @@ test.each<Case>([
     error: 'It stopped.',
     ...fields,
   };
+  await expectShown(<LiveSentence task={task} live={live} />, says);
+});
+
+test('a website that nobody could look at is named, too', async () => {
+  const live: Live = { state: 'nothing', siteId: '', at: '2026-12-25T08:00:00Z', unseen: ['s'] };
+  const task: Partial<WorkflowTask> = { status: 'backlog', live };
+  await expectShown(
+    <LiveWork task={task as WorkflowTask} />,
+    'Harbor Bakery could not be looked at',
+  );
+});
+
+async function expectShown(element: ReactElement, says: string) {
   const root = createRoot(document.body);
-  await act(async () => root.render(<LiveSentence task={task} live={live} />));
+  await act(async () => root.render(element));
   expect(document.body.textContent).toContain(says);
   await act(() => root.unmount());
-});
+}

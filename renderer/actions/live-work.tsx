@@ -16,13 +16,16 @@ type Live = NonNullable<ListedAction['live']>;
 
 /** How much of an Action that did not come to its end is on the website, and the way back. */
 export function LiveWork({ task }: { task: WorkflowTask }) {
+  const t = useT();
   const { data } = useWorkspace();
   const live = liveWork(task);
   // Not everybody sees its staging websites.
-  const elsewhere = (live?.elsewhere ?? []).filter((other) =>
-    data.sites.some(({ id }) => id === other.siteId),
-  );
+  const siteOf = (siteId: string) => data.sites.find(({ id }) => id === siteId);
+  const elsewhere = (live?.elsewhere ?? []).filter(({ siteId }) => siteOf(siteId));
   const triedOn = task.status === 'declined' ? task.delivery?.triedOn : undefined;
+  const unseen = (live?.unseen ?? [])
+    .filter((id) => id !== triedOn)
+    .flatMap((id) => siteOf(id) ?? []);
   const isTold = elsewhere.some(({ siteId }) => siteId === triedOn);
   return (
     <>
@@ -32,6 +35,11 @@ export function LiveWork({ task }: { task: WorkflowTask }) {
           <AlertDescription>
             <LiveSentence task={task} live={{ state: 'all', at: '', ...other }} />
           </AlertDescription>
+        </Alert>
+      ))}
+      {unseen.map(({ id, name }) => (
+        <Alert key={id} role="note">
+          <AlertDescription>{t('actions.liveUnseen', { website: name })}</AlertDescription>
         </Alert>
       ))}
     </>

@@ -192,6 +192,8 @@ const liveWork = z.object({
   files: z.enum(['nothing', 'part', 'all', 'unknown']).optional(),
   /** Other websites that have its change, too. */
   elsewhere: z.array(z.object({ siteId: id, files: z.enum(['part', 'all']) })).optional(),
+  /** Others that could have it, and could not be looked at. */
+  unseen: z.array(id).optional(),
   /** What the website answers to its visitors now, where that is an error. */
   failure: z.int().optional(),
   /** It is tried on another website; an earlier version of it had come to the live one, and may still be there. */
