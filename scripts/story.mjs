@@ -52,20 +52,26 @@ function tellAll() {
     const { startPlaces } = await load('tests/story/places.ts');
     const { shorten, tell } = await load('tests/story/tell.ts');
     const places = await startPlaces();
-    let broken = 0;
-    for (const seed of stories) {
-      const story = await tell(places, { seed, moments, isBusy: values.busy });
-      if (!story.broken) {
-        console.log(`${seed}: ${story.moments.length} steps, and all is true.`);
-        continue;
+    const broken = new Map();
+    let isWhole = true;
+    for (const seed of stories)
+      try {
+        const story = await tell(places, { seed, moments, isBusy: values.busy });
+        const length = story.moments.length;
+        if (story.broken) broken.set(seed, story);
+        if (!story.broken) console.log(`${seed}: ${length} steps, and all is true.`);
+        else console.log(`${seed}: breaks at step ${length}.\n  ${story.broken.message}`);
+      } catch (error) {
+        isWhole = false;
+        console.log(`${seed}: could not begin.\n  ${error.stack}`);
       }
-      broken++;
-      console.log(`${seed}: breaks at step ${story.moments.length}.\n  ${story.broken.message}`);
+    // That takes long: all others are told by then.
+    for (const [seed, story] of broken) {
       const shortest = await shorten(places, seed, story);
-      console.log(`The fewest steps that lead there:\n${shortest.lines.join('\n')}`);
+      console.log(`The fewest steps that lead there in ${seed}:\n${shortest.lines.join('\n')}`);
       console.log(`  ${shortest.broken.message}`);
     }
     await places.close();
-    return broken ? 1 : 0;
+    return isWhole && !broken.size ? 0 : 1;
   });
 }

@@ -32,7 +32,9 @@ interface Options {
 
 /** Tells a story to its end, or to where something is not true any more. */
 export async function tell(places: Places, { seed, moments, isBusy }: Options): Promise<Story> {
-  const world = await createWorld(places, { isAtGitHub: seed % 4 === 0, isBusy });
+  const begin = () => createWorld(places, { isAtGitHub: seed % 4 === 0, isBusy });
+  // On a busy computer something of it may not answer in time.
+  const world = await begin().catch(begin);
   const told: Moment[] = [];
   const lines: string[] = [];
   try {
