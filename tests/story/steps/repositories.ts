@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { sql } from 'kysely';
 import { branchesOf, websiteSource } from '../../../cloud/github/index.ts';
 import { Refusal } from '../../../cloud/http/refusal.ts';
 import {
+  type ActionStatus,
   accountRequests,
   actionRequests,
   websiteSourceRequests,
@@ -72,7 +74,7 @@ export async function demandPublished(world: World, { actions, websites }: Now) 
     const { staging } = await branchesOf(world.cloud.database, site.id);
     const tried = await readSource(world, site.id, staging);
     for (const action of actions) {
-      const isLive = ['ready_for_review', 'complete'].includes(action.status);
+      const isLive = PUBLISHED.includes(action.status);
       if (action.site !== site || !action.hasSource || !isLive) continue;
       const times = content.split(action.id).length - 1;
       const needsNone = world.done.has(action.id) && !tried.content.includes(action.id);
@@ -85,6 +87,7 @@ export async function demandPublished(world: World, { actions, websites }: Now) 
   }
 }
 
+const PUBLISHED: readonly ActionStatus[] = ['ready_for_review', 'complete'];
 const LOOKS = 20;
 
 /**
@@ -92,10 +95,10 @@ const LOOKS = 20;
  * production has taken back leaves it with the next merge.
  */
 export async function demandDeclinedGone(world: World, { actions, websites, may }: Now) {
-  const completed = await world.cloud.database
+  const published = await world.cloud.database
     .selectFrom('task_events')
     .select('task_id')
-    .where('kind', '=', 'complete')
+    .where(sql`details->'current'->>'status'`, 'in', PUBLISHED)
     .execute();
   for (const site of websites.filter(({ hasCode, isDisabled }) => hasCode && !isDisabled)) {
     const reader = world.people.find((person) => may(person, 'see', site));
@@ -108,8 +111,8 @@ export async function demandDeclinedGone(world: World, { actions, websites, may 
       const isLeft =
         action.stage === 'staging' && tried.content.includes(id) && !live.content.includes(id);
       if (!reader || action.site !== site || status !== 'declined') continue;
-      // Somebody has completed it, and declined only what repeats it.
-      const isKept = live.content.includes(id) && completed.some(({ task_id }) => task_id === id);
+      // Somebody has published it, and declined only what repeats it.
+      const isKept = live.content.includes(id) && published.some(({ task_id }) => task_id === id);
       if (isKept) continue;
       const shown = websites.filter(
         (place) =>
@@ -123,9 +126,13 @@ export async function demandDeclinedGone(world: World, { actions, websites, may 
         const told = [known, ...(known?.elsewhere ?? [])].map((one) => one?.siteId);
         return shown.find((place) => !told.includes(place.id));
       };
+      const isUnseen = (page: Awaited<ReturnType<typeof read>>) => {
+        const place = untold(page);
+        return place && page.content?.task.live?.unseen?.includes(place.id);
+      };
       let page = await read();
-      // It names no website whose server is too busy to tell at that moment.
-      for (let look = 1; look < LOOKS && untold(page); look++) page = await read();
+      // A website’s server may be too busy to tell at that moment.
+      for (let look = 1; look < LOOKS && isUnseen(page); look++) page = await read();
       const place = untold(page);
       if (place)
         throw new Broken(
