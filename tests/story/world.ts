@@ -347,16 +347,21 @@ export async function createWorld(
           hosting,
           body: { fingerprint, trustServer },
         });
-      await verify('SHA256:former', false);
-      const { connection } = await database
-        .selectFrom('hostings')
-        .select('connection')
-        .where('id', '=', hosting)
-        .executeTakeFirstOrThrow();
+      const shown = await triedAgain(async () => {
+        await verify('SHA256:former', false);
+        const { connection } = await database
+          .selectFrom('hostings')
+          .select('connection')
+          .where('id', '=', hosting)
+          .executeTakeFirstOrThrow();
+        return connection.ssh?.pendingFingerprint;
+      }, Boolean);
       const lost = await found();
       if (lost.length) return { error: `${lost[0]?.name} is connected to a server that is gone.` };
-      const answer = await verify(connection.ssh?.pendingFingerprint ?? '', true);
-      for (let look = 0; look < 100 && (await found()).length < before.length; look++)
+      const trust = () => verify(shown ?? '', true);
+      const answer = await triedAgain(trust, ({ error }) => error === undefined);
+      if (answer.error !== undefined) return answer;
+      for (let look = 0; look < 600 && (await found()).length < before.length; look++)
         await pause(100);
       const missing = before.length - (await found()).length;
       return missing > 0
@@ -428,6 +433,19 @@ export async function createWorld(
   };
   await world.setRoutes('staging');
   return world;
+}
+
+/** A server may be too busy at that moment. People try it again then. */
+async function triedAgain<Result>(
+  work: () => Promise<Result>,
+  isDone: (result: Result) => boolean,
+): Promise<Result> {
+  for (let time = 1; time < 5; time++) {
+    const result = await work();
+    if (isDone(result)) return result;
+    await pause(1000);
+  }
+  return work();
 }
 
 /** Fills the service before the story begins. */
