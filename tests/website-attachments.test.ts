@@ -78,7 +78,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       signal: owner.signal,
       allowed: true,
       onCommand: (_id, state, command) => activity.push(`${command} ${state}`),
-      async askAboutNeighbour() {},
+      async askPerson() {},
       revoked: (message) => activity.push(message),
     });
     const attach = () => attachments.attach(site.workspace_id, site.id);

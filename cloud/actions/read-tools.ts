@@ -5,7 +5,7 @@ import { visitorAt } from '../../shared/server-lists.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { openRepository } from '../repositories/index.ts';
+import { hasOthersWords, openRepository } from '../repositories/index.ts';
 import { type Access, visibleSite } from '../rights/index.ts';
 import { InnerAddress, NothingStarted, quoted, serverFor } from '../website-server/index.ts';
 import { taskReadBy } from './handed-out.ts';
@@ -199,8 +199,13 @@ const documentList = (database: Database, siteId: string) =>
     .orderBy('position')
     .execute();
 
-async function documentsOf({ services, workspaceId, siteId }: WorkPlace) {
+async function documentsOf({ services, workspaceId, siteId, userId }: WorkPlace) {
   await openRepository(services, { workspaceId, siteId, kind: 'context' });
+  if (await hasOthersWords(services.database, { workspaceId, siteId, workerId: userId }))
+    throw new Refusal(
+      409,
+      'Somebody has changed the documents since this work began, and its person has not read that yet. Go on without them.',
+    );
   return services.database
     .selectFrom('documents')
     .select(['path', 'title', 'content'])

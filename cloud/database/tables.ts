@@ -769,7 +769,14 @@ export interface Tables {
     template_version: string | null;
     objects: number | null;
   };
-  repository_saves: { repository_id: string; operation_id: string; head: string };
+  repository_saves: {
+    repository_id: string;
+    operation_id: string;
+    head: string;
+    writer_id: string | null;
+    position: GeneratedAlways<number>;
+  };
+  read_repositories: { repository_id: string; user_id: string; position: number };
   documents: {
     id: string;
     site_id: string;

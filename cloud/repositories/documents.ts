@@ -13,6 +13,8 @@ export interface DocumentPlan {
   changed: Document[];
   /** Repository paths that documents have left. */
   left: string[];
+  /** What documents are called that had another title before. */
+  titles: string[];
 }
 
 /**
@@ -25,7 +27,7 @@ export function planDocuments(
   files: readonly FileWrite[],
   fromTemplate: boolean,
 ): DocumentPlan {
-  const plan: DocumentPlan = { changed: [], left: [] };
+  const plan: DocumentPlan = { changed: [], left: [], titles: [] };
   for (const file of files) {
     const named = file.id ? documents.find(({ id }) => id === file.id) : undefined;
     // A new title alone is not in the way of a move.
@@ -46,6 +48,8 @@ export function planDocuments(
     const moved = document && localDocumentPath(document) !== file.path;
     if (moved) plan.left.push(localDocumentPath(document));
     if (document && !moved && document.content === content && document.title === title) continue;
+    if (title !== (document?.title ?? posix.basename(file.path, '.md')) && !fromTemplate)
+      plan.titles.push(`${file.path}: ${title}`);
     plan.changed.push({
       id: document?.id ?? file.newId ?? randomUUID(),
       site_id: siteId,

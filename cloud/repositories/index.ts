@@ -1,3 +1,4 @@
+export { hasOthersWords, othersWords, rememberReading } from './others-words.ts';
 export {
   openedGitFolder,
   openRepository,
@@ -13,6 +14,7 @@ export {
   type RepositoryStore,
   type Save,
   SavedElsewhere,
+  SERVICE,
   saveFiles,
 } from './save.ts';
 export { saveOnTop } from './save-on-top.ts';

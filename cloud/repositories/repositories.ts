@@ -6,6 +6,7 @@ import {
   gitFolderOf,
   type Repository,
   type RepositoryStore,
+  SERVICE,
   saveFiles,
 } from './save.ts';
 
@@ -63,7 +64,7 @@ async function beginRepository(
   // Two first readers both save the template; the slower one is told that somebody was first.
   const files = await templateFiles(store, place.siteId, place.kind);
   await saveFiles(store, repository, {
-    actorId: 'trellane',
+    actorId: SERVICE,
     expectedHead: null,
     operationId: randomUUID(),
     message: 'Start from the website template',

@@ -26,6 +26,8 @@ export interface FileWrite {
 
 export interface Save {
   actorId: string;
+  /** Whose words it brings, where that isn't whoever makes it. */
+  writerId?: string | null;
   expectedHead: string | null;
   /** The same save sent twice is made once. */
   operationId: string;
@@ -51,6 +53,9 @@ export interface RepositoryStore {
   database: Database;
   gitFolder: string;
 }
+
+/** Who has made what the service does by itself. */
+export const SERVICE = 'trellane';
 
 const TOO_LONG =
   'This name is too long. Files and folders take at most 200 characters each, and 500 together.';
@@ -119,7 +124,7 @@ export async function prepareSave(
   const commit = await git.addCommit({
     tree,
     parent: repository.head,
-    message: save.message,
+    message: [save.message, ...plan.titles].join('\n'),
     actorId: save.actorId,
     createdAt: new Date(),
   });
@@ -142,7 +147,12 @@ export async function prepareSave(
     if (!moved) throw new SavedElsewhere();
     await open
       .insertInto('repository_saves')
-      .values({ repository_id: repository.id, operation_id: save.operationId, head: commit })
+      .values({
+        repository_id: repository.id,
+        operation_id: save.operationId,
+        head: commit,
+        writer_id: writerOf(save),
+      })
       .execute();
     await saveDocuments(open, plan.changed);
     if (repository.site_id && repository.kind === 'context')
@@ -155,6 +165,10 @@ export async function prepareSave(
   }
   return { head: commit, complete, show: () => git.pointTo(commit) };
 }
+
+/** Nobody where the service has written it. */
+const writerOf = ({ actorId, writerId = actorId, fromTemplate }: Save) =>
+  fromTemplate || writerId === SERVICE ? null : writerId;
 
 /** The folders that lead to files, each with a slash at its end; the root has no name. */
 function foldersOf(paths: readonly string[]): Set<string> {
@@ -183,7 +197,7 @@ async function documentPlan(
   { site_id, kind }: Repository,
   { files, fromTemplate = false }: Save,
 ): Promise<DocumentPlan> {
-  if (!site_id || kind !== 'context') return { changed: [], left: [] };
+  if (!site_id || kind !== 'context') return { changed: [], left: [], titles: [] };
   const rows = await database
     .selectFrom('documents')
     .selectAll()

@@ -106,6 +106,7 @@ async function installSkills(
   const files = templateTexts('skills', await websiteOf(store.database, parts.site));
   await saveFiles(store, repository, {
     ...save,
+    writerId: null,
     expectedHead: repository.head,
     message: 'Install the baseline skills',
     files: files.map(({ path, content }) => ({

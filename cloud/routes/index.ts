@@ -19,6 +19,7 @@ import {
   hostingRequests,
   hostingToolRequests,
   invitationRequests,
+  othersWordsRequests,
   preparedWorkspaceRequests,
   problemReportRequests,
   registrationRequests,
@@ -59,7 +60,11 @@ import { preparedWorkspaceRoutes } from './prepared-workspaces.ts';
 import { problemReportRoutes } from './problem-reports.ts';
 import { registrationRoutes } from './registration.ts';
 import { replyRoutes } from './replies.ts';
-import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
+import {
+  othersWordsRoutes,
+  websiteRepositoryRoutes,
+  workspaceRepositoryRoutes,
+} from './repositories.ts';
 import { runningWorkRoutes } from './running-work.ts';
 import { scheduleRoutes } from './schedules.ts';
 import { siteGroundRoutes } from './siteground.ts';
@@ -98,6 +103,7 @@ export const ROUTES = [
   ...family(chatRequests, chatRoutes),
   ...family(workspaceRepositoryRequests, workspaceRepositoryRoutes),
   ...family(websiteRepositoryRequests, websiteRepositoryRoutes),
+  ...family(othersWordsRequests, othersWordsRoutes),
   ...family(replyRequests, replyRoutes),
   ...family(websiteAccessRequests, websiteAccessRoutes),
   ...family(skillRequests, skillRoutes),

@@ -1,6 +1,7 @@
 import type {
   CloudRequest,
   ContextSaveRequest,
+  othersWordsRequests,
   RepositoryParts,
   websiteRepositoryRequests,
   workspaceRepositoryRequests,
@@ -11,8 +12,10 @@ import {
   gitFolderOf,
   openedGitFolder,
   openRepository,
+  othersWords,
   type RepositoryPlace,
   type RepositoryStore,
+  rememberReading,
   saveFiles,
 } from '../repositories/index.ts';
 import { type Access, inWorkspace, type Right, speaksToAll } from '../rights/index.ts';
@@ -68,6 +71,22 @@ export const websiteRepositoryRoutes: Routes<typeof websiteRepositoryRequests> =
     return saveContextFiles(request, parts, request.body, request.user);
   }),
 };
+
+export const othersWordsRoutes: Routes<typeof othersWordsRequests> = {
+  unread: inWorkspace('see', async ({ parts, user, ...store }) => ({
+    words: await othersWords(store, workOf(parts, user)),
+  })),
+  read: inWorkspace('see', async ({ database, parts, user, body }) => {
+    await rememberReading(database, workOf(parts, user), body.until);
+    return {};
+  }),
+};
+
+const workOf = ({ org, site }: { org: string; site: string }, user: { id: string }) => ({
+  workspaceId: org,
+  siteId: site,
+  workerId: user.id,
+});
 
 async function snapshot(
   store: RepositoryStore,

@@ -9,6 +9,7 @@ import {
   type RepositoryStore,
   type Save,
   SavedElsewhere,
+  SERVICE,
 } from '../repositories/index.ts';
 import { speaksToAll } from '../rights/index.ts';
 import type { SkillContent } from './content.ts';
@@ -40,8 +41,6 @@ interface Author {
 }
 
 const MOST_TRIES = 5;
-/** Who has made what the service does by itself. */
-export const SERVICE = 'trellane';
 
 /**
  * Makes a change to skills together with the packages that agents read. The workspace's own keep their wording until
@@ -98,6 +97,7 @@ async function preparedSaves(
     prepared.push(
       await prepareSave(store, repository, {
         actorId,
+        ...(!own && { writerId: wordsIn(packages, siteId) }),
         message,
         expectedHead: own ? own.expectedHead : repository.head,
         operationId: own?.operationId ?? randomUUID(),
@@ -108,6 +108,10 @@ async function preparedSaves(
   }
   return prepared;
 }
+
+/** Whose words a website's packages hold that nobody has approved; they lie in one repository. */
+const wordsIn = (packages: readonly SkillPackage[], siteId: string | null) =>
+  packages.find(({ use }) => use?.words_of && use.site_id === siteId)?.use?.words_of ?? null;
 
 function packageFiles(
   { skillId, version, content, use }: SkillPackage,

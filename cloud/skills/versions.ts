@@ -3,10 +3,10 @@ import { isDeepStrictEqual } from 'node:util';
 import { sql } from 'kysely';
 import type { Database, Row } from '../database/index.ts';
 import { changedElsewhere } from '../http/refusal.ts';
-import type { RepositoryStore } from '../repositories/index.ts';
+import { type RepositoryStore, SERVICE } from '../repositories/index.ts';
 import { checkContent, type SkillContent } from './content.ts';
 import { withOneDescription } from './head.ts';
-import { changeSkills, SERVICE, type SkillPackage, type SkillUse } from './packages.ts';
+import { changeSkills, type SkillPackage, type SkillUse } from './packages.ts';
 import type { CurrentSkill } from './records.ts';
 
 type Details = Partial<

@@ -3,6 +3,7 @@ import type { Database } from '../database/index.ts';
 import {
   prepareSave,
   type RepositoryStore,
+  SERVICE,
   saveOnTop,
   templateTexts,
 } from '../repositories/index.ts';
@@ -21,7 +22,7 @@ export const forgettingStudy = <Result>(
     const files = await untouchedDocuments(store, siteId);
     const save = files.length
       ? await prepareSave(store, repository, {
-          actorId: 'trellane',
+          actorId: SERVICE,
           expectedHead: repository.head,
           operationId: randomUUID(),
           message: 'Begin the documentation anew on another server',

@@ -9,6 +9,12 @@ interface Reply {
   interaction: InteractionOptions;
 }
 
+/** What the question shows, where that isn't what an agent has sent. */
+const SUBJECTS: Partial<Record<Parameters<Permits>[0]['kind'], string>> = {
+  press: 'page',
+  words: 'words',
+};
+
 /** What people have allowed the app's own tools. What lies elsewhere is allowed for a whole conversation, until the app ends. */
 export function createPermissions({ permission }: Pick<AgentTools, 'permission'>) {
   const allowed = new Set<string>();
@@ -21,7 +27,7 @@ export function createPermissions({ permission }: Pick<AgentTools, 'permission'>
       const question = {
         message: '',
         topic: { provider, ...topic },
-        subject: detail ? [{ name: topic.kind === 'press' ? 'page' : 'input', text: detail }] : [],
+        subject: detail ? [{ name: SUBJECTS[topic.kind] ?? 'input', text: detail }] : [],
         choices: ['allow' as const, 'deny' as const],
       };
       return (await permission(question, interaction)) === 'allow';

@@ -13,7 +13,7 @@ import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
 import { createContextSave, editsIn, watchPersonalFiles } from '../context/save/index.ts';
 import { centralDocument, websiteProviderContext } from '../context/working-folder/index.ts';
-import type { AskAboutNeighbour } from '../website-access/neighbours/index.ts';
+import type { AskPerson } from '../website-access/neighbours/index.ts';
 import { openConversationAccess } from '../website-access/of-conversation.ts';
 import { loadChatImages } from './images.ts';
 import { savedChatTurn } from './messages.ts';
@@ -109,7 +109,7 @@ async function prepareFolder(
     reporter.send({ type: 'error', message });
     reservation.stop();
   };
-  const askAboutNeighbour: AskAboutNeighbour = (...asked) => demandYes(run.permits, ...asked);
+  const askPerson: AskPerson = (...asked) => demandYes(run.permits, ...asked);
   const root = options.workingRoot();
   const identity = { userId, orgId, chatId };
   // Both are awaited below; a cancellation until then belongs to the preparation, which checks for it.
@@ -129,7 +129,7 @@ async function prepareFolder(
     signal,
     lost,
     onCommand: reporter.showCommand,
-    askAboutNeighbour,
+    askPerson,
   });
   const website =
     (run.access?.granted.context.website as SelectedWebsite | undefined) ??
@@ -169,7 +169,7 @@ async function prepareFolder(
     signal,
     allowed: true,
     onCommand: reporter.showCommand,
-    askAboutNeighbour,
+    askPerson,
     revoked: lost,
   });
   run.attachments = attachments;

@@ -33,6 +33,7 @@ import { createEnding, lastLimit, settleTurn } from './ending.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './held-here.ts';
 import type { LoadedImages } from './images.ts';
 import type { KeptReplies } from './kept-replies.ts';
+import { readBeforeReply, readBetween } from './marked-words.ts';
 import { lastRead } from './messages.ts';
 import type { Permissions } from './permissions.ts';
 import { prepareReply } from './preparation.ts';
@@ -220,6 +221,7 @@ async function startReply(run: Run) {
     provider: selection.provider === 'codex' ? 'Codex' : 'Claude',
     interaction,
   });
+  await readBeforeReply(run, prepared, api);
   let connected = false;
   const providerOptions: ProviderRunOptions = {
     signal,
@@ -231,7 +233,7 @@ async function startReply(run: Run) {
     ...images,
     ...(nativeContext && { nativeContext: nativeContext.text }),
     instructions: turnInstructions(kind, website),
-    tools: continuation.wrap(await replyTools(run, prepared, api)),
+    tools: readBetween(run, continuation.wrap(await replyTools(run, prepared, api))),
     readsOthers: admission.task?.byOthers === true,
     ...(session && { session }),
     onInteraction: (method, params) =>

@@ -41,7 +41,7 @@ function reply({ seconds = 0, website = 'bakery', writes = true }) {
     signal: stop.signal,
     lost() {},
     onCommand() {},
-    async askAboutNeighbour() {},
+    async askPerson() {},
   });
   access.catch(() => {});
   return { access, requests, stop };

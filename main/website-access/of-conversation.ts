@@ -2,7 +2,7 @@ import type { Session } from '../account/session/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { chatProject, type GrantedAccess } from '../context/working-folder/index.ts';
 import type { WebsiteAccess, WebsiteAccesses } from './access/index.ts';
-import type { AskAboutNeighbour } from './neighbours/index.ts';
+import type { AskPerson } from './neighbours/index.ts';
 import type { SshRelayOptions } from './relay/index.ts';
 
 export interface ConversationAccess extends Pick<WebsiteAccess<GrantedAccess>, 'id' | 'close'> {
@@ -24,7 +24,7 @@ interface AccessOptions {
   signal: AbortSignal;
   lost: (message: string) => void;
   onCommand: NonNullable<SshRelayOptions['onActivity']>;
-  askAboutNeighbour: AskAboutNeighbour;
+  askPerson: AskPerson;
 }
 
 /**
@@ -35,7 +35,7 @@ export async function openConversationAccess(
   options: AccessOptions,
 ): Promise<ConversationAccess | undefined> {
   const { accesses, person, orgId, chat, signal, lost, onCommand } = options;
-  const { incidentId, startId, askAboutNeighbour } = options;
+  const { incidentId, startId, askPerson } = options;
   if (!chat.site_id) return undefined;
   const opening = accesses.open({
     person,
@@ -69,7 +69,7 @@ export async function openConversationAccess(
     connection: async () => (offersSsh(granted) ? optionalContext(connection, signal) : undefined),
     startSsh: async (cwd) =>
       (await optionalContext(
-        (limit) => startSsh({ cwd, onActivity: onCommand, askAboutNeighbour }, limit),
+        (limit) => startSsh({ cwd, onActivity: onCommand, askPerson }, limit),
         signal,
       )) !== undefined,
   };

@@ -10,9 +10,10 @@ export const permissionQuestion = z.object({
   id: z.string().max(10_000),
   /**
    * Work on another server, or on another website of the same one; another way to sign in to a website; a website that
-   * becomes the staging website of `live`; or a repository that `live` would use.
+   * becomes the staging website of `live`; a repository that `live` would use; or to follow the words of people whom this
+   * computer follows only then.
    */
-  kind: z.enum(['server', 'website', 'login', 'staging', 'repository']),
+  kind: z.enum(['server', 'website', 'login', 'staging', 'repository', 'words']),
   name: z.string(),
   live: z.string().optional(),
   /** The websites whose code the repository holds already. One that the person doesn't see has no name. */

@@ -77,6 +77,27 @@ const contextSaveRequest = z.strictObject({
 });
 export type ContextSaveRequest = z.infer<typeof contextSaveRequest>;
 
+/** What people have written for a website's agents whom the asking person's computer may not follow unasked. */
+const othersWords = z.object({
+  /** Of exactly these words. */
+  id: z.string(),
+  writers: z.array(z.string()),
+  text: z.string(),
+  /** Which commits it ends with. */
+  until: z.array(z.object({ id, head: objectId })),
+});
+export type OthersWords = z.infer<typeof othersWords>;
+
+export const othersWordsRequests = {
+  unread: request('GET', '/api/workspaces/{org}/sites/{site}/others-words', {
+    answer: z.object({ words: othersWords.nullable().default(null) }),
+  }),
+  /** The person has read them, and lets agents follow them. */
+  read: request('POST', '/api/workspaces/{org}/sites/{site}/others-words', {
+    body: z.strictObject({ until: othersWords.shape.until.max(2) }),
+  }),
+};
+
 export const savedHead = z.object({ head: objectId });
 
 const commit = objectId.optional();

@@ -50,11 +50,12 @@ export const askedPermission = z.object({
     'login',
     'staging',
     'repository',
+    'words',
     'press',
   ]),
   /** The tool's display name; only for the kind "tool". */
   tool: z.string().optional(),
-  /** What the server, the website, the repository or the control of a page is called. */
+  /** What the server, the website, the repository or the control of a page is called, or whose words they are. */
   name: z.string().optional(),
   /** The live website of a staging website, or the one that would use a repository. */
   live: z.string().optional(),

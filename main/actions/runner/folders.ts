@@ -12,7 +12,7 @@ import {
 } from '../../context/save/index.ts';
 import { whereSkillsLie } from '../../context/working-folder/index.ts';
 import { leftFilesMessages, nameLeftFiles } from '../../repositories/context/index.ts';
-import type { AskAboutNeighbour } from '../../website-access/neighbours/index.ts';
+import type { AskPerson } from '../../website-access/neighbours/index.ts';
 import { type ActionAccess, type Attempt, targetOf } from './attempt.ts';
 
 interface WorkingFolder {
@@ -20,7 +20,7 @@ interface WorkingFolder {
   /** Tells the agent where the procedures lie whole. */
   skills?: string;
   /** Lets the agent's commands reach the website's server. */
-  startSsh?(askAboutNeighbour: AskAboutNeighbour): Promise<void>;
+  startSsh?(askPerson: AskPerson): Promise<void>;
   /** Brings what the agent changed in the website's documents to the cloud. */
   saveContext?(): Promise<void>;
 }
@@ -87,10 +87,10 @@ export async function conversationFolder(
   return {
     folder,
     skills: whereSkillsLie(root, identity),
-    async startSsh(askAboutNeighbour) {
+    async startSsh(askPerson) {
       await access.startSsh({
         cwd: folder,
-        askAboutNeighbour,
+        askPerson,
         onActivity(id, state, command) {
           commands.note(id, state, command);
           void view.step({ id, name: 'ssh_command', state });

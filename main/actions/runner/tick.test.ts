@@ -23,7 +23,9 @@ function desktop(task: object | null, runsAi = true) {
     const name = path.slice(path.lastIndexOf('/') + 1);
     const session = { id: randomUUID(), userId: 'robin', chatId: randomUUID(), tools: [] };
     const context = { website: { name: 'Shop' }, documents: [] };
-    return { claim: { task }, session: { ...session, context }, inputs: { inputs: [] } }[name];
+    return (
+      { claim: { task }, session: { ...session, context }, inputs: { inputs: [] } }[name] ?? {}
+    );
   });
   const tick = createTaskTick({
     state,

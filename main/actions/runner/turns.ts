@@ -35,6 +35,8 @@ interface AgentWork {
   chatId: string;
   /** What the person knows the work by when its AI asks them. */
   asker: Asker;
+  /** Comes before the AI reads anything. */
+  readOthersWords: (signal: AbortSignal) => Promise<void>;
   /** What every report ends with. */
   note: string;
   facts: PromptFacts;
@@ -142,7 +144,7 @@ interface Turn {
 /** One turn of the AI tool, with all that it has left running on the website. */
 async function runTurn(
   attempt: Attempt,
-  { run, chatId, asker }: AgentWork,
+  { run, chatId, asker, readOthersWords }: AgentWork,
   { prompt, previousMessageId }: Asked,
 ) {
   const { options, sessionKey: key, task, view, questions } = attempt;
@@ -159,6 +161,7 @@ async function runTurn(
   const unanswered = questions.inTurn();
   const signal = AbortSignal.any([attempt.signal, unanswered]);
   try {
+    if (!previousMessageId) await readOthersWords(signal);
     return await new Promise<Turn>((resolve, reject) => {
       let failure: Error | undefined;
       const turn: ProviderRunOptions = {
@@ -204,6 +207,9 @@ async function runTurn(
       };
       aiTools.startTurn(turn).catch(reject);
     });
+  } catch (error) {
+    if (attempt.signal.aborted || !unanswered.aborted) throw error;
+    return { text: '', waited: [], question: unanswered.reason };
   } finally {
     stopTelling();
   }

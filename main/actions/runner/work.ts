@@ -7,12 +7,13 @@ import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
 import { SIGNED_OUT } from '../../ai/providers/index.ts';
 import { combineTools } from '../../ai/tool-group/index.ts';
-import { ask, persistent } from '../../cloud/call/index.ts';
+import { ask, boundTo, persistent } from '../../cloud/call/index.ts';
+import { readOthersWords } from '../../website-access/others-words/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
-import { type Attempt, CutOff } from './attempt.ts';
+import { askPerson } from './ask-person.ts';
+import { type Attempt, CutOff, targetOf } from './attempt.ts';
 import { type BackedUp, backUp, NO_BACKUP } from './backup.ts';
 import { conversationFolder, ownFolder } from './folders.ts';
-import { askAboutNeighbour } from './neighbours.ts';
 import { phaseInstructions, pinProcedures } from './procedures.ts';
 import { readTools } from './read-tools.ts';
 import { handOverRefused, orderOf } from './refused-work.ts';
@@ -60,8 +61,9 @@ export async function carryOut(attempt: Attempt) {
   const websiteName = String(Object(session.context.website).name ?? '');
   const pinnedProcedures = await pinProcedures(folder, task.source, websiteName);
   const asker = { orgId: options.orgId, website: websiteName, title: task.title };
-  const { userId } = session;
-  await startSsh?.(askAboutNeighbour(attempt, { userId, provider: selection.provider, asker }));
+  const { provider } = selection;
+  const person = { userId: session.userId, provider, asker };
+  await startSsh?.(askPerson(attempt, person));
   if (executes && options.withoutCopies) {
     await stage('Copying the website’s database on its server.');
     const address = String(Object(session.context.website).url ?? '');
@@ -83,6 +85,12 @@ export async function carryOut(attempt: Attempt) {
     },
     chatId: session.chatId,
     asker,
+    readOthersWords: (until) =>
+      readOthersWords(
+        boundTo(attempt.api, until),
+        { orgId: options.orgId, siteId: targetOf(task) },
+        askPerson(attempt, person, until),
+      ),
     note: backedUp.note,
     facts: {
       task,

@@ -20,6 +20,8 @@ const DECLINED: Record<PermissionQuestion['kind'], string> = {
     'The person declined this website as the staging website. Ask them which one to use instead.',
   repository:
     'The person declined this repository for this website. Ask them which one to use instead.',
+  words:
+    'What others have written there was not allowed, so nothing was begun with it. It is asked again the next time.',
 };
 
 /**

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { asSent, websiteAccessRequests } from '../../../shared/cloud/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { ask, type CloudCall, persistent, tell } from '../../cloud/call/index.ts';
-import { type AskAboutNeighbour, admitBesideNeighbours } from '../neighbours/index.ts';
+import { type AskPerson, admitBesideNeighbours } from '../neighbours/index.ts';
 import type { SshRelay, SshRelayOptions } from '../relay/index.ts';
 import { keepProjectRunAlive } from '../renewal/index.ts';
 import { createHeldAccesses } from './held.ts';
@@ -25,7 +25,7 @@ interface SshClient
     'cwd' | 'workplace' | 'onActivity' | 'ephemeralConfig' | 'endsWithClient'
   > {
   /** For agents. A person's own terminal asks nobody. */
-  askAboutNeighbour?: AskAboutNeighbour;
+  askPerson?: AskPerson;
 }
 
 /** Commands wait as long for a service that is away. */
@@ -100,11 +100,11 @@ export function createWebsiteAccesses({
         granted,
         connection: (limit = ending.signal) =>
           ask(api, asSent(websiteAccessRequests.openSsh), access, { signal: limit }),
-        startSsh: ({ askAboutNeighbour, ...client }, limit = ending.signal) =>
+        startSsh: ({ askPerson, ...client }, limit = ending.signal) =>
           startRelay({
             ...client,
-            ...(askAboutNeighbour && {
-              admit: admitBesideNeighbours(surroundings, askAboutNeighbour),
+            ...(askPerson && {
+              admit: admitBesideNeighbours(surroundings, askPerson),
             }),
             onActivity(id, state, command) {
               if (state === 'running') commands.add(id);

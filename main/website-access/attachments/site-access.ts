@@ -6,7 +6,8 @@ import { ask } from '../../cloud/call/index.ts';
 import { createContextSave, type WaitingEdits } from '../../context/save/index.ts';
 import type { WorkingFolders, WorkspaceApi } from '../../context/working-folder/index.ts';
 import type { WebsiteAccesses } from '../access/index.ts';
-import type { AskAboutNeighbour } from '../neighbours/index.ts';
+import type { AskPerson } from '../neighbours/index.ts';
+import { readOthersWords } from '../others-words/index.ts';
 import { SSH_HOST, type SshRelayOptions } from '../relay/index.ts';
 import { attachmentRequestId } from './request-id.ts';
 
@@ -42,7 +43,7 @@ export interface GeneralSiteAccessOptions {
   /** Whether this conversation may work on websites at all. */
   allowed: boolean;
   onCommand: NonNullable<SshRelayOptions['onActivity']>;
-  askAboutNeighbour: AskAboutNeighbour;
+  askPerson: AskPerson;
   /** Told why, when the cloud has taken an access away. */
   revoked: (message: string) => void;
 }
@@ -173,12 +174,13 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         repositories: { siteId, api },
         signal,
       });
+      await readOthersWords(api, { orgId: workspaceId, siteId }, options.askPerson);
       assertAttached();
       const relay = await access.startSsh({
         cwd,
         workplace: options.workplace,
         onActivity: options.onCommand,
-        askAboutNeighbour: options.askAboutNeighbour,
+        askPerson: options.askPerson,
       });
       assertAttached();
 

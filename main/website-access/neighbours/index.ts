@@ -6,7 +6,7 @@ import type {
 import { websitesNamed } from '../../../shared/named-websites/index.ts';
 
 /** Asks the person, and fails with a sentence for the agent where they say no. */
-export type AskAboutNeighbour = (question: PermissionQuestion, script: string) => Promise<void>;
+export type AskPerson = (question: PermissionQuestion, script: string) => Promise<void>;
 
 /**
  * Has a person read whose website it is before an agent's command goes to another one that the same login reaches. Only a
@@ -14,7 +14,7 @@ export type AskAboutNeighbour = (question: PermissionQuestion, script: string) =
  */
 export function admitBesideNeighbours(
   read: () => Promise<AnswerOf<typeof websiteAccessRequests.surroundings>>,
-  ask: AskAboutNeighbour,
+  ask: AskPerson,
 ): (script: string) => Promise<void> {
   let reading = read();
   // The first command asks again.

@@ -14,6 +14,7 @@ const NAMES: Readonly<Record<string, LabelKey>> = {
   address: 'chat.PermissionAddress',
   page: 'chat.PermissionPage',
   input: 'chat.PermissionInput',
+  words: 'chat.PermissionWords',
   permissions: 'chat.PermissionPermissions',
   scope: 'chat.PermissionScope',
 };

@@ -59,6 +59,10 @@ export function permissionSentence(permission: Omit<AskedPermission, 'subject'>)
         ? `${wish} ${t('chat.PermissionReplacesRepository', { name: replaces })}`
         : wish;
     }
+    case 'words':
+      return name
+        ? t('chat.ProviderPermissionWordsOf', { provider, name })
+        : t('chat.ProviderPermissionWords', { provider });
     case 'press':
       return t('chat.ProviderPermissionPress', { provider, name });
   }

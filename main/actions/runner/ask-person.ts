@@ -1,16 +1,17 @@
 import type { AiSelection, Asker } from '../../../shared/runs/index.ts';
 import { demandYes } from '../../ai/agent-tools/index.ts';
 import { createPermissions } from '../../chat/index.ts';
-import type { AskAboutNeighbour } from '../../website-access/neighbours/index.ts';
+import type { AskPerson } from '../../website-access/neighbours/index.ts';
 import type { Attempt } from './attempt.ts';
 import { showQuestion } from './questions.ts';
 
 /** Asks as a conversation does. What people have approved in the Action's words the service leaves out. */
-export function askAboutNeighbour(
+export function askPerson(
   attempt: Attempt,
   { userId, provider, asker }: { userId: string; provider: AiSelection['provider']; asker: Asker },
-): AskAboutNeighbour {
-  const { options, task, questions, signal } = attempt;
+  signal = attempt.signal,
+): AskPerson {
+  const { options, task, questions } = attempt;
   const permissions = createPermissions({
     permission: async (question, interaction) =>
       options.interaction &&

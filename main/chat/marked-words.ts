@@ -1,0 +1,71 @@
+import { hashOf } from '../../shared/hash.ts';
+import { isObject } from '../../shared/parsed.ts';
+import { type AgentToolOptions, demandYes } from '../ai/agent-tools/index.ts';
+import { Pictured, partsOf, type ToolGroup } from '../ai/tool-group/index.ts';
+import { SafeToolError } from '../base/errors/index.ts';
+import type { CloudCall } from '../cloud/call/index.ts';
+import { readOthersWords } from '../website-access/others-words/index.ts';
+import type { PreparedReply } from './preparation.ts';
+import type { Run } from './run.ts';
+
+// The service marks what people have written who may not steer this computer. An AI that would go on to do things here
+// unasked gets it only once its own person has read it.
+
+type Permits = AgentToolOptions['permits'];
+const MARK = 'byOthers';
+
+const demandReading = (permits: Permits, text: string) =>
+  demandYes(permits, { id: hashOf(text), kind: 'words', name: '' }, text);
+
+/** Comes before the AI reads anything. */
+export async function readBeforeReply(
+  { input: { orgId, selection }, permits }: Run,
+  { admission: { task }, chat, turn }: PreparedReply,
+  api: CloudCall,
+) {
+  if (chat.site_id)
+    await readOthersWords(api, { orgId, siteId: chat.site_id }, (...asked) =>
+      demandYes(permits, ...asked),
+    );
+  // Claude asks before all that it does in such a conversation.
+  if (selection.provider !== 'codex' || !task?.[MARK]) return;
+  const { title, details, acceptance, risks } = task;
+  const said = turn.messages.flatMap(({ by_other, content }) => (by_other ? [content] : []));
+  const words = [title, details, acceptance, risks, ...said].filter(Boolean);
+  await demandReading(permits, words.join('\n\n'));
+}
+
+/** Has the person read first what is marked in the tools' answers, where the AI couldn't be made to ask from then on. */
+export function readBetween(run: Run, tools: ToolGroup): ToolGroup {
+  const { permits, access, input } = run;
+  // Codex reads files unasked, and Claude goes to the conversation's website.
+  if (input.selection.provider !== 'codex' && !access) return tools;
+  return { definitions: tools.definitions, call };
+
+  async function call(name: string, args: unknown) {
+    const result = await tools.call(name, args);
+    const { said, pictures } = partsOf(result);
+    const marked = markedIn(said);
+    if (!marked.length) return result;
+    try {
+      await demandReading(permits, JSON.stringify(marked, null, 2));
+    } catch (error) {
+      if (error instanceof SafeToolError) return { error: error.message };
+      throw error;
+    }
+    return new Pictured(withoutMarks(said), pictures);
+  }
+}
+
+function markedIn(value: unknown): unknown[] {
+  if (Array.isArray(value)) return value.flatMap(markedIn);
+  if (!isObject(value)) return [];
+  return value[MARK] === true ? [value] : Object.values(value).flatMap(markedIn);
+}
+
+function withoutMarks(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutMarks);
+  if (!isObject(value)) return value;
+  const { [MARK]: _, ...rest } = value;
+  return Object.fromEntries(Object.entries(rest).map(([name, part]) => [name, withoutMarks(part)]));
+}
