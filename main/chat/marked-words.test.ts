@@ -1,0 +1,47 @@
+import { expect, test, vi } from 'vitest';
+import { partsOf } from '../ai/tool-group/index.ts';
+import { readBeforeReply, readBetween } from './marked-words.ts';
+
+const marked = { title: 'Soup', byOthers: true };
+
+test.each([
+  ['codex', undefined, true],
+  ['claude-code', {}, true],
+  // It asks before each command from then on, and goes by the mark.
+  ['claude-code', undefined, false],
+])(
+  '%s with the access %j gets what others want once the person has read it: %s',
+  async (provider, access, isAsked) => {
+    const permits = vi.fn(async ({ detail }) => detail.includes('Soup'));
+    const run = { input: { selection: { provider } }, permits, access } as never;
+    const call = async (_name: string, args: unknown) => ({ tasks: [args, { title: 'Menu' }] });
+    const tools = readBetween(run, { definitions: [], call });
+    const title = isAsked ? { title: 'Soup' } : marked;
+    expect(partsOf(await tools.call('read', marked)).said).toEqual({
+      tasks: [title, { title: 'Menu' }],
+    });
+    expect(permits).toHaveBeenCalledTimes(isAsked ? 1 : 0);
+    const refused = await tools.call('read', { ...marked, title: 'Stew' });
+    expect('error' in Object(refused)).toBe(isAsked);
+  },
+);
+
+test('Codex begins in the discussion of what others want once the person has read all of it', async () => {
+  const permits = vi.fn(async () => false);
+  const messages = [
+    { content: 'With peas', by_other: true },
+    { content: 'Thanks', by_other: false },
+  ];
+  const prepared = { admission: { task: marked }, chat: {}, turn: { messages } } as never;
+  const begin = (provider: string) =>
+    readBeforeReply(
+      { input: { selection: { provider } }, permits } as never,
+      prepared,
+      async () => ({}),
+    );
+  await begin('claude-code');
+  await expect(begin('codex')).rejects.toThrow('was not allowed');
+  expect(permits.mock.calls).toEqual([
+    [expect.objectContaining({ kind: 'words', detail: 'Soup\n\nWith peas' })],
+  ]);
+});
