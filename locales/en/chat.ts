@@ -171,8 +171,10 @@ export default {
     '{provider} wants {live} to use the repository {name}. It holds the code of {owners}: changes to one website would reach the other.',
   PermissionReplacesRepository: 'It would take the place of {name}.',
   PermissionHiddenWebsite: 'a website that you don’t see',
-  ProviderPermissionWords: '{provider} wants to follow what somebody has written who may not tell your computer what to do. It can then read all that you can read here.',
-  ProviderPermissionWordsOf: '{provider} wants to follow what {name} wrote for this website. It can then reach all that you reach from this computer: your files and other websites, too.',
+  ProviderPermissionWords:
+    '{provider} wants to follow what somebody has written who may not tell your computer what to do. It can then read all that you can read here.',
+  ProviderPermissionWordsOf:
+    '{provider} wants to follow what {name} wrote for this website. It can then reach all that you reach from this computer: your files and other websites, too.',
   ProviderPermissionPress: '{provider} wants to press “{name}” in your hosting account.',
   connectTool: 'Connect {name}',
   PermissionSubject: 'What you allow',
