@@ -44,24 +44,25 @@ export async function taskOfChat(database: Database, chatId: string, userId: str
 }
 
 interface Recorded {
+  task_id: string;
   note: string;
   /** Whose agent has written it in a conversation; it is a worker’s otherwise. */
   writer_id: string | null;
 }
 
-/** An Action as the person's AI reads it among others, with what was last recorded of it. */
-export async function taskReadBy(
+/** Actions as the person's AI reads them among others, with what was last recorded of each. */
+export async function tasksReadBy(
   database: Database,
-  task: Task,
-  { userId, recorded }: { userId: string; recorded?: Recorded | undefined },
-): Promise<{ task: Task; result: string; byOthers: boolean }> {
-  const { given, isUnheard, byOthers } = await asReadBy(database, task, { userId });
-  if (!recorded) return { task: given, result: '', byOthers };
-  const { note, writer_id } = recorded;
-  const isLeftOut = writer_id
-    ? !(await steering(database, workOn(task, { userId }), [writer_id])).size
-    : isUnheard;
-  return { task: given, result: isLeftOut ? LEFT_OUT : note, byOthers };
+  tasks: readonly Task[],
+  { userId, recorded = [] }: { userId: string; recorded?: readonly Recorded[] },
+): Promise<{ task: Task; result: string; byOthers: boolean }[]> {
+  const noters = recorded.map(({ writer_id }) => writer_id);
+  const read = await allReadBy(database, tasks, { userId }, noters);
+  return read.map(({ given, may, isUnheard, byOthers }) => {
+    const { note = '', writer_id } = recorded.find(({ task_id }) => task_id === given.id) ?? {};
+    const isLeftOut = writer_id ? !may.has(writer_id) : isUnheard;
+    return { task: given, result: note && isLeftOut ? LEFT_OUT : note, byOthers };
+  });
 }
 
 const workOn = (task: Task, { userId }: Computer): WorkOfPerson => ({
@@ -70,30 +71,77 @@ const workOn = (task: Task, { userId }: Computer): WorkOfPerson => ({
   workerId: userId,
 });
 
+async function asReadBy(open: Database, task: Task, computer: Computer) {
+  const [read] = await allReadBy(open, [task], computer);
+  if (!read) throw new Error('This Action was not read.');
+  return read;
+}
+
+/** All of them by the same few questions, however many there are. */
+async function allReadBy(
+  open: Database,
+  tasks: readonly Task[],
+  computer: Computer,
+  others: readonly (string | null)[] = [],
+) {
+  const ids = tasks.map(({ id }) => id);
+  if (!ids.length) return [];
+  const all = {
+    talk: await writersOf(open, ids),
+    worded: await wordedBy(open, ids),
+    tried: await triedBy(open, ids),
+  };
+  const writers = [
+    ...others,
+    ...tasks.flatMap(writersIn),
+    ...[...all.talk, ...all.worded].map(({ writer_id }) => writer_id),
+    ...all.tried.map(({ user_id }) => user_id),
+  ];
+  const followed = new Map<string, ReadonlySet<string | null>>();
+  const read = [];
+  for (const task of tasks) {
+    const work = workOn(task, computer);
+    const may = followed.get(work.siteId) ?? (await steering(open, work, writers));
+    followed.set(work.siteId, may);
+    const ofTask = <Row extends { task_id: string | null }>(rows: readonly Row[]) =>
+      rows.filter(({ task_id }) => task_id === task.id);
+    const { talk, worded, tried } = all;
+    const records = { talk: ofTask(talk), worded: ofTask(worded), tried: ofTask(tried) };
+    read.push({ may, ...readWith(may, task, computer, records) });
+  }
+  return read;
+}
+
+const writersIn = ({ question, source }: Task) => [
+  ...(question ? peopleIn(question) : []),
+  ...[source.instance?.wordsOf, source.skill?.writer].flatMap((writer) => writer ?? []),
+];
+
+interface Records {
+  talk: Awaited<ReturnType<typeof writersOf>>;
+  worded: Awaited<ReturnType<typeof wordedBy>>;
+  tried: Awaited<ReturnType<typeof triedBy>>;
+}
+
 /**
  * Whatever may not steer the computer stays out: words of people who could not do there what they ask for, also those that
  * their own computer has reported, and what was allowed on another computer. An AI obeys all that it is given.
  */
-async function asReadBy(open: Database, task: Task, computer: Computer) {
+function readWith(
+  may: ReadonlySet<string | null>,
+  task: Task,
+  computer: Computer,
+  { talk, worded, tried }: Records,
+) {
   const { question, source, error, outcome, live } = task;
   const wordsOf = source.instance?.wordsOf;
-  const talk = await writersOf(open, task);
-  const worded = await wordedBy(open, task);
-  const tried = await triedBy(open, task);
-  const may = await steering(open, workOn(task, computer), [
-    ...(question ? peopleIn(question) : []),
-    ...[wordsOf, source.skill?.writer].flatMap((writer) => writer ?? []),
-    ...tried.map(({ user_id }) => user_id),
-    ...talk,
-    ...worded.map(({ writer_id }) => writer_id),
-  ]);
   const unheard = tried.filter(({ user_id }) => !may.has(user_id));
   // Whoever publishes has read what came of it on staging.
   const isReported = unheard.every(({ isPublished }) => isPublished);
   const given: Task = {
     ...task,
     question: question && asAllowed(readableQuestion(question, may), computer),
-    discussion: talk.every((writer) => may.has(writer)) ? task.discussion : null,
+    discussion: talk.every(({ writer_id }) => may.has(writer_id)) ? task.discussion : null,
     error: error && unheard.length ? LEFT_OUT : error,
     outcome: isReported ? outcome : null,
     live: live && !isReported ? { ...live, backup: undefined } : live,
@@ -103,7 +151,7 @@ async function asReadBy(open: Database, task: Task, computer: Computer) {
     given,
     isUnheard: unheard.length > 0,
     byOthers: isByOthers(worded, may),
-    hasOthersTalk: talk.some((writer) => writer && !may.has(writer)),
+    hasOthersTalk: talk.some(({ writer_id }) => writer_id && !may.has(writer_id)),
   };
 }
 
@@ -122,11 +170,11 @@ function isByOthers(
 }
 
 /** Who has written what is to be done, or approved it as it stood, the last one first. */
-const wordedBy = (open: Database, { id }: Task) =>
+const wordedBy = (open: Database, ids: readonly string[]) =>
   open
     .selectFrom('task_events')
-    .select(['kind', 'writer_id'])
-    .where('task_id', '=', id)
+    .select(['task_id', 'kind', 'writer_id'])
+    .where('task_id', 'in', ids)
     .where('kind', 'in', ['generated', 'update', ...APPROVALS])
     .where('writer_id', 'is not', null)
     .orderBy('position', 'desc')
@@ -152,12 +200,12 @@ function asAllowed(question: ActionQuestion | null, { userId, deviceId }: Comput
 }
 
 /** On whose computers it was tried before, and whether somebody has published what came of that. */
-const triedBy = (open: Database, { id }: Task) =>
+const triedBy = (open: Database, ids: readonly string[]) =>
   open
     .selectFrom('task_attempts')
-    .select(['user_id', (attempt) => isPublishedSince(attempt).as('isPublished')])
+    .select(['task_id', 'user_id', (attempt) => isPublishedSince(attempt).as('isPublished')])
     .distinct()
-    .where('task_id', '=', id)
+    .where('task_id', 'in', ids)
     .where('ended_at', 'is not', null)
     .execute();
 
@@ -171,14 +219,12 @@ const isPublishedSince = ({ exists, selectFrom }: ExpressionBuilder<Tables, 'tas
   );
 
 /** Older replies name no writer. */
-const writersOf = async (open: Database, { id }: Task) =>
-  (
-    await open
-      .selectFrom('messages')
-      .innerJoin('chats', 'chats.id', 'chat_id')
-      .select('writer_id')
-      .distinct()
-      .where('task_id', '=', id)
-      .where(({ or, eb }) => or([eb('role', '=', 'user'), eb('writer_id', 'is not', null)]))
-      .execute()
-  ).map(({ writer_id }) => writer_id);
+const writersOf = (open: Database, ids: readonly string[]) =>
+  open
+    .selectFrom('messages')
+    .innerJoin('chats', 'chats.id', 'chat_id')
+    .select(['task_id', 'writer_id'])
+    .distinct()
+    .where('task_id', 'in', ids)
+    .where(({ or, eb }) => or([eb('role', '=', 'user'), eb('writer_id', 'is not', null)]))
+    .execute();

@@ -8,7 +8,7 @@ import type { Services } from '../http/route.ts';
 import { hasOthersWords, openRepository } from '../repositories/index.ts';
 import { type Access, visibleSite } from '../rights/index.ts';
 import { InnerAddress, NothingStarted, quoted, serverFor } from '../website-server/index.ts';
-import { taskReadBy } from './handed-out.ts';
+import { tasksReadBy } from './handed-out.ts';
 import { settingOf } from './tasks.ts';
 
 export interface WorkPlace {
@@ -181,14 +181,15 @@ async function openActions(
     .orderBy('created_at', 'desc')
     .limit(50)
     .execute();
-  const actions = [];
-  for (const one of open) {
-    const { task, byOthers } = await taskReadBy(database, one, { userId });
-    if (byOthers) continue;
-    const { title, status, error, details } = task;
-    actions.push({ title, status, error, details: details.slice(0, LONGEST_DETAILS) });
-  }
-  return actions;
+  const read = await tasksReadBy(database, open, { userId });
+  return read
+    .filter(({ byOthers }) => !byOthers)
+    .map(({ task: { title, status, error, details } }) => ({
+      title,
+      status,
+      error,
+      details: details.slice(0, LONGEST_DETAILS),
+    }));
 }
 
 const documentList = (database: Database, siteId: string) =>

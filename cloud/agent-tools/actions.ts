@@ -31,8 +31,8 @@ import {
   sourcePathsOf,
   type Task,
   taskOf,
-  taskReadBy,
   taskRecord,
+  tasksReadBy,
   verifiedLive,
 } from '../actions/index.ts';
 import { type Database, transaction } from '../database/index.ts';
@@ -321,21 +321,15 @@ async function withProgress(
         .groupBy('task_id')
         .execute()
     : [];
-  const known = [];
-  for (const task of tasks) {
-    const recorded = notes.find(({ task_id }) => task_id === task.id);
-    const reader = { userId: user.id, recorded };
-    const { task: given, result, byOthers } = await taskReadBy(database, task, reader);
-    known.push({
-      ...taskRecord(given),
-      ...(byOthers && { byOthers }),
-      ...(task.status === 'complete' && {
-        finishedAt: ends.find(({ task_id }) => task_id === task.id)?.at ?? task.changed_at,
-      }),
-      conversationId: task.conversation_id,
-      result,
-      ...(given.error && { taskError: given.error }),
-    });
-  }
-  return known;
+  const read = await tasksReadBy(database, tasks, { userId: user.id, recorded: notes });
+  return read.map(({ task, result, byOthers }) => ({
+    ...taskRecord(task),
+    ...(byOthers && { byOthers }),
+    ...(task.status === 'complete' && {
+      finishedAt: ends.find(({ task_id }) => task_id === task.id)?.at ?? task.changed_at,
+    }),
+    conversationId: task.conversation_id,
+    result,
+    ...(task.error && { taskError: task.error }),
+  }));
 }
