@@ -282,7 +282,8 @@ test('a new repository takes a website’s theme, and gives up only what GitHub 
   expect(await seed('other.css')).toMatchObject({ status: 409 });
 });
 
-test('what was made for a website stays with its workspace, and whoever leaves takes only their own along', async () => {
+/** An admin who has come to the example's workspace, with an account at GitHub. */
+async function colleague(email: string, login: string) {
   const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
   const site = await cloud.database
     .selectFrom('websites')
@@ -290,12 +291,17 @@ test('what was made for a website stays with its workspace, and whoever leaves t
     .where('name', '=', 'Orchard Lane')
     .executeTakeFirstOrThrow();
   const place = { org: site.workspace_id, site: site.id };
-  const ed = await cloud.person('ed@example.com');
-  const { key = '' } = await (await connect(ed)).allow('ed-stone');
+  const person = await cloud.person(email);
+  const { key = '' } = await (await connect(person)).allow(login);
   await cloud.database
     .insertInto('members')
-    .values({ workspace_id: place.org, user_id: ed.user.id, role: 'admin' })
+    .values({ workspace_id: place.org, user_id: person.user.id, role: 'admin' })
     .execute();
+  return { owner, place, person, key };
+}
+
+test('what was made for a website stays with its workspace, and whoever leaves takes only their own along', async () => {
+  const { owner, place, person: ed, key } = await colleague('ed@example.com', 'ed-stone');
   const create = (repository: string) =>
     ed.ask(websiteSourceRequests.create, { ...place, body: { repository } });
   const read = (repository: string) =>
@@ -369,19 +375,7 @@ test('whoever has made a website’s repository works there only while they may 
 });
 
 test('whoever is removed while they send or read a website’s code sends and reads no more', async () => {
-  const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
-  const site = await cloud.database
-    .selectFrom('websites')
-    .select(['id', 'workspace_id'])
-    .where('name', '=', 'Orchard Lane')
-    .executeTakeFirstOrThrow();
-  const place = { org: site.workspace_id, site: site.id };
-  const ivo = await cloud.person('ivo@example.com');
-  const { key = '' } = await (await connect(ivo)).allow('ivo-marsh');
-  await cloud.database
-    .insertInto('members')
-    .values({ workspace_id: place.org, user_id: ivo.user.id, role: 'admin' })
-    .execute();
+  const { owner, place, person: ivo, key } = await colleague('ivo@example.com', 'ivo-marsh');
   const { repository: replaces } = await owner.ask(websiteSourceRequests.binding, place);
   const body = { repository: 'ivo-marsh/orchard', ...(replaces && { replaces }) };
   await ivo.ask(websiteSourceRequests.create, { ...place, body });
