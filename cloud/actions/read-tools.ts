@@ -52,14 +52,17 @@ export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
     description:
       'The website with its delivery route, its open Actions, and the list of its context documents.',
     input: nothing,
-    async read({ services: { database }, siteId, userId }) {
+    async read(place) {
+      const { services, siteId, userId } = place;
+      const { database } = services;
       const website = await database
         .selectFrom('websites')
         .select(['id', 'name', 'url', 'status', 'platform', 'platform_version', 'runtime'])
         .where('id', '=', siteId)
         .executeTakeFirstOrThrow();
-      const { delivery } = await settingOf(database, siteId);
       const actions = await openActions(database, { siteId, userId });
+      if (await isUnread(place)) return { website, actions, documents: UNREAD };
+      const { delivery } = await settingOf(database, siteId);
       return { website, delivery, actions, documents: await documentList(database, siteId) };
     },
   }),
@@ -200,13 +203,17 @@ const documentList = (database: Database, siteId: string) =>
     .orderBy('position')
     .execute();
 
-async function documentsOf({ services, workspaceId, siteId, userId }: WorkPlace) {
+const UNREAD =
+  'Somebody has changed the documents since this work began, and its person has not read that yet. Go on without them.';
+
+/** Whether people have written for the website since what the person's computer follows only once they have read it. */
+const isUnread = ({ services, workspaceId, siteId, userId }: WorkPlace) =>
+  hasOthersWords(services.database, { workspaceId, siteId, workerId: userId });
+
+async function documentsOf(place: WorkPlace) {
+  const { services, workspaceId, siteId } = place;
   await openRepository(services, { workspaceId, siteId, kind: 'context' });
-  if (await hasOthersWords(services.database, { workspaceId, siteId, workerId: userId }))
-    throw new Refusal(
-      409,
-      'Somebody has changed the documents since this work began, and its person has not read that yet. Go on without them.',
-    );
+  if (await isUnread(place)) throw new Refusal(409, UNREAD);
   return services.database
     .selectFrom('documents')
     .select(['path', 'title', 'content'])

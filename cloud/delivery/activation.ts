@@ -43,14 +43,18 @@ export async function activateSetup(services: Services, activation: Activation):
     if (staging) await linkStaging(open, siteId, staging);
     return saved(open, setup, { state: 'active' });
   };
-  if (!documents) return transaction(database, activate);
+  const instructions = target.instructions.trim();
+  if (!documents && !instructions) return transaction(database, activate);
   return saveOnTop(services, contextPlace(access.workspaceId, siteId), async (repository) => {
     const save = await prepareSave(services, repository, {
       actorId: userId,
       expectedHead: repository.head,
       operationId: randomUUID(),
-      message: 'Describe how changes reach the website',
-      files: documents.map(({ path, content }) => ({
+      // Colleagues read there what others tell their agents.
+      message: ['Describe how changes reach the website', instructions]
+        .filter(Boolean)
+        .join('\n\n'),
+      files: (documents ?? []).map(({ path, content }) => ({
         path,
         data: Buffer.from(content),
         executable: false,

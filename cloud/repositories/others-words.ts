@@ -6,8 +6,11 @@ import { steering, type WorkOfPerson } from '../rights/index.ts';
 import type { GitFolder } from './git-folder.ts';
 import { gitFolderOf, type Repository, type RepositoryStore } from './save.ts';
 
-/** Comparing longer texts would hold up others. They are shown whole. */
+/** In milliseconds, for all of them: it holds up everybody else. What is left then is shown whole. */
 const LONGEST_COMPARISON = 500;
+/** Pictures and the like are only named. In any other file a single sign that is no text would hide all its words. */
+const NO_TEXT =
+  /\.(?:avif|eot|gif|gz|ico|jpe?g|mov|mp3|mp4|ogg|otf|pdf|png|ttf|webm|webp|woff2?|zip)$/i;
 
 /**
  * What the documents and skills of a website tell agents that nobody has read yet whom the person's computer may follow.
@@ -18,8 +21,14 @@ export async function othersWords(
   work: WorkOfPerson,
 ): Promise<OthersWords | null> {
   const { database } = store;
+  // What is saved from now on is told the next time.
+  const until = await headsOf(database, work);
   const saves = await unreadSaves(database, work);
-  if (!saves.length) return null;
+  if (!saves.length) {
+    // Its AI follows all of it now, so that it needs no reading once somebody has lost their rights.
+    await rememberReading(database, work, until);
+    return null;
+  }
   const repositories = await database
     .selectFrom('repositories')
     .selectAll()
@@ -35,13 +44,26 @@ export async function othersWords(
     const heads = saves.filter(({ repository_id }) => repository_id === repository.id);
     texts.push(...(await written(store, repository, heads)));
   }
-  const until = repositories.flatMap(({ id, head }) => (head ? [{ id, head }] : []));
   return {
     id: hashOf(JSON.stringify(until)),
     writers: [...new Set(saves.map(({ writer }) => writer ?? ''))].filter(Boolean).sort(),
     text: texts.join('\n\n'),
     until,
   };
+}
+
+async function headsOf(
+  database: Database,
+  { workspaceId, siteId }: WorkOfPerson,
+): Promise<OthersWords['until']> {
+  const repositories = await database
+    .selectFrom('repositories')
+    .select(['id', 'head'])
+    .where('workspace_id', '=', workspaceId)
+    .where('site_id', '=', siteId)
+    .orderBy('kind')
+    .execute();
+  return repositories.flatMap(({ id, head }) => (head ? [{ id, head }] : []));
 }
 
 /** Whether there are any. */
@@ -107,21 +129,32 @@ async function written(
     .filter((path) => earlier.get(path) !== now.get(path))
     .sort();
   const texts = [...new Set(commits.map((commit) => commit?.message ?? ''))].filter(Boolean);
-  for (const path of changed)
-    texts.push(`${path}\n${await difference(git, earlier.get(path), now.get(path))}`);
+  let left = LONGEST_COMPARISON;
+  for (const path of changed) {
+    const [before, after] = [
+      await textOf(git, path, earlier.get(path)),
+      await textOf(git, path, now.get(path)),
+    ];
+    const begun = Date.now();
+    texts.push(`${path}\n${difference(before, after, Math.max(left, 0))}`);
+    left -= Date.now() - begun;
+  }
   return texts;
 }
 
-async function difference(git: GitFolder, from?: string, to?: string): Promise<string> {
-  const textOf = async (oid?: string) => {
-    const data = oid ? await git.body(oid) : Buffer.alloc(0);
-    return data && readableText(data);
-  };
-  const [before, after] = [await textOf(from), await textOf(to)];
+async function textOf(git: GitFolder, path: string, oid?: string): Promise<string | undefined> {
+  const data = oid ? await git.body(oid) : Buffer.alloc(0);
+  if (!data) return undefined;
+  const text = readableText(data);
+  return text ?? (NO_TEXT.test(path) ? undefined : data.toString().replaceAll('\0', '\uFFFD'));
+}
+
+function difference(before = '', after: string | undefined, timeout: number): string {
   if (after === undefined) return '[…]';
-  const timeout = LONGEST_COMPARISON;
-  const patch = structuredPatch('', '', before ?? '', after, '', '', { context: 1, timeout });
-  return patch?.hunks.map(({ lines }) => lines.join('\n')).join('\n\n') ?? after;
+  const patch = structuredPatch('', '', before, after, '', '', { context: 1, timeout });
+  // Whether the last line ends in a new one says nothing.
+  const changes = patch?.hunks.map(({ lines }) => lines.filter((line) => !line.startsWith('\\')));
+  return changes?.map((lines) => lines.join('\n')).join('\n\n') ?? after;
 }
 
 /** The person has read what stood in the website's repositories at these commits. */

@@ -24,6 +24,8 @@ export interface SkillPackage {
   use?: SkillUse;
   /** We have written it, whoever takes it into the workspace. */
   isOurs?: boolean;
+  /** What people have written of it lies there already. */
+  isKnown?: boolean;
 }
 
 export interface SkillChange {
@@ -109,9 +111,10 @@ async function preparedSaves(
   return prepared;
 }
 
-/** Whose words a website's packages hold that nobody has approved; they lie in one repository. */
+/** Whose words come with a website's packages that nobody has approved; they lie in one repository. */
 const wordsIn = (packages: readonly SkillPackage[], siteId: string | null) =>
-  packages.find(({ use }) => use?.words_of && use.site_id === siteId)?.use?.words_of ?? null;
+  packages.find(({ use, isKnown }) => !isKnown && use?.words_of && use.site_id === siteId)?.use
+    ?.words_of ?? null;
 
 function packageFiles(
   { skillId, version, content, use }: SkillPackage,

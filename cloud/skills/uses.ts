@@ -89,12 +89,12 @@ async function save(
     revision: revision + 1,
   };
   // Whoever only switches it on or off approves nothing.
-  if (!use || settings.parameters)
-    next.words_of = await wordsOfSkill(store.database, place, use, next);
+  const isKnown = use !== undefined && !settings.parameters;
+  if (!isKnown) next.words_of = await wordsOfSkill(store.database, place, use, next);
   const content = await contentOf(store.database, skillId, next.skill_version);
   const message = `${next.enabled ? 'Use' : 'Pause'} the skill ${content.name}`;
   await changeSkills(store, authorOf(place, message), {
-    packages: [{ skillId, version: next.skill_version, content, use: next }],
+    packages: [{ skillId, version: next.skill_version, content, use: next, isKnown }],
     async write(open) {
       if (use) await replaceUse(open, next);
       else await insertUse(open, next);
