@@ -408,6 +408,8 @@ export default {
     'The hosting’s access leads to another server or account now. The website has yet to be found there.',
   hostingOtherProvider: 'This hosting belongs to another provider.',
   hostingNoToken: 'This hosting’s provider is not connected with an access token here.',
+  othersWordsDeclined:
+    'What others have written there was not allowed, so nothing was begun with it. It is asked again the next time.',
   changeDeclined: 'The person declined this change.',
   changeUnconfirmed: 'Nobody confirmed this change in time. It was not made.',
   keyNoServer: 'This website has no verified server access. Check its saved setup.',

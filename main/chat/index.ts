@@ -1,11 +1,10 @@
 import type { EditsState, RunEvent, RunInput, RunSnapshot } from '../../shared/runs/index.ts';
+import { createPermissions } from '../ai/agent-tools/index.ts';
 import { createOpenQuestions } from '../ai/open-questions/index.ts';
 import { createCentralDocuments } from './central-document.ts';
 import { createKeptReplies, type KeptRepliesOptions } from './kept-replies.ts';
-import { createPermissions } from './permissions.ts';
 import { type ChatRunOptions, runChat } from './run.ts';
 
-export { createPermissions } from './permissions.ts';
 export type { CloneReplies } from './run.ts';
 
 type Push = (event: RunEvent) => void;

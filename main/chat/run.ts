@@ -5,7 +5,7 @@ import { hashOf } from '../../shared/hash.ts';
 import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/index.ts';
 import type { AppStart } from '../account/app-start/index.ts';
 import type { Session } from '../account/session/index.ts';
-import { type AgentToolOptions, useReplyTool } from '../ai/agent-tools/index.ts';
+import { type AgentToolOptions, type Permissions, useReplyTool } from '../ai/agent-tools/index.ts';
 import type {
   AgentTools,
   AiTools,
@@ -35,7 +35,6 @@ import type { LoadedImages } from './images.ts';
 import type { KeptReplies } from './kept-replies.ts';
 import { readBeforeReply, readBetween } from './marked-words.ts';
 import { lastRead } from './messages.ts';
-import type { Permissions } from './permissions.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
 import { createReplyReport } from './reply-report.ts';

@@ -1,6 +1,5 @@
 import type { AiSelection, Asker } from '../../../shared/runs/index.ts';
-import { demandYes } from '../../ai/agent-tools/index.ts';
-import { createPermissions } from '../../chat/index.ts';
+import { createPermissions, demandYes } from '../../ai/agent-tools/index.ts';
 import type { AskPerson } from '../../website-access/neighbours/index.ts';
 import type { Attempt } from './attempt.ts';
 import { showQuestion } from './questions.ts';

@@ -1,5 +1,5 @@
-import type { AgentToolOptions } from '../ai/agent-tools/index.ts';
-import type { AgentTools, InteractionOptions } from '../ai/providers/index.ts';
+import type { AgentTools, InteractionOptions } from '../providers/index.ts';
+import type { AgentToolOptions } from './options.ts';
 
 type Permits = AgentToolOptions['permits'];
 interface Reply {
