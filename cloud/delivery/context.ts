@@ -2,6 +2,7 @@ import { endSilentAttempts, settingOf } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
+import { hasOthersWords } from '../repositories/index.ts';
 import { type Access, visibleSites } from '../rights/index.ts';
 import { leftBehind, liveAccesses, touching } from '../website-server/index.ts';
 import { publishingDocuments, signatureOf } from './documents.ts';
@@ -22,7 +23,9 @@ export async function setupContext(
     .select(['id', 'name', 'url', 'status', 'kind', 'platform', 'platform_version'])
     .where('id', '=', siteId)
     .executeTakeFirstOrThrow();
-  const documents = await publishingDocuments(services, access.workspaceId, setup);
+  const { workspaceId } = access;
+  const documents = await publishingDocuments(services, workspaceId, setup);
+  const byOthers = await hasOthersWords(database, { workspaceId, siteId, workerId: asking.userId });
   return {
     setup: setupRecord(setup, asking),
     website,
@@ -31,6 +34,7 @@ export async function setupContext(
     contextSignature: signatureOf(documents),
     environments: await environments(database, await visibleSites(database, access)),
     settings: await settingOf(database, siteId),
+    ...(byOthers && { byOthers }),
   };
 }
 

@@ -99,6 +99,8 @@ export default {
     'This work runs on the computer of {name}, who alone can tell it what to do until an owner or admin has shared a hosting with you.',
   filesOfAll:
     'The agents of everybody in this workspace follow these files. Only people with whom an owner or admin has shared a hosting can change them.',
+  notesOfAll:
+    'The agents of everybody in this workspace read these notes. Only people with whom an owner or admin has shared a hosting can write them.',
   placeOfWebsite:
     'Only people who may open this website’s hosting can change its address, folder or server.',
   onlyView: 'You can view this, but not change it.',
