@@ -1,6 +1,6 @@
 import { IN_REVIEW, localRoute } from '../../shared/cloud/index.ts';
 import type { LeftOut } from './left-out.ts';
-import type { Now } from './now.ts';
+import type { Action, Now } from './now.ts';
 import { orderFor, type World } from './world.ts';
 
 interface Truth {
@@ -35,14 +35,16 @@ export const TRUTHS: readonly Truth[] = [
   },
   {
     sentence: 'What is published is live, once.',
-    against: ({ actions }, { places, ordered, carriedOut }) =>
+    against: ({ actions }, { places, ordered, carriedOut, done }) =>
       actions
         .filter(
           ({ id, title, site, target, isRemoval, status, phase, ranByItself }) =>
             (carriedOut.get(id) ?? 0) > (ordered.get(id) ?? 0) + ranByItself ||
             (DELIVERED.includes(status) &&
               phase !== 'generate' &&
-              !places.marksOn((isRemoval ? target : site).url).includes(title)),
+              !placesOf({ site, target, isRemoval }, done.has(id)).some(({ url }) =>
+                places.marksOn(url).includes(title),
+              )),
         )
         .map(({ name, site }) => `${name} on ${site.name}`),
   },
@@ -179,5 +181,11 @@ export const TRUTHS: readonly Truth[] = [
       ),
   },
 ];
+
+/** Where its work may have left its mark: the agent of a conversation works on the website that this is about. */
+const placesOf = (
+  { site, target, isRemoval }: Pick<Action, 'site' | 'target' | 'isRemoval'>,
+  isDoneThere: boolean,
+) => (isRemoval ? [target, ...(isDoneThere ? [site] : [])] : [site]);
 
 const DELIVERED = ['ready_for_review', 'complete'];
