@@ -22,6 +22,9 @@ const { values, positionals } = parseArgs({
 const moments = Number(values.steps);
 const stories = positionals.length ? positionals.map(Number) : newSeeds(Number(values.stories));
 
+/** So many lines tell what has happened shortly before. */
+const LAST = 10;
+
 function newSeeds(count) {
   const first = Math.floor(Math.random() * 1_000_000);
   return Array.from({ length: count }, (_, at) => first + at);
@@ -60,7 +63,10 @@ function tellAll() {
         const length = story.moments.length;
         if (story.broken) broken.set(seed, story);
         if (!story.broken) console.log(`${seed}: ${length} steps, and all is true.`);
-        else console.log(`${seed}: breaks at step ${length}.\n  ${story.broken.message}`);
+        else {
+          const seen = [story.broken.message, ...story.lines.slice(-LAST), ...story.histories];
+          console.log(`${seed}: breaks at step ${length}.\n  ${seen.join('\n  ')}`);
+        }
       } catch (error) {
         isWhole = false;
         console.log(`${seed}: could not begin.\n  ${error.stack}`);

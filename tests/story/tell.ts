@@ -1,3 +1,4 @@
+import { sql } from 'kysely';
 import { Broken } from './broken.ts';
 import { Drawing } from './drawing.ts';
 import { lookAround, type Now } from './now.ts';
@@ -20,6 +21,8 @@ export interface Story {
   /** As people read it. */
   lines: readonly string[];
   broken?: Broken;
+  /** Of the Actions that are named by what is broken: the story may go another way the next time. */
+  histories?: readonly string[];
 }
 
 interface Options {
@@ -61,10 +64,25 @@ export async function tell(places: Places, { seed, moments, isBusy }: Options): 
       error instanceof Broken
         ? error
         : new Broken('The story goes on.', `${(error as Error).stack}`);
-    return { moments: told, lines, broken };
+    const histories = await historiesIn(world, broken).catch(() => []);
+    return { moments: told, lines, broken, histories };
   } finally {
     await world.close();
   }
+}
+
+async function historiesIn({ cloud }: World, { message }: Broken): Promise<string[]> {
+  const { rows } = await sql<{ title: string; task: object; events: string[] }>`
+    select title, jsonb_build_object('status', status, 'phase', phase, 'waiting', waiting,
+      'error', error, 'open', open_changes, 'live', live, 'declined_by', declined_by) as task,
+      array(
+        select concat_ws(' ', created_at, kind, details->>'note') from task_events
+        where task_id = tasks.id order by position
+      ) as events
+    from tasks where position(title in ${message}) > 0`.execute(cloud.database);
+  return rows.map(({ title, task, events }) =>
+    [title, JSON.stringify(task), ...events].join('\n    '),
+  );
 }
 
 const told = STEPS.filter(({ leftOut }) => !leftOut);
