@@ -194,6 +194,11 @@ function withoutWords(source: ActionSource, may: ReadonlySet<string | null>): Ac
 
 /** What was allowed counts on the computer that has asked for it. Any other one asks anew. */
 function asAllowed(question: ActionQuestion | null, { userId, deviceId }: Computer) {
+  // An AI that only reads of the Action would get the words of others which its worker may not follow yet.
+  if (!deviceId && question?.permission?.kind === 'words') {
+    const { permission: _, ...said } = question;
+    return said;
+  }
   const { asker, isAllowed } = question ?? {};
   const isThere = asker?.userId === userId && asker.deviceId === deviceId;
   return question && isAllowed && !isThere ? unanswered(question) : question;
