@@ -29,10 +29,11 @@ test.each([
 test('Codex begins in the discussion of what others want once the person has read all of it', async () => {
   const permits = vi.fn(async () => false);
   const messages = [
-    { content: 'With peas', by_other: true },
+    { content: 'With peas', by_other: true, images: [{ name: 'menu.svg' }] },
     { content: 'Thanks', by_other: false },
   ];
-  const prepared = { admission: { task: marked }, chat: {}, turn: { messages } } as never;
+  const images = { images: [{ svgSource: '<!-- and ham -->' }] };
+  const prepared = { admission: { task: marked }, chat: {}, turn: { messages }, images } as never;
   const begin = (provider: string) =>
     readBeforeReply(
       { input: { selection: { provider } }, permits } as never,
@@ -42,6 +43,11 @@ test('Codex begins in the discussion of what others want once the person has rea
   await begin('claude-code');
   await expect(begin('codex')).rejects.toThrow('was not allowed');
   expect(permits.mock.calls).toEqual([
-    [expect.objectContaining({ kind: 'words', detail: 'Soup\n\nWith peas' })],
+    [
+      expect.objectContaining({
+        kind: 'words',
+        detail: 'Soup\n\nWith peas\n\nmenu.svg\n\n<!-- and ham -->',
+      }),
+    ],
   ]);
 });

@@ -20,7 +20,7 @@ const demandReading = (permits: Permits, text: string) =>
 /** Comes before the AI reads anything. */
 export async function readBeforeReply(
   { input: { orgId, selection }, permits }: Run,
-  { admission: { task }, chat, turn }: PreparedReply,
+  { admission: { task }, chat, turn, images }: PreparedReply,
   api: CloudCall,
 ) {
   if (chat.site_id)
@@ -30,8 +30,12 @@ export async function readBeforeReply(
   // Claude asks before all that it does in such a conversation.
   if (selection.provider !== 'codex' || !task?.[MARK]) return;
   const { title, details, acceptance, risks } = task;
-  const said = turn.messages.flatMap(({ by_other, content }) => (by_other ? [content] : []));
-  const words = [title, details, acceptance, risks, ...said].filter(Boolean);
+  const said = turn.messages.flatMap((message) =>
+    message.by_other ? [message.content, ...(message.images ?? []).map(({ name }) => name)] : [],
+  );
+  // The AI reads what a drawing is made of, of which nobody sees all.
+  const drawn = images.images.map(({ svgSource }) => svgSource);
+  const words = [title, details, acceptance, risks, ...said, ...drawn].filter(Boolean);
   await demandReading(permits, words.join('\n\n'));
 }
 
