@@ -10,6 +10,7 @@ import { forgetDropped, rememberDocument } from '../connectors/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { requestTaken } from '../http/answered-once.ts';
 import { Refusal } from '../http/refusal.ts';
+import { readAccess } from '../rights/index.ts';
 import { type Document, type DocumentPlan, planDocuments } from './documents.ts';
 import { GitFolder } from './git-folder.ts';
 
@@ -151,7 +152,7 @@ export async function prepareSave(
         repository_id: repository.id,
         operation_id: save.operationId,
         head: commit,
-        writer_id: writerOf(save),
+        writer_id: await writerOf(open, repository, save),
       })
       .execute();
     await saveDocuments(open, plan.changed);
@@ -166,9 +167,16 @@ export async function prepareSave(
   return { head: commit, complete, show: () => git.pointTo(commit) };
 }
 
-/** Nobody where the service has written it. */
-const writerOf = ({ actorId, writerId = actorId, fromTemplate }: Save) =>
-  fromTemplate || writerId === SERVICE ? null : writerId;
+/** Nobody where we have written it: the service, or our support for a client. */
+async function writerOf(
+  open: Database,
+  { workspace_id }: Repository,
+  { actorId, writerId = actorId, fromTemplate }: Save,
+): Promise<string | null> {
+  if (fromTemplate || !writerId || writerId === SERVICE) return null;
+  const access = await readAccess(open, workspace_id, writerId);
+  return access?.role === 'support' ? null : writerId;
+}
 
 /** The folders that lead to files, each with a slash at its end; the root has no name. */
 function foldersOf(paths: readonly string[]): Set<string> {

@@ -3,8 +3,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   actionRequests,
   chatRequests,
+  documentRequests,
   type InputOf,
   invitationRequests,
+  othersWordsRequests,
   preparedWorkspaceRequests,
   teamRequests,
   websiteAccessRequests,
@@ -99,6 +101,9 @@ test('support prepares a workspace once, its client claims it, and lets support 
     .values({ workspace_id: org, hosting_id: hosting.id, name: 'Shop', url: 'https://a.example' })
     .returning('id')
     .executeTakeFirstOrThrow();
+  const place = { org, site: site.id };
+  const body = { path: 'shop.md', title: 'Shop', content: 'It sells bread.' };
+  await support.ask(documentRequests.save, { ...place, body });
   const task = await cloud.database
     .insertInto('tasks')
     .values({
@@ -116,6 +121,8 @@ test('support prepares a workspace once, its client claims it, and lets support 
 
   await client.ask(invitationRequests.claim, { body: { token: tokenIn(-1) } });
   expect(await stateFor(client)).toMatchObject({ role: 'owner', unclaimed: false });
+  // Their agents follow what our support has prepared.
+  expect(await client.ask(othersWordsRequests.unread, place)).toEqual({ words: null });
   // What support had ordered before the client took over waits for them.
   const left = await client.ask(actionRequests.read, { org, task: task.id });
   expect(left.task.status).toBe('needs_approval');
@@ -151,11 +158,12 @@ test('support prepares a workspace once, its client claims it, and lets support 
   await client.ask(supportCase, { org, body: { reason: null } });
   expect((await support.send(workspaceRequests.snapshot, { org })).status).toBe(404);
   const { activity } = await stateFor(client);
-  expect(activity?.slice(0, 5).map(({ action }) => action)).toEqual([
+  expect(activity?.slice(0, 6).map(({ action }) => action)).toEqual([
     'support.closed the case',
     'support.case: Still down',
     'support.worked on website',
     'support.case: The shop is down',
+    'support.changed website',
     'support.changed the workspace',
   ]);
 
