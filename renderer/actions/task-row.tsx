@@ -46,7 +46,7 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
         <Failure text={task.error} />
         <Stubborn task={task} />
         {task.status === 'waiting_for_user' && task.question && (
-          <div className="wrap-anywhere line-clamp-3">{task.question.text}</div>
+          <div className="wrap-anywhere line-clamp-3">{ownedCopy(task.question.text)}</div>
         )}
         {live && live.state !== 'nothing' && (
           <div className="text-small text-warn">
