@@ -295,7 +295,14 @@ export const CONVERSATIONS = [
         // A computer that asks twice at the same time gets what it was given before.
         const { attempts } = await lookAround(world);
         const isNew = (attempt: string) => attempts.every(({ id }) => id !== attempt);
-        // The service has not heard yet how the website stands.
+        const know = (known: object) =>
+          world.cloud.database
+            .updateTable('server_commands')
+            .set(known)
+            .where('id', '=', id)
+            .execute();
+        // The service has not heard yet how the website stands, and asks its server only later, however long this takes.
+        await know({ looked_at: new Date(Date.now() + 60 * 60_000) });
         if (isCutOff) await commands.end(id, 137);
         for (const computer of world.computers) {
           if (computer.state !== 'on' || computer.work) continue;
@@ -308,12 +315,7 @@ export const CONVERSATIONS = [
             );
         }
         if (!isCutOff) await commands.end(id, 0);
-        else
-          await world.cloud.database
-            .updateTable('server_commands')
-            .set({ website_state: 'before' })
-            .where('id', '=', id)
-            .execute();
+        await know({ looked_at: new Date(), ...(isCutOff && { website_state: 'before' }) });
         return undefined;
       },
     }),
