@@ -301,9 +301,9 @@ export const CONVERSATIONS = [
             .set(known)
             .where('id', '=', id)
             .execute();
+        if (isCutOff) await commands.end(id, 137);
         // The service has not heard yet how the website stands, and asks its server only later, however long this takes.
         await know({ looked_at: new Date(Date.now() + 60 * 60_000) });
-        if (isCutOff) await commands.end(id, 137);
         for (const computer of world.computers) {
           if (computer.state !== 'on' || computer.work) continue;
           const task = (await claim(world, computer))?.content?.task;
@@ -314,8 +314,8 @@ export const CONVERSATIONS = [
               `${computer.name}: ${task.title}`,
             );
         }
-        if (!isCutOff) await commands.end(id, 0);
-        await know({ looked_at: new Date(), ...(isCutOff && { website_state: 'before' }) });
+        if (isCutOff) await know({ looked_at: new Date(), website_state: 'before' });
+        else await commands.end(id, 0);
         return undefined;
       },
     }),
