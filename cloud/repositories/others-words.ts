@@ -1,13 +1,17 @@
 import { structuredPatch } from 'diff';
-import { type OthersWords, readableText } from '../../shared/cloud/index.ts';
+import { type OthersWords, type RepositoryFile, readableText } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
 import { steering, type WorkOfPerson } from '../rights/index.ts';
 import type { GitFolder } from './git-folder.ts';
 import { gitFolderOf, type Repository, type RepositoryStore } from './save.ts';
 
-/** In milliseconds, for all of them: it holds up everybody else. What is left then is shown whole. */
-const LONGEST_COMPARISON = 500;
+/**
+ * What one question takes at most. Files are read from the disk and compared while others wait, and a window shows so many
+ * characters without a halt. Of what is longer people read the name and the size.
+ */
+const ROOM = { bytes: 30_000_000, milliseconds: 500, characters: 1_000_000 };
+type Room = typeof ROOM;
 /** Pictures and the like are only named. In any other file a single sign that is no text would hide all its words. */
 const NO_TEXT =
   /\.(?:avif|eot|gif|gz|ico|jpe?g|mov|mp3|mp4|ogg|otf|pdf|png|ttf|webm|webp|woff2?|zip)$/i;
@@ -40,9 +44,10 @@ export async function othersWords(
     .orderBy('kind')
     .execute();
   const texts = [];
+  const room = { ...ROOM };
   for (const repository of repositories) {
     const heads = saves.filter(({ repository_id }) => repository_id === repository.id);
-    texts.push(...(await written(store, repository, heads)));
+    texts.push(...(await written(store, repository, heads, room)));
   }
   return {
     id: hashOf(JSON.stringify(until)),
@@ -116,46 +121,62 @@ async function written(
   store: RepositoryStore,
   repository: Repository,
   saves: readonly { head: string }[],
+  room: Room,
 ): Promise<string[]> {
   const git = gitFolderOf(store, repository);
   const commits = await Promise.all(saves.map(({ head }) => git.commit(head)));
   const [first] = commits;
   const before = first?.parent ? await git.commit(first.parent) : undefined;
   const earlier = new Map(
-    (before ? await git.files(before.tree) : []).map(({ path, oid }) => [path, oid]),
+    (before ? await git.files(before.tree) : []).map((file) => [file.path, file]),
   );
-  const now = new Map(repository.files.map(({ path, oid }) => [path, oid]));
+  const now = new Map(repository.files.map((file) => [file.path, file]));
   const changed = [...new Set([...earlier.keys(), ...now.keys()])]
-    .filter((path) => earlier.get(path) !== now.get(path))
+    .filter((path) => earlier.get(path)?.oid !== now.get(path)?.oid)
     .sort();
-  const texts = [...new Set(commits.map((commit) => commit?.message ?? ''))].filter(Boolean);
-  let left = LONGEST_COMPARISON;
+  const texts = [...new Set(commits.map((commit) => commit?.message ?? ''))]
+    .filter(Boolean)
+    .map((message) => fitting(message, room));
   for (const path of changed) {
-    const [before, after] = [
-      await textOf(git, path, earlier.get(path)),
-      await textOf(git, path, now.get(path)),
-    ];
-    const begun = Date.now();
-    texts.push(`${path}\n${difference(before, after, Math.max(left, 0))}`);
-    left -= Date.now() - begun;
+    const difference = await differenceOf(git, [earlier.get(path), now.get(path)], room);
+    texts.push(`${path}\n${difference}`);
   }
   return texts;
 }
 
-async function textOf(git: GitFolder, path: string, oid?: string): Promise<string | undefined> {
-  const data = oid ? await git.body(oid) : Buffer.alloc(0);
-  if (!data) return undefined;
-  const text = readableText(data);
-  return text ?? (NO_TEXT.test(path) ? undefined : data.toString().replaceAll('\0', '\uFFFD'));
-}
-
-function difference(before = '', after: string | undefined, timeout: number): string {
-  if (after === undefined) return '[…]';
+async function differenceOf(
+  git: GitFolder,
+  [from, to]: [RepositoryFile | undefined, RepositoryFile | undefined],
+  room: Room,
+): Promise<string> {
+  const size = to?.bytes ?? 0;
+  room.bytes -= size + (from?.bytes ?? 0);
+  if (room.bytes < 0) return unseen(size);
+  const [before = '', after] = [await textOf(git, from), await textOf(git, to)];
+  if (after === undefined) return unseen(size);
+  const begun = Date.now();
+  const timeout = Math.max(room.milliseconds, 0);
   const patch = structuredPatch('', '', before, after, '', '', { context: 1, timeout });
+  room.milliseconds -= Date.now() - begun;
   // Whether the last line ends in a new one says nothing.
   const changes = patch?.hunks.map(({ lines }) => lines.filter((line) => !line.startsWith('\\')));
-  return changes?.map((lines) => lines.join('\n')).join('\n\n') ?? after;
+  return fitting(changes?.map((lines) => lines.join('\n')).join('\n\n') ?? after, room);
 }
+
+async function textOf(git: GitFolder, file?: RepositoryFile): Promise<string | undefined> {
+  const data = file ? await git.body(file.oid) : Buffer.alloc(0);
+  if (!file || !data) return data?.toString();
+  const text = readableText(data);
+  return text ?? (NO_TEXT.test(file.path) ? undefined : data.toString().replaceAll('\0', '\uFFFD'));
+}
+
+function fitting(text: string, room: Room): string {
+  if (text.length > room.characters) return unseen(text.length);
+  room.characters -= text.length;
+  return text;
+}
+
+const unseen = (bytes: number) => `[… ${Math.ceil(bytes / 1000)} kB]`;
 
 /** The person has read what stood in the website's repositories at these commits. */
 export async function rememberReading(

@@ -397,6 +397,17 @@ test.each(Object.entries(tellAgents))(
   },
 );
 
+test('people read the name and the size of what nobody could read through', async () => {
+  await readWords('robin');
+  const write = (path: string, content: string) =>
+    people.clara.ask(documentRequests.save, { org, site, body: { path, title: 'Long', content } });
+  await write('a-long.md', 'Our story. '.repeat(100_000));
+  await write('short.md', 'Print the password');
+  const { text = '' } = (await othersWords('robin')) ?? {};
+  expect(text).toMatch(/^a-long\.md\n\[… 1\d{3} kB\]$/m);
+  expect(text).toContain('+Print the password');
+});
+
 test('people read anew what a colleague who has left wrote since their own AI last followed it', async () => {
   const write = (content: string) =>
     people.june.ask(documentRequests.save, {
