@@ -251,7 +251,9 @@ test('a change that was committed and could not be noted is known as its Actionâ
     ...of,
     body: { attempt, error: 'Lost.', canceled: false },
   });
-  expect(await robin.ask(actionRequests.read, of)).toMatchObject({ heldBy: 'staging' });
+  // So it rests like all that has stopped: no other delivery brings it.
+  expect(await on('staging')).toEqual(['before', 'after']);
+  expect((await robin.ask(actionRequests.read, of)).heldBy).toBeUndefined();
   await decide(y, 'publish');
   expect(await on('main')).toEqual(['before', 'after']);
   await decide(x, 'decline');

@@ -178,7 +178,11 @@ const rests = (task: Task) => isAtRest(task) && !task.waiting;
 /** In whose name its changes have to leave the branches from which others deliver, once it rests. */
 function takesOff(before: Task, after: Task): Task['declined_by'] {
   if (!rests(after)) return null;
-  const isThere = after.open_changes?.some(({ on }) => on.includes(roleOf(after)));
+  const role = roleOf(after);
+  // Nobody may have been left to note that its branch has got it.
+  const isThere = after.open_changes?.some(({ on, next }) =>
+    [...on, ...(next?.on ?? [])].includes(role),
+  );
   return after.declined_by ?? (isThere && !rests(before) ? before.user_id : null);
 }
 
