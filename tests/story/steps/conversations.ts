@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
-import { commandRecord } from '../../../cloud/website-server/index.ts';
+import { commandRecord, restoring } from '../../../cloud/website-server/index.ts';
 import {
   type ActionStatus,
   actionRequests,
@@ -308,7 +308,10 @@ export const CONVERSATIONS = [
           if (computer.state !== 'on' || computer.work) continue;
           const task = (await claim(world, computer))?.content?.task;
           const place = task?.delivery?.targetSiteId ?? task?.site_id;
-          if (task?.phase === 'execute' && place === reply.site.id && isNew(task.attempt))
+          const isThere =
+            task?.phase === 'execute' && place === reply.site.id && isNew(task.attempt);
+          // By now the service may have seen that nothing has come of it.
+          if (isThere && (await restoring(world.cloud.database, place).executeTakeFirst()))
             throw new Broken(
               'Nobody begins to change a website while it comes back from its backup.',
               `${computer.name}: ${task.title}`,
