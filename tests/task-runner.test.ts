@@ -473,7 +473,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
 
   test('names what a deployment has brought to its website before it began there', async () => {
     const style = siteFile(`${theme}/style.css`);
-    const { read, decide, text } = await committed('/* Early */', false);
+    const { id, read, decide, text } = await committed('/* Early */', false);
     await decide({ action: 'backlog' });
     expect((await read()).live).toMatchObject({ state: 'nothing', files: 'nothing' });
     writeFileSync(style, `/* Build 8 */\n${text}`);
@@ -517,6 +517,18 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     await cloud.database.deleteFrom('workflow_settings').execute();
     expect(now).toMatchObject({ files: 'nothing', unseen: [stagingSiteId] });
     expect(now?.elsewhere).toBeUndefined();
+
+    // It has begun anew on another route, while others have built on what it had committed.
+    writeFileSync(style, text);
+    const { delivery: before } = await read();
+    const left = before?.changes?.map((change) => ({ ...change, at: '', on: ['production'] }));
+    const anew = { mode: 'production', stage: 'production' };
+    await cloud.database
+      .updateTable('tasks')
+      .set({ delivery: JSON.stringify(anew), open_changes: JSON.stringify(left) })
+      .where('id', '=', id)
+      .execute();
+    expect((await read()).live).toMatchObject({ files: 'all' });
   });
 
   test('leaves its website again when it is declined', async () => {

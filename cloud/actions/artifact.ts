@@ -26,7 +26,9 @@ export async function textsOf(repository: Repository, files: readonly StoredFile
 }
 
 /** All files that an Action brings to its website, or takes from there. */
-export const pathsOf = (delivery: Task['delivery'] | undefined): string[] => {
+export const pathsOf = (
+  delivery: { artifact?: Artifact | undefined } | null | undefined,
+): string[] => {
   const { files = [], removed = [] } = delivery?.artifact ?? {};
   return [...files.map(({ path }) => path), ...removed];
 };

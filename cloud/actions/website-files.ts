@@ -5,7 +5,7 @@ import { parsedJson } from '../../shared/parsed.ts';
 import { branchesOf, type Repository, sourceOfWebsite } from '../github/index.ts';
 import type { Services } from '../http/route.ts';
 import { quoted, serverOf } from '../website-server/index.ts';
-import { pathsOf, textsOf } from './artifact.ts';
+import { type Artifact, artifactAt, pathsOf, textsOf } from './artifact.ts';
 import type { Task } from './tasks.ts';
 
 /** By so many more files the folder of the repository is known again among others. */
@@ -59,10 +59,10 @@ export async function filesOnWebsite(
   services: Services,
   { task, siteId, limit }: { task: Task; siteId: string; limit: number },
 ): Promise<WebsiteFile[] | undefined> {
-  const { delivery } = task;
   const bound = await sourceOfWebsite(services, task.site_id);
   const server = await serverOf(services, siteId);
-  if (!delivery?.artifact || bound?.name !== delivery.artifact.repository) return [];
+  const artifact = bound && (task.delivery?.artifact ?? (await formerlyMade(bound, task)));
+  if (!artifact || artifact.repository !== bound.name) return [];
   if (!server) return;
   const { repository, branch } = bound;
   const { staging } = await branchesOf(services.database, task.site_id);
@@ -70,7 +70,7 @@ export async function filesOnWebsite(
     await repository.headOf(branch, 'history'),
     await repository.headOf(staging, 'history'),
   ].filter((head) => head !== undefined);
-  const paths = pathsOf(delivery);
+  const paths = pathsOf({ artifact });
   const asked = [...new Set([...paths, ...(await others(repository, heads))])];
   const known = await repository.versionsIn({ of: heads, paths: asked });
   const knownId = (path: string, ids: readonly string[]) =>
@@ -108,7 +108,7 @@ export async function filesOnWebsite(
         : [];
       const content = data && readableText(data);
       const change = changes.get(path);
-      const wanted = delivery.artifact?.files.find((file) => file.path === path)?.content;
+      const wanted = artifact.files.find((file) => file.path === path)?.content;
       const isThere = (change: Difference) =>
         wanted === undefined ? !id : content !== undefined && holds(content, wanted, change);
       return {
@@ -119,6 +119,22 @@ export async function filesOnWebsite(
       };
     }),
   );
+}
+
+/** Where it has begun anew on another route, its branches may still hold what it had made before. */
+async function formerlyMade(
+  source: { name: string; repository: Repository },
+  task: Task,
+): Promise<Artifact | undefined> {
+  const { repository } = source;
+  const paths = new Set<string>();
+  const commits = commitsOf(task);
+  for (const { from, to } of commits) {
+    if (!(await repository.has(from)) || !(await repository.has(to))) return;
+    for (const path of await repository.changedBetween(from, to)) paths.add(path);
+  }
+  const last = commits.at(-1);
+  return last && artifactAt(source, last.to, paths);
 }
 
 async function others(repository: Repository, [head]: readonly string[]) {
