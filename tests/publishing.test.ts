@@ -663,6 +663,26 @@ test('work that was stopped goes live with no other delivery, also with one that
   expect((await read(carried.id)).heldBy).toBe('main');
 });
 
+test('stopped work stays off its branch where somebody may not have it go on', async () => {
+  const { read, decide, begin } = await onOneFile();
+  const { robin, org, cloud } = world;
+  const { id: task } = await begin('asking', 'a');
+  await decide(task, 'backlog');
+  const asker = { userId: randomUUID(), name: 'Ann', deviceId: randomUUID() };
+  const permission = { provider: 'Codex', kind: 'command', subject: [] };
+  const question = JSON.stringify({ text: 'May I?', permission, asker });
+  await cloud.database
+    .updateTable('tasks')
+    .set({ status: 'waiting_for_user', question })
+    .where('id', '=', task)
+    .execute();
+  const { revision } = (await read(task)).task;
+  const body = { action: 'retry', revision, answer: 'Yes.', allows: true } as const;
+  const answer = await robin.send(actionRequests.decide, { org, task, body });
+  expect(answer.error).toContain('Only Ann can allow this');
+  expect((await read(task)).heldBy).toBeUndefined();
+});
+
 test('what was declined leaves the live website with one delivery that follows', async () => {
   const { read, decide, report, begin } = await onOneFile();
   const first = await begin('first', 'a');

@@ -15,7 +15,7 @@ import { changesTo } from './approval.ts';
 import { leaveChanges } from './branches/index.ts';
 import { computersOf, hasModel } from './computers.ts';
 import { answerQuestion } from './conversation.ts';
-import { declined, takeBackQuietly, takeOff } from './declined.ts';
+import { declined, takeBackQuietly, takeOff, takeOffAgain } from './declined.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { type GoingOn, publishWork, rejoinWork } from './source.ts';
 import { changeTask, leadsOn } from './steps.ts';
@@ -125,6 +125,9 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
     const task = await apply(open);
     await along(open, task);
     return task;
+  }).catch(async (error) => {
+    if (isBegun) await takeOffAgain(store, taskId, userId);
+    throw error;
   });
   await takeOff(store, decided);
   await withdrawIfLost(store.database, decided);

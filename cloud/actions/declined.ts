@@ -4,7 +4,7 @@ import { isAnswer, Refusal } from '../http/refusal.ts';
 import { takeAside, takeBack } from './branches/index.ts';
 import { removeDeclined } from './removals.ts';
 import type { StepChanges } from './steps.ts';
-import { type Task, taskOf } from './tasks.ts';
+import { isAtRest, type Task, taskOf } from './tasks.ts';
 
 /** Whoever takes it up again has it done anew. The staging website shows what was tried there until somebody puts it back. */
 export function declined(task: Task, userId: string): StepChanges<'decline'> {
@@ -59,6 +59,15 @@ export async function takeOff(store: Store, task: Task) {
     .set({ declined_by: null })
     .where('id', '=', task.id)
     .execute();
+}
+
+/** Its change was joined to its branch for somebody who may not have the Action go on after all. */
+export async function takeOffAgain(store: Store, taskId: string, userId: string) {
+  const task = await taskOf(store.database, taskId);
+  if (!isAtRest(task) || task.waiting || !task.open_changes?.length) return;
+  const declined_by = task.declined_by ?? userId;
+  await store.database.updateTable('tasks').set({ declined_by }).where('id', '=', taskId).execute();
+  await takeOff(store, { ...task, declined_by });
 }
 
 /** Nobody was there to do so when they came to rest, or the repositories have not answered. */
