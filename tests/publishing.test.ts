@@ -663,6 +663,20 @@ test('work that was stopped goes live with no other delivery, also with one that
   expect((await read(carried.id)).heldBy).toBe('main');
 });
 
+test('stopped work that came to staging with production leaves it, too', async () => {
+  const { decide, begin } = await onOneFile();
+  const stopped = await begin('stopped', 'a');
+  const { cloud, site: site_id, staging: stagingSiteId } = world;
+  const delivery = JSON.stringify({ mode: 'staging', stagingSiteId, instructions: '' });
+  await cloud.database
+    .insertInto('workflow_settings')
+    .values({ site_id, revision: 1, delivery })
+    .execute();
+  const tried = await begin('tried', 'b');
+  await decide(stopped.id, 'backlog');
+  expect((await tried.claim()).text).toBe(textOf({ b: 'tried' }));
+});
+
 test('stopped work stays off its branch where somebody may not have it go on', async () => {
   const { read, decide, begin } = await onOneFile();
   const { robin, org, cloud } = world;

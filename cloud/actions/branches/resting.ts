@@ -35,22 +35,38 @@ export const takeAside = (store: Store, task: Task, userId: string) =>
       (change) => own.some(({ to }) => to === change.to) && change.on.length,
     );
     const moves: Move[] = head === from ? [] : [{ branch: names[role], from, to: head }];
-    if (moves.length && isOnStaging) moves.push(...(await keptOnStaging(branches, { from, head })));
+    if (moves.length && role === 'production')
+      moves.push(
+        ...(await mergedToStaging(branches, { own, head, content: isOnStaging ? from : head })),
+      );
     await moveBranches(store, branches, { moves, open, openAfter });
     return !builtUpon.length;
   });
 
-/** Production gives a change back that staging keeps: the next merge would take it off there, too. */
-async function keptOnStaging(
+interface GivenBack {
+  own: readonly ActionsChange[];
+  /** Production without them. */
+  head: string;
+  /** What staging is to hold of production: with them, where they are reviewed there. */
+  content: string;
+}
+
+/**
+ * Production gives changes back. Those that staging keeps the next merge would take off there, too; those that had only come
+ * there with production leave it at once.
+ */
+async function mergedToStaging(
   { repository, names, author }: WebsiteBranches,
-  production: { from: string; head: string },
+  { own, head, content }: GivenBack,
 ): Promise<Move[]> {
   const staging = await repository.headOf(names.staging, 'history');
   if (!staging || names.staging === names.production) return [];
-  const { tree, conflicts } = await repository.join({ ours: staging, theirs: production.from });
+  const hold = await Promise.all(own.map(({ to }) => repository.holds(staging, to)));
+  if (content === head && !hold.includes(true)) return [];
+  const { tree, conflicts } = await repository.join({ ours: staging, theirs: content });
   if (conflicts.length) return [];
   const message = `Merge ${names.production} into ${names.staging}`;
-  const parents = [staging, production.head];
+  const parents = [staging, head];
   const to = await repository.record({ tree, parents, message, author });
   return [{ branch: names.staging, from: staging, to }];
 }
