@@ -9,12 +9,14 @@ import {
 import { isObject } from '../../shared/parsed.ts';
 import type { WrittenDocuments } from '../../shared/runs/index.ts';
 import { demandYes } from '../ai/agent-tools/index.ts';
+import { SafeToolError } from '../base/errors/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
 import { createContextSave, editsIn, watchPersonalFiles } from '../context/save/index.ts';
 import { centralDocument, websiteProviderContext } from '../context/working-folder/index.ts';
 import type { AskPerson } from '../website-access/neighbours/index.ts';
 import { openConversationAccess } from '../website-access/of-conversation.ts';
+import { readOthersWords } from '../website-access/others-words/index.ts';
 import { loadChatImages } from './images.ts';
 import { savedChatTurn } from './messages.ts';
 import type { SelectedWebsite } from './prompt.ts';
@@ -196,6 +198,17 @@ async function prepareFolder(
       for (const path of await editsIn({ folder, begun })) savedEarlier.add(path);
       await save.saveContext(until);
     });
+  const studied = (receipt: NonNullable<typeof study>, studiedId: string) => ({
+    ...receipt,
+    async saveContext() {
+      await saveContext(signal);
+      // What others have written meanwhile lies in the folder from now on.
+      await readOthersWords(api, { orgId, siteId: studiedId }, askPerson).catch((error) => {
+        if (error instanceof SafeToolError) lost(error.message);
+        throw error;
+      });
+    },
+  });
   return {
     folders,
     async written(): Promise<WrittenDocuments[]> {
@@ -220,7 +233,7 @@ async function prepareFolder(
     deviceSource: source && ((await source) ?? UNKNOWN_SOURCE),
     attachments,
     /** What the agent of a Study needs besides its tools. */
-    study: study && { ...study, saveContext: () => saveContext(signal) },
+    study: study && siteId ? studied(study, siteId) : undefined,
     /** Brings the agent's edits to the cloud, while nobody prepares the folder anew; answers whether they are there. */
     async upload(background: AbortSignal) {
       const arrived = await Promise.all([
