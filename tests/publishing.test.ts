@@ -663,6 +663,19 @@ test('work that was stopped goes live with no other delivery, also with one that
   expect((await read(carried.id)).heldBy).toBe('main');
 });
 
+test('stopped work leaves its branch also where whoever had it done may not change the repository', async () => {
+  const { read, decide, begin } = await onOneFile();
+  const { id } = await begin('stopped', 'a');
+  const { user } = await world.cloud.person('guest@studio.example');
+  await world.cloud.database
+    .updateTable('tasks')
+    .set({ user_id: user.id })
+    .where('id', '=', id)
+    .execute();
+  await decide(id, 'backlog');
+  expect((await read(id)).heldBy).toBeUndefined();
+});
+
 test('stopped work that came to staging with production leaves it, too', async () => {
   const { decide, begin } = await onOneFile();
   const stopped = await begin('stopped', 'a');

@@ -49,7 +49,7 @@ export async function takeOff(store: Store, task: Task) {
         task.declined_by,
       );
       if (!(await isRemoved)) return;
-    } else if ((await quietly(takeAside(store, task, task.declined_by))) === false) return;
+    } else if (!(await isAside(store, task, task.declined_by))) return;
   } catch (error) {
     if (error instanceof Refusal) return;
     throw error;
@@ -59,6 +59,23 @@ export async function takeOff(store: Store, task: Task) {
     .set({ declined_by: null })
     .where('id', '=', task.id)
     .execute();
+}
+
+/** Whoever had it done may not change the repository, or not any more: then it leaves for those who have committed it. */
+async function isAside(store: Store, task: Task, userId: string): Promise<boolean> {
+  const attempts = task.open_changes?.flatMap(({ attempt }) => attempt ?? []) ?? [];
+  const makers = attempts.length
+    ? await store.database
+        .selectFrom('task_attempts')
+        .select('user_id')
+        .where('id', 'in', attempts)
+        .execute()
+    : [];
+  for (const name of new Set([userId, ...makers.map(({ user_id }) => user_id)])) {
+    const isGone = await quietly(takeAside(store, task, name));
+    if (isGone !== undefined) return isGone;
+  }
+  return true;
 }
 
 /** Its change was joined to its branch for somebody who may not have the Action go on after all. */
