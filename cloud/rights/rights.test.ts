@@ -20,6 +20,7 @@ import {
   hostingRequests,
   hostingToolRequests,
   type InputOf,
+  othersWordsRequests,
   preparedWorkspaceRequests,
   problemReportRequests,
   REMOVE_WORD,
@@ -805,6 +806,8 @@ const CASES: readonly Case[] = [
     site: otherSite,
     body: { path: 'a.md', title: 'A', content: '' },
   }),
+  refusal(othersWordsRequests.unread, ownerOnly, { org, site: otherSite }),
+  refusal(othersWordsRequests.read, ownerOnly, { org, site: otherSite, body: { until: [] } }),
   refusal(copyRequests.source, ownerOnly, { org, site: otherSite, query: {} }),
   refusal(copyRequests.operate, ownerOnly, {
     org,
