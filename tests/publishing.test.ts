@@ -676,6 +676,21 @@ test('stopped work leaves its branch also where whoever had it done may not chan
   expect((await read(id)).heldBy).toBeUndefined();
 });
 
+test('stopped work leaves its branch where another delivery has only asked something', async () => {
+  const { read, decide, begin } = await onOneFile();
+  const stopped = await begin('stopped', 'a');
+  const asking = await begin('asking', 'b');
+  const { attempt } = await asking.claim();
+  const question = { disposition: 'waiting_for_user', question: 'Which half?' };
+  await world.robin.ask(attemptRequests.report, {
+    org: world.org,
+    task: asking.id,
+    body: { attempt, report: { summary: 'Half of it', ...question } },
+  });
+  await decide(stopped.id, 'backlog');
+  expect((await read(stopped.id)).heldBy).toBeUndefined();
+});
+
 test('stopped work that came to staging with production leaves it, too', async () => {
   const { decide, begin } = await onOneFile();
   const stopped = await begin('stopped', 'a');

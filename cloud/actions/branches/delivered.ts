@@ -1,4 +1,4 @@
-import type { Expression } from 'kysely';
+import { type Expression, sql } from 'kysely';
 import type { Database } from '../../database/index.ts';
 import type { Repository } from '../../github/index.ts';
 import { pathsOf } from '../artifact.ts';
@@ -12,6 +12,16 @@ interface Deliveries {
   since: Date | Expression<Date | null>;
 }
 
+/** Whoever has only asked something, and run nothing there, has brought nothing. */
+const hasBrought = sql<boolean>`(
+  exists (select from server_commands where attempt_id = other.id)
+  or coalesce((
+    select kind not in ('waiting_for_user', 'impossible') from task_events
+    where task_id = other.task_id and created_at >= other.ended_at
+    order by position limit 1
+  ), true)
+)`;
+
 /** What other Actions have brought to a website since, each with the commit that its files are of, oldest first. */
 export const broughtByOthers = (database: Database, { taskId, siteId, since }: Deliveries) =>
   database
@@ -23,6 +33,7 @@ export const broughtByOthers = (database: Database, { taskId, siteId, since }: D
     .where('other.delivered', '=', true)
     .where('other.task_id', '!=', taskId)
     .where('other.ended_at', '>', since)
+    .where(hasBrought)
     .orderBy('other.ended_at');
 
 interface Standing {
