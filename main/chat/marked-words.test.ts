@@ -30,6 +30,10 @@ test('Codex begins in the discussion of what others want once the person has rea
   const permits = vi.fn(async () => false);
   const messages = [
     { content: 'With peas', by_other: true, images: [{ name: 'menu.svg' }] },
+    {
+      ...{ role: 'assistant', content: 'Fine', by_other: true, status: 'failed' },
+      tool_activity: [{ name: 'Add salt', question: { text: 'And milk?', answers: ['Yes', 'No'] } }],
+    },
     { content: 'Thanks', by_other: false },
   ];
   const images = { images: [{ svgSource: '<!-- and ham -->' }] };
@@ -46,7 +50,10 @@ test('Codex begins in the discussion of what others want once the person has rea
     [
       expect.objectContaining({
         kind: 'words',
-        detail: 'Soup\n\nWith peas\n\nmenu.svg\n\n<!-- and ham -->',
+        detail: [
+          ...['Soup', 'With peas', 'menu.svg', 'Fine', 'And milk?', 'Yes', 'No', 'Add salt'],
+          '<!-- and ham -->',
+        ].join('\n\n'),
       }),
     ],
   ]);

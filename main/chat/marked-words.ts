@@ -7,6 +7,7 @@ import type { CloudCall } from '../cloud/call/index.ts';
 import { readOthersWords } from '../website-access/others-words/index.ts';
 import type { PreparedReply } from './preparation.ts';
 import type { Run } from './run.ts';
+import { wordsOfOthers } from './told-conversation.ts';
 
 // The service marks what people have written who may not steer this computer. An AI that would go on to do things here
 // unasked gets it only once its own person has read it.
@@ -30,9 +31,7 @@ export async function readBeforeReply(
   // Claude asks before all that it does in such a conversation.
   if (selection.provider !== 'codex' || !task?.[MARK]) return;
   const { title, details, acceptance, risks } = task;
-  const said = turn.messages.flatMap((message) =>
-    message.by_other ? [message.content, ...(message.images ?? []).map(({ name }) => name)] : [],
-  );
+  const said = wordsOfOthers(turn.messages);
   // The AI reads what a drawing is made of, of which nobody sees all.
   const drawn = images.images.map(({ svgSource }) => svgSource);
   const words = [title, details, acceptance, risks, ...said, ...drawn].filter(Boolean);
