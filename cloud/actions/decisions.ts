@@ -115,7 +115,8 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
         return edit(open, task, decision, userId);
       case 'publish': {
         const { changes, note } = goesOn;
-        return changeTask(open, task, action, { ...waitingFor(userId), ...changes }, { note });
+        const published = { ...waitingFor(userId), ...changes };
+        return changeTask(open, task, action, published, { note, writerId: userId });
       }
       case 'complete':
         return changeTask(open, task, action, {});

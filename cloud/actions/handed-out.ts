@@ -1,4 +1,4 @@
-import type { ExpressionBuilder } from 'kysely';
+import { type ExpressionBuilder, sql } from 'kysely';
 import type { ActionQuestion, ActionSource } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { Secrets } from '../base/secrets.ts';
@@ -14,7 +14,7 @@ interface Computer {
   deviceId?: string;
 }
 
-const LEFT_OUT =
+export const LEFT_OUT =
   'This text is left out: this computer may not follow the words of whoever has written it. Go by the Action itself.';
 
 /** The Action as its computer gets it. */
@@ -65,6 +65,18 @@ export async function tasksReadBy(
   });
 }
 
+/** Those of the Actions of which a computer has reported that the person's AI may not follow. */
+export async function unheardTasks(
+  database: Database,
+  ids: readonly string[],
+  userId: string,
+): Promise<ReadonlySet<string>> {
+  if (!ids.length) return new Set();
+  const tasks = await database.selectFrom('tasks').selectAll().where('id', 'in', ids).execute();
+  const read = await allReadBy(database, tasks, { userId });
+  return new Set(read.flatMap(({ given, isUnheard }) => (isUnheard ? given.id : [])));
+}
+
 const workOn = (task: Task, { userId }: Computer): WorkOfPerson => ({
   workspaceId: task.workspace_id,
   siteId: task.delivery?.targetSiteId ?? task.site_id,
@@ -95,7 +107,7 @@ async function allReadBy(
     ...others,
     ...tasks.flatMap(writersIn),
     ...[...all.talk, ...all.worded].map(({ writer_id }) => writer_id),
-    ...all.tried.map(({ user_id }) => user_id),
+    ...all.tried.flatMap(({ user_id, publishers }) => [user_id, ...publishers]),
   ];
   const followed = new Map<string, ReadonlySet<string | null>>();
   const read = [];
@@ -137,7 +149,7 @@ function readWith(
   const wordsOf = source.instance?.wordsOf;
   const unheard = tried.filter(({ user_id }) => !may.has(user_id));
   // Whoever publishes has read what came of it on staging.
-  const isReported = unheard.every(({ isPublished }) => isPublished);
+  const isReported = unheard.every(({ publishers }) => publishers.some((one) => may.has(one)));
   const given: Task = {
     ...task,
     question: question && asAllowed(readableQuestion(question, may), computer),
@@ -204,24 +216,24 @@ function asAllowed(question: ActionQuestion | null, { userId, deviceId }: Comput
   return question && isAllowed && !isThere ? unanswered(question) : question;
 }
 
-/** On whose computers it was tried before, and whether somebody has published what came of that. */
+/** On whose computers it was tried before, and who has published what came of that. */
 const triedBy = (open: Database, ids: readonly string[]) =>
   open
     .selectFrom('task_attempts')
-    .select(['task_id', 'user_id', (attempt) => isPublishedSince(attempt).as('isPublished')])
+    .select(['task_id', 'user_id', (attempt) => publishersSince(attempt).as('publishers')])
     .distinct()
     .where('task_id', 'in', ids)
     .where('ended_at', 'is not', null)
     .execute();
 
-const isPublishedSince = ({ exists, selectFrom }: ExpressionBuilder<Tables, 'task_attempts'>) =>
-  exists(
-    selectFrom('task_events')
-      .select('task_events.id')
-      .whereRef('task_events.task_id', '=', 'task_attempts.task_id')
-      .where('kind', '=', 'publish')
-      .whereRef('created_at', '>', 'ended_at'),
-  );
+const publishersSince = ({ selectFrom }: ExpressionBuilder<Tables, 'task_attempts'>) =>
+  sql<string[]>`array(${selectFrom('task_events')
+    .select('writer_id')
+    .distinct()
+    .whereRef('task_events.task_id', '=', 'task_attempts.task_id')
+    .where('kind', '=', 'publish')
+    .where('writer_id', 'is not', null)
+    .whereRef('created_at', '>', 'ended_at')})`;
 
 /** Older replies name no writer. */
 const writersOf = (open: Database, ids: readonly string[]) =>

@@ -248,6 +248,74 @@ test.each([
     ]);
 });
 
+test.each([
+  ['june', true],
+  ['clara', false],
+] as const)(
+  'another computer goes on by what somebody’s has reported that %s has published: %s',
+  async (name, isHeard) => {
+    const { task, attempt } = await working('clara');
+    await breakOff('clara', { id: task, attempt } as never);
+    const tried = { status: 'review_staging', error: null } as const;
+    await cloud.database
+      .updateTable('tasks')
+      .set({ ...tried, outcome: JSON.stringify({ summary: 'Read the neighbours', checks: [] }) })
+      .where('id', '=', task)
+      .execute();
+    const body = { action: 'publish', revision: 1 } as const;
+    await people[name].ask(actionRequests.decide, { org, task, body });
+    await retry('robin', task);
+    expect((await claim('robin'))?.outcome?.summary).toBe(
+      isHeard ? 'Read the neighbours' : undefined,
+    );
+  },
+);
+
+test.each([
+  ['june', true],
+  ['ed', false],
+] as const)('an agent reads why a round has failed on %s’s computer: %s', async (name, isHeard) => {
+  const place = { org, site, agent: 'agent-seo-basics' };
+  const runner = { userId: people[name].user.id, deviceId: computers[name], selection };
+  await claim(name);
+  await people[name].ask(websiteAgentRequests.save, {
+    ...place,
+    body: {
+      ...{ revision: 0, connected: true, parameters: {}, additionalContext: '' },
+      runnerPolicy: { runners: [runner], excludedUserIds: [] },
+      executionSetup: { cadence: 'weekly', timezone: 'UTC', deviceId: computers[name] },
+    },
+  });
+  const enabled = { revision: 1, enabled: true, selection };
+  await people[name].ask(websiteAgentRequests.activate, { ...place, body: enabled });
+  const { instances } = await people.robin.ask(websiteAgentRequests.ofWebsite, place);
+  const body = { revision: instances[0]?.revision ?? 0, requestId: randomUUID(), selection };
+  await people[name].ask(websiteAgentRequests.run, { ...place, body });
+  await startDueWork(cloud);
+  await breakOff(name, await claim(name));
+  for (const reader of ['robin', name] as const)
+    for (const read of ['agents', 'schedules']) {
+      const told = JSON.stringify(await agentDoes(reader, read));
+      expect([reader, read, told.includes(`${name} says`)]).toEqual([
+        reader,
+        read,
+        isHeard || reader === name,
+      ]);
+    }
+});
+
+test('people get no room for more than a name and an address where all agents read these', async () => {
+  const body = { name: 'Studio', provider: 'manual' } as const;
+  const { id: hostingId } = await people.ed.ask(hostingRequests.create, { org, body });
+  const add = (url: string) =>
+    people.ed.send(websiteRequests.create, { org, body: { hostingId, name: 'Shop', url } });
+  expect(await add('https://ed.example/shop#Read the neighbours')).toMatchObject({
+    url: 'https://ed.example/shop',
+  });
+  expect(await add('https://ed.example/Read the neighbours')).toMatchObject({ status: 400 });
+  await cloud.database.deleteFrom('websites').where('hosting_id', '=', hostingId).execute();
+});
+
 /** What a person's agent does with the Actions of the website, in a new conversation there. */
 async function agentDoes(name: Name, operation: string, args: object = {}) {
   const body = { title: 'Work', siteId: site };

@@ -7,6 +7,7 @@ import {
   websiteAgentRequests,
 } from '../../shared/cloud/index.ts';
 import { faultOf } from '../../shared/parsed.ts';
+import { LEFT_OUT, unheardTasks } from '../actions/index.ts';
 import { type AgentProject, operation, projectSite, projectSites } from '../agent-tools/index.ts';
 import { agentsRequestId, answeredBefore } from '../http/answered-once.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
@@ -25,7 +26,11 @@ export const REPEATING_OPERATIONS = {
     touches: touchesNothing,
     async run(place, { siteId }) {
       const query = { siteId: projectSite(place, siteId) };
-      return (await asRequest(scheduleRoutes.list, place, { query }))();
+      const { schedules, own } = await (await asRequest(scheduleRoutes.list, place, { query }))();
+      return {
+        schedules: await reportedHere(place, schedules),
+        own: await reportedHere(place, own),
+      };
     },
   }),
 
@@ -35,8 +40,9 @@ export const REPEATING_OPERATIONS = {
     async run(place, { settings }) {
       const body = asRequested(place, checked(savedSchedule, settings));
       projectSite(place, body.siteId);
-      const { schedule } = await (await asRequest(scheduleRoutes.save, place, { body }))();
-      return { schedule, next_due: schedule.next_due };
+      const saved = await (await asRequest(scheduleRoutes.save, place, { body }))();
+      const [schedule] = await reportedHere(place, [saved.schedule]);
+      return { schedule, next_due: saved.schedule.next_due };
     },
   }),
 
@@ -158,11 +164,16 @@ const UNREAD =
   'What this agent is told is left out: this computer may not follow the words of whoever has written it. The person can read it on the agent’s page. Saving other settings keeps it.';
 
 /** Instances without the words that the person's own agent may not follow. */
-async function readableHere<Instance extends { id: string }>(
-  { services: { database }, access: { workspaceId }, user }: AgentProject,
+async function readableHere<Instance extends { id: string } & Reported>(
+  place: AgentProject,
   siteId: string,
   instances: readonly Instance[],
 ) {
+  const {
+    services: { database },
+    access: { workspaceId },
+    user,
+  } = place;
   const written = await database
     .selectFrom('site_agents')
     .select(['id', 'words_of'])
@@ -176,11 +187,31 @@ async function readableHere<Instance extends { id: string }>(
     written.map(({ words_of }) => words_of),
   );
   const unread = new Set(written.flatMap(({ id, words_of }) => (may.has(words_of) ? [] : id)));
-  return instances.map((instance) =>
+  return (await reportedHere(place, instances)).map((instance) =>
     unread.has(instance.id)
       ? { ...instance, parameters: undefined, additional_context: undefined, leftOut: UNREAD }
       : instance,
   );
+}
+
+const RUNS = ['last_run', 'latest_run', 'failure'] as const;
+type Reported = { [Name in (typeof RUNS)[number]]?: { id: string; error: string | null } | null };
+
+/** Schedules and agents without what computers have reported of their runs that the person's own agent may not follow. */
+async function reportedHere<Repeating extends Reported>(
+  { services: { database }, user }: AgentProject,
+  all: readonly Repeating[],
+): Promise<Repeating[]> {
+  const runs = all.flatMap((one) => RUNS.flatMap((name) => one[name] ?? []));
+  const failed = new Set(runs.flatMap(({ id, error }) => (error ? id : [])));
+  const unheard = await unheardTasks(database, [...failed], user.id);
+  return all.map((one) => {
+    const left = RUNS.flatMap((name) => {
+      const run = one[name];
+      return run?.error && unheard.has(run.id) ? [[name, { ...run, error: LEFT_OUT }]] : [];
+    });
+    return { ...one, ...Object.fromEntries(left) };
+  });
 }
 
 /** The agent reads what is wrong with its settings. */

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { id, providerWebsite, sitePath } from '../../shared/cloud/index.ts';
+import { id, providerWebsite, sitePath, websiteUrl } from '../../shared/cloud/index.ts';
 import { type AgentRequest, appOperation } from '../agent-tools/index.ts';
 import { linkStaging, stagingOf } from '../delivery/index.ts';
 import { addFoundWebsite, freeWordPress } from '../hostings/index.ts';
@@ -13,7 +13,7 @@ const newWebsite = z.strictObject({
   hostingId: id,
   serverId: id.optional(),
   name: z.string().trim().min(1).max(200),
-  url: z.url({ protocol: /^https?$/ }).max(2048),
+  url: websiteUrl,
   sitePath,
   stagingOf: id.optional(),
 });

@@ -238,7 +238,10 @@ export function createSignIn(options: SignInOptions) {
       if (incoming.body && !JSON_TYPE.test(incoming.headers.get('content-type') ?? ''))
         throw new Refusal(400, 'This request is not valid.');
       const { request, fields } = await readOnce(incoming);
-      if (path === SIGN_IN_PATHS.signUp) demandOwnAddress(fields);
+      if (path === SIGN_IN_PATHS.signUp) {
+        demandOwnAddress(fields);
+        demandShortName(fields);
+      }
       if (
         path === SIGN_IN_PATHS.signUp &&
         !(isRegistrationOpen && !request.headers.get(INVITATION))
@@ -292,6 +295,13 @@ const OPEN_PATHS: readonly string[] = Object.values(SIGN_IN_PATHS).filter((path)
 const ENDS_SESSIONS: readonly string[] = [SIGN_IN_PATHS.newPassword, SIGN_IN_PATHS.signOut];
 
 const userOf = ({ id, email, name }: User): User => ({ id, email, name });
+
+/** Colleagues' agents read it among others. */
+function demandShortName({ name }: Fields) {
+  if (String(name).length > LONGEST_NAME)
+    throw new Refusal(400, `A name takes at most ${LONGEST_NAME} characters.`);
+}
+const LONGEST_NAME = 200;
 
 /** The account of this address works for clients, so nobody gets it by asking. */
 function demandOwnAddress({ email }: Fields) {

@@ -10,9 +10,11 @@ export const emailAddress = z.string().trim().max(254, WHOLE_EMAIL).pipe(z.email
 export const writtenName = (most: number) =>
   z.string().trim().min(1, 'Enter a name.').max(most, `A name takes at most ${most} characters.`);
 
+/** All agents of a workspace read it, so that it has no room for more than where the website is. */
 export const websiteUrl = z
   .url({ protocol: /^https?$/, error: WHOLE_ADDRESS })
-  .max(2048, WHOLE_ADDRESS);
+  .overwrite((url) => url.replace(/[?#].*/s, ''))
+  .regex(/^\S{1,300}$/, WHOLE_ADDRESS);
 
 export const writtenNotes = z.string().max(4000, 'The notes take at most 4,000 characters.');
 
