@@ -35,7 +35,10 @@ export function createIdentity(options: {
       checked = '';
     }
     // What a service said without a name was not asked about.
-    if (user && person && user.id !== person) await endRuns(state);
+    if (user && person && user.id !== person) {
+      await endRuns(state);
+      services.clearProviderSessions();
+    }
     // Whoever comes back after their session has run out finds the rest as it was.
     if (account.session()?.userId !== user?.id && (!user || user.id !== person))
       await letGoForAnotherPerson(services);

@@ -331,6 +331,7 @@ test('whoever comes in unannounced finds nothing at work for the person before',
   run.settle();
   await checked;
   expect(account.session()?.userId).not.toBe(person.id);
+  expect(calls).toContain('clearProviderSessions');
 });
 
 test('what goes on after a session has run out is there for its person, and for nobody else', async () => {
