@@ -2,6 +2,7 @@ import { sql } from 'kysely';
 import type { z } from 'zod';
 import {
   type attemptRequests,
+  isSafeSourcePath,
   MODEL_UNAVAILABLE,
   modelKey,
   needsNoSource,
@@ -41,7 +42,8 @@ export const failAttempt = (
     if (!canceled && error === UNCHANGED_SOURCE && needsNoSource(task.delivery)) {
       const delivery = task.delivery && {
         ...task.delivery,
-        ...(sourcePlace !== undefined && { sourcePlace }),
+        // Whoever goes on with it has an AI read this.
+        ...(isPlace(sourcePlace) && { sourcePlace }),
       };
       await changeTask(open, task, 'unchanged', { delivery });
       return;
@@ -93,6 +95,10 @@ export const failAttempt = (
     }
     await leaveToLatest(open, task);
   });
+
+/** A folder below that of the WordPress, or that one itself. */
+const isPlace = (folder: string | undefined) =>
+  folder !== undefined && (folder === '' || isSafeSourcePath(folder));
 
 const BEGINS_ANEW = 'This look at the website was cut off, and begins anew.';
 

@@ -32,7 +32,9 @@ test('Codex begins in the discussion of what others want once the person has rea
     { content: 'With peas', by_other: true, images: [{ name: 'menu.svg' }] },
     {
       ...{ role: 'assistant', content: 'Fine', by_other: true, status: 'failed' },
-      tool_activity: [{ name: 'Add salt', question: { text: 'And milk?', answers: ['Yes', 'No'] } }],
+      tool_activity: [
+        { name: 'Add salt', question: { text: 'And milk?', answers: ['Yes', 'No'] } },
+      ],
     },
     { content: 'Thanks', by_other: false },
   ];

@@ -47,7 +47,8 @@ export const inventoryTool = appTool(
       servers: view(data.hosting_servers, 'id hosting_id name status verified_at'),
       members: view(inGeneral(data.members), 'user_id email role'),
       invitations: view(inGeneral(data.invites), 'id email role expires_at delivery'),
-      skills: view(skills, 'id name version active site_id description'),
+      // What people say of them is read with the skills themselves.
+      skills: view(skills, 'id name version active site_id'),
       skillCatalog: view(data.skill_catalog, 'key name version kind category description'),
       siteSkills: view(ofSite(data.site_skills), 'site_id skill_id enabled revision skill_version'),
       agents: view(ofSite(data.schedules), 'id name skill_id status cadence timezone next_due'),
