@@ -316,6 +316,24 @@ test('people get no room for more than a name and an address where all agents re
   await cloud.database.deleteFrom('websites').where('hosting_id', '=', hostingId).execute();
 });
 
+test('only whoever has asked tells how far the reply has come', async () => {
+  const { task } = await working('robin');
+  const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });
+  const message = randomUUID();
+  const asked = { id: message, role: 'user', content: 'Go on', provider: null } as const;
+  await people.robin.ask(chatRequests.saveMessage, {
+    ...{ org, chat },
+    body: { ...asked, status: 'complete' },
+  });
+  const tell = (name: Name) =>
+    people[name].send(replyRequests.report, {
+      ...{ org, chat, message },
+      body: { replyId: randomUUID(), state: 'running', text: `${name} says` },
+    });
+  expect(await tell('clara')).toMatchObject({ status: 404 });
+  expect(await tell('robin')).toMatchObject({ status: 200 });
+});
+
 /** What a person's agent does with the Actions of the website, in a new conversation there. */
 async function agentDoes(name: Name, operation: string, args: object = {}) {
   const body = { title: 'Work', siteId: site };

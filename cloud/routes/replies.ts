@@ -1,6 +1,6 @@
 import type { replyRequests } from '../../shared/cloud/index.ts';
 import { taskOfChat } from '../actions/index.ts';
-import { settleReplies } from '../agent-tools/index.ts';
+import { assertAsked, settleReplies } from '../agent-tools/index.ts';
 import { noteReply } from '../base/known-replies.ts';
 import { setupOfChat } from '../delivery/index.ts';
 import type { Routes, Services } from '../http/route.ts';
@@ -30,12 +30,11 @@ export const replyRoutes: Routes<typeof replyRequests> = {
     };
   }),
 
-  report: inWorkspace('speak', async ({ database, parts, body: { replyId, ...reply } }) => {
-    await noteReply(
-      database,
-      { chatId: parts.chat, messageId: parts.message },
-      { id: replyId, ...reply },
-    );
+  report: inWorkspace('speak', async ({ database, user, parts, body: { replyId, ...reply } }) => {
+    const place = { chatId: parts.chat, messageId: parts.message };
+    // Their AI goes by it as by its own words.
+    await assertAsked(database, { ...place, userId: user.id });
+    await noteReply(database, place, { id: replyId, ...reply });
     return {};
   }),
 
