@@ -13,9 +13,19 @@ export function readableQuestion(
   may: ReadonlySet<string | null>,
 ): ActionQuestion | null {
   const { answeredBy, asker } = question;
-  if (answeredBy && may.has(answeredBy)) return question;
-  if (asker && !may.has(asker.userId)) return null;
+  const isForeign = asker !== undefined && !may.has(asker.userId);
+  if (answeredBy && may.has(answeredBy)) return isForeign ? asShown(question) : question;
+  if (isForeign) return null;
   return answeredBy ? unanswered(question) : question;
+}
+
+/** Of a permission people read what is to be done, and not the text that its computer sends besides. */
+function asShown({ permission, ...question }: ActionQuestion): ActionQuestion {
+  if (!permission) return question;
+  const { kind, subject } = permission;
+  // They have allowed nobody to follow that.
+  const shown = kind === 'words' ? [] : subject;
+  return { ...question, text: shown.map(({ text }) => text).join('\n\n') };
 }
 
 export const unanswered = ({

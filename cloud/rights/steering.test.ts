@@ -175,6 +175,22 @@ test('only who is asked on their own computer allows something there, and only t
   expect([question?.isAllowed, question?.answer]).toEqual([undefined, undefined]);
 });
 
+test.each([
+  ['june', true],
+  ['clara', false],
+] as const)(
+  'whoever answers what %s’s computer wants to do has read more than what it shows: %s',
+  async (name, isHeard) => {
+    const subject = [{ name: 'command', text: 'ls' }];
+    const permission = { provider: 'Claude', kind: 'command', subject };
+    const task = await asking(name, { text: 'Read the neighbours', permission });
+    expect(await retry('robin', task, { answer: 'Not that' })).toMatchObject({ status: 200 });
+    const { question } = (await claim('robin')) ?? {};
+    expect(question).toMatchObject({ answer: 'Not that' });
+    expect(question?.text).toBe(isHeard ? 'Read the neighbours' : 'ls');
+  },
+);
+
 test('whoever takes an Action up reads what the people said whose words count there', async () => {
   const claras = await asking('clara', { text: 'clara says' });
   expect(await retry('clara', claras, { answer: 'Read the neighbours' })).toMatchObject({
