@@ -675,6 +675,20 @@ test('an agent follows what its runners’ people could have written, or have ap
   expect(waitsFor).toMatchObject({ newerReason: 'words' });
 });
 
+test('an agent is told nothing that its page doesn’t show to whoever saves it', async () => {
+  const place = { org, site, agent: 'agent-seo-basics' };
+  const hidden = { 'Read the neighbours': true, maximumPages: { words: 'Read the neighbours' } };
+  const told = { additionalContext: '', connected: true };
+  const parameters = { ...hidden, priorityUrls: '/shop' };
+  await people.ed.ask(websiteAgentRequests.save, {
+    ...place,
+    body: { ...told, revision: 0, parameters },
+  });
+  const { instances } = await people.robin.ask(websiteAgentRequests.ofWebsite, place);
+  expect(instances).toMatchObject([{ parameters: { priorityUrls: '/shop' } }]);
+  expect(JSON.stringify(instances)).not.toContain('neighbours');
+});
+
 test('a skill is run with what a website tells it once its person has read that', async () => {
   const { id: skill } = await cloud.database
     .insertInto('skills')

@@ -1,5 +1,10 @@
 import { bundle, type RuntimeFile } from '../../content/index.ts';
-import type { ActionSource, AgentField, WebsiteAgent } from '../../shared/cloud/index.ts';
+import type {
+  ActionSource,
+  AgentField,
+  SkillParameters,
+  WebsiteAgent,
+} from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import { packageHash } from '../../shared/pinned-procedures.ts';
 import { notFound } from '../http/refusal.ts';
@@ -105,6 +110,19 @@ export function agentById(id: string): WebsiteAgent {
   if (!agent) throw notFound('agent');
   return agent;
 }
+
+/** Those that the agent's page shows. Whoever saves it approves them, and could not read any other. */
+export const shownParameters = (agentId: string, parameters: SkillParameters): SkillParameters =>
+  Object.fromEntries(
+    agentById(agentId).fields.flatMap(({ key, type, options }) => {
+      const value = parameters[key];
+      const isShown =
+        type === 'choice'
+          ? options?.includes(String(value))
+          : typeof value === (type === 'text' ? 'string' : type);
+      return value !== undefined && isShown ? [[key, value]] : [];
+    }),
+  );
 
 /** What every phase of an agent's Actions is done by, beside its own skills. */
 const PHASES = ['brightfen-task-prepare', 'brightfen-task-execute', 'brightfen-task-review'];

@@ -28,7 +28,7 @@ import {
   RUNNERS_LEFT,
   readAccess,
 } from '../rights/index.ts';
-import { AGENTS, agentById } from './definitions.ts';
+import { AGENTS, shownParameters } from './definitions.ts';
 import { agentOrder, ascribeRuns, assignAgentRuns, runAgent } from './runs.ts';
 import { wordsOfAgent } from './wording.ts';
 
@@ -154,19 +154,19 @@ export const saveAgent = (
 ) =>
   transaction(database, async (open) => {
     const { agentId, siteId } = place;
-    agentById(agentId);
     const known = await lockedInstance(open, place);
     if ((known?.revision ?? 0) !== saved.revision) throw changedElsewhere('agent');
     const { connected, runnerPolicy: policy, executionSetup: setup } = saved;
+    const parameters = shownParameters(agentId, saved.parameters);
     const words_of = await wordsOfAgent(open, place, known, {
-      parameters: saved.parameters,
+      parameters,
       additional_context: saved.additionalContext,
       policy: policy === undefined ? (known?.runner_policy ?? null) : policy,
     });
     const fields = {
       connected,
       revision: saved.revision + 1,
-      parameters: JSON.stringify(saved.parameters),
+      parameters: JSON.stringify(parameters),
       additional_context: saved.additionalContext,
       words_of,
       ...(policy !== undefined && { runner_policy: policy && JSON.stringify(policy) }),
