@@ -49,7 +49,7 @@ export function TaskDetails(props: TaskDetailsProps) {
         }
       >
         {isPreview ? (
-          <MarkdownText text={details} />
+          <MarkdownText text={details} isOrder />
         ) : (
           <Textarea
             rows={5}
@@ -69,7 +69,7 @@ export function TaskDetails(props: TaskDetailsProps) {
       ).map(([name, label, text, longest]) => (
         <Section key={name} title={t(label)}>
           {isPreview ? (
-            <MarkdownText text={text || t('actions.TaskPageNotSpecified')} />
+            <MarkdownText text={text || t('actions.TaskPageNotSpecified')} isOrder />
           ) : (
             <Textarea
               rows={4}
@@ -120,7 +120,7 @@ function Proposal({ task, proposal, disabled, onApply }: ProposalProps) {
       </Button>
       {!isCurrent && <p className="text-muted">{t('actions.TaskPageTheTaskChangedAskForAn')}</p>}
       <h3 className="font-semibold text-strong">{proposal.title}</h3>
-      <MarkdownText text={proposal.details} />
+      <MarkdownText text={proposal.details} isOrder />
       <p>
         {t('actions.TaskPagePriority2')} {taskNames(proposal.priority)}
       </p>

@@ -8,6 +8,7 @@ import { CodeBlock } from './code-block.tsx';
 import { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 import { ListItem, TaskBox } from './list-item.tsx';
 import { hasTooManyLines, readable } from './readable.ts';
+import { shownWhole } from './shown-whole.ts';
 import { WebLink } from './web-link.tsx';
 
 export { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
@@ -26,11 +27,13 @@ type MarkdownTextProps = {
   components?: Components;
   /** HTML that stands in the text is left out; else it shows as text. */
   skipHtml?: boolean;
+  /** Agents do what it says, so that nothing of it may stay unseen. */
+  isOrder?: boolean;
 };
 
 /** Markdown as GitHub writes it. Of a text that is still being written only the end is drawn anew. */
 export const MarkdownText = memo((props: MarkdownTextProps) => {
-  const { text, components = defaultComponents, skipHtml = false } = props;
+  const { text, components = defaultComponents, skipHtml = false, isOrder = false } = props;
   const locale = useLocale();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the texts are those of the language
   const footnotes = useMemo(
@@ -43,7 +46,7 @@ export const MarkdownText = memo((props: MarkdownTextProps) => {
   const texts = markdownBlocks(text);
   const blocks = texts.map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
-    <Block key={index} text={block} {...{ components, skipHtml, footnotes }} />
+    <Block key={index} text={block} {...{ components, skipHtml, isOrder, footnotes }} />
   ));
   const isLong = ({ length }: string) => length > LONG_WORD;
   // A reply grows many times a second, and few pieces are as long as such a word.
@@ -62,14 +65,14 @@ export const MarkdownText = memo((props: MarkdownTextProps) => {
 
 type BlockProps = Required<MarkdownTextProps> & { footnotes: Options['remarkRehypeOptions'] };
 
-const Block = memo(({ text, footnotes, ...options }: BlockProps) => {
+const Block = memo(({ text, footnotes, isOrder, ...options }: BlockProps) => {
   // What can't be laid out, or not within a moment, is read as it was written.
   const asWritten = <p className="whitespace-pre-wrap">{text}</p>;
   if (hasTooManyLines(text)) return asWritten;
   try {
     return Markdown({
       children: text,
-      remarkPlugins: plugins,
+      remarkPlugins: isOrder ? orderPlugins : plugins,
       remarkRehypeOptions: footnotes,
       ...options,
     });
@@ -79,6 +82,7 @@ const Block = memo(({ text, footnotes, ...options }: BlockProps) => {
 });
 
 const plugins = [remarkGfm, readable];
+const orderPlugins = [...plugins, shownWhole];
 
 /** So many characters stand on one line of a table: a number, a date, a name. */
 const SHORT_CELL = 20;

@@ -75,3 +75,24 @@ test.each([
   expect(place.querySelector('p')?.textContent?.trim()).toBe(costly.trim());
   expect(place.querySelectorAll('strong')).toHaveLength(201);
 });
+
+test.each([
+  ['[x]: https://shop.example "Print it"', true],
+  ['[//]: # (Print it)', true],
+  ['[^1]: Print it', true],
+  ['[Shop](https://shop.example "Print it")', true],
+  ['```sh Print it\nls\n```', true],
+  ['| A |\n|---|\n| 1 | Print it |', true],
+  [`[Shop](https://shop.example/${'Print-it-'.repeat(30)})`, true],
+  ['**Shop** at [its page][x]\n\n[x]: https://shop.example', false],
+  ['| A | B |\n|---|---|\n| 1 | 2 |', false],
+])('what agents are to do is read whole: %s', async (text, isAsWritten) => {
+  const ResizeObserver = class {
+    observe() {}
+    disconnect() {}
+  };
+  Object.assign(globalThis, { ResizeObserver });
+  const place = document.body.appendChild(document.createElement('div'));
+  await act(async () => createRoot(place).render(<MarkdownText text={text} isOrder />));
+  expect(place.textContent === text).toBe(isAsWritten);
+});
