@@ -691,19 +691,38 @@ test('stopped work leaves its branch where another delivery has only asked somet
   expect((await read(stopped.id)).heldBy).toBeUndefined();
 });
 
-test('stopped work that came to staging with production leaves it, too', async () => {
-  const { decide, begin } = await onOneFile();
-  const stopped = await begin('stopped', 'a');
-  const { cloud, site: site_id, staging: stagingSiteId } = world;
-  const delivery = JSON.stringify({ mode: 'staging', stagingSiteId, instructions: '' });
-  await cloud.database
-    .insertInto('workflow_settings')
-    .values({ site_id, revision: 1, delivery })
-    .execute();
-  const tried = await begin('tried', 'b');
-  await decide(stopped.id, 'backlog');
-  expect((await tried.claim()).text).toBe(textOf({ b: 'tried' }));
-});
+test.each([false, true])(
+  'stopped work that came to staging with production leaves it, too, also where the branches can’t be merged: %s',
+  async (isApart) => {
+    const { decide, begin } = await onOneFile();
+    const stopped = await begin('stopped', 'a');
+    const { cloud, site: site_id, staging: stagingSiteId } = world;
+    const delivery = JSON.stringify({ mode: 'staging', stagingSiteId, instructions: '' });
+    const overStaging = () =>
+      cloud.database
+        .insertInto('workflow_settings')
+        .values({ site_id, revision: 1, delivery })
+        .execute();
+    await overStaging();
+    const tried = await begin('tried', 'b');
+    await cloud.database.deleteFrom('workflow_settings').execute();
+    if (isApart) await begin('urgent', 'b');
+    await decide(stopped.id, 'backlog');
+    const { attempt, text } = await tried.claim();
+    expect(text).toContain('a: 0\n-\nb: tried\n');
+    await tried.bring(attempt);
+
+    // Once it goes on, it comes there again.
+    await decide(stopped.id, 'retry');
+    await stopped.claim();
+    await decide(tried.id, 'backlog');
+    await decide(tried.id, 'decline');
+    await overStaging();
+    const later = await begin('later', 'own');
+    const lines = `a: stopped\n-\nb: ${isApart ? 'urgent' : '0'}\n`;
+    expect((await later.claim()).text).toContain(lines);
+  },
+);
 
 test('stopped work stays off its branch where somebody may not have it go on', async () => {
   const { read, decide, begin } = await onOneFile();

@@ -34,41 +34,67 @@ export const takeAside = (store: Store, task: Task, userId: string) =>
     const isOnStaging = openAfter.some(
       (change) => own.some(({ to }) => to === change.to) && change.on.length,
     );
-    const moves: Move[] = head === from ? [] : [{ branch: names[role], from, to: head }];
-    if (moves.length && role === 'production')
-      moves.push(
-        ...(await mergedToStaging(branches, { own, head, content: isOnStaging ? from : head })),
-      );
+    const moves: Move[] = [];
+    if (head !== from && role === 'production')
+      moves.push(...(await offProduction(branches, { own, from, head, isOnStaging })));
+    else if (head !== from) moves.push({ branch: names[role], from, to: head });
     await moveBranches(store, branches, { moves, open, openAfter });
     return !builtUpon.length;
   });
 
 interface GivenBack {
   own: readonly ActionsChange[];
-  /** Production without them. */
+  from: string;
+  /** The same without them. */
   head: string;
-  /** What staging is to hold of production: with them, where they are reviewed there. */
-  content: string;
+  /** They are reviewed there. */
+  isOnStaging: boolean;
 }
 
 /**
  * Production gives changes back. Those that staging keeps the next merge would take off there, too; those that had only come
  * there with production leave it at once.
  */
-async function mergedToStaging(
-  { repository, names, author }: WebsiteBranches,
-  { own, head, content }: GivenBack,
+async function offProduction(
+  branches: WebsiteBranches,
+  { own, from, head, isOnStaging }: GivenBack,
 ): Promise<Move[]> {
+  const { repository, names, author } = branches;
+  const alone = [{ branch: names.production, from, to: head }];
   const staging = await repository.headOf(names.staging, 'history');
-  if (!staging || names.staging === names.production) return [];
+  if (!staging || names.staging === names.production) return alone;
   const hold = await Promise.all(own.map(({ to }) => repository.holds(staging, to)));
-  if (content === head && !hold.includes(true)) return [];
+  if (!isOnStaging && !hold.includes(true)) return alone;
+  const content = isOnStaging ? from : head;
   const { tree, conflicts } = await repository.join({ ours: staging, theirs: content });
-  if (conflicts.length) return [];
-  const message = `Merge ${names.production} into ${names.staging}`;
-  const parents = [staging, head];
-  const to = await repository.record({ tree, parents, message, author });
-  return [{ branch: names.staging, from: staging, to }];
+  if (!conflicts.length) {
+    const message = `Merge ${names.production} into ${names.staging}`;
+    const to = await repository.record({ tree, parents: [staging, head], message, author });
+    return [...alone, { branch: names.staging, from: staging, to }];
+  }
+  return (!isOnStaging && (await offBoth(branches, { own, from, head, staging }))) || alone;
+}
+
+/**
+ * The branches can't be merged, as others have changed the same lines on both. Each gets the same commit, which takes the
+ * changes out of what they have in common: so the next merge brings them to staging again should they be back by then.
+ */
+async function offBoth(
+  branches: WebsiteBranches,
+  { own, from, head, staging }: Omit<GivenBack, 'isOnStaging'> & { staging: string },
+): Promise<Move[] | undefined> {
+  const { repository, names, author } = branches;
+  const base = await repository.partingOf(staging, from);
+  if (!base) return;
+  const { head: taken } = await takeBackOn(branches, base, own);
+  const { tree, conflicts } = await repository.join({ ours: staging, theirs: taken, base });
+  if (taken === base || conflicts.length) return;
+  const message = `Take back ${titlesOf(own)}`;
+  const joined = (branch: string, before: string, state: string) =>
+    repository
+      .record({ tree: state, parents: [before, taken], message, author })
+      .then((to) => ({ branch, from: before, to }));
+  return [await joined(names.production, from, head), await joined(names.staging, staging, tree)];
 }
 
 /**
