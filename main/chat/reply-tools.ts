@@ -1,9 +1,4 @@
-import {
-  actionRequests,
-  type DeliverySetup,
-  filled,
-  websiteSourceRequests,
-} from '../../shared/cloud/index.ts';
+import { actionRequests, filled, websiteSourceRequests } from '../../shared/cloud/index.ts';
 import { studyDevice } from '../account/device-id/index.ts';
 import {
   type AgentToolOptions,
@@ -130,8 +125,7 @@ function onboardingOf(
       const place = { org: orgId, query: { only: 'settings', siteId } } as const;
       const { settings } = await ask(person.api, actionRequests.list, place);
       const { revision = 0 } = settings.find(({ site_id }) => site_id === siteId) ?? {};
-      const { setup, ...status } = await options.setups.handle({ action: 'status', orgId, siteId });
-      return { ...status, setup: setup && withoutOthersWords(setup), revision };
+      return { ...(await options.setups.handle({ action: 'status', orgId, siteId })), revision };
     },
     async clone(siteId) {
       check();
@@ -142,13 +136,6 @@ function onboardingOf(
       return options.clones.verifyPreparation(orgId, siteId, userId, signal);
     },
   };
-}
-
-/** What is in force of a colleague's setup stands in the website's context, where people read it first. */
-function withoutOthersWords({ assessment, target, ...setup }: DeliverySetup) {
-  if (setup.owned || setup.elsewhere) return { ...setup, target, assessment };
-  const { instructions: _, ...route } = target;
-  return { ...setup, target: route };
 }
 
 /** A reply works on the source of its own website alone. */
