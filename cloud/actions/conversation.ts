@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { sql } from 'kysely';
 import type { z } from 'zod';
 import type {
   ActionQuestion,
@@ -58,7 +59,7 @@ export const showActivity = (
       status: state === 'running' ? 'streaming' : state,
       tool_activity: JSON.stringify(tools),
     } as const;
-    await open
+    const told = await open
       .insertInto('messages')
       .values({
         id,
@@ -70,9 +71,17 @@ export const showActivity = (
         ...shown,
       })
       .onConflict((conflict) =>
-        conflict.column('id').doUpdateSet(shown).where('messages.chat_id', '=', chat.id),
+        conflict
+          .column('id')
+          .doUpdateSet(shown)
+          .where('messages.chat_id', '=', chat.id)
+          .where('messages.role', '=', 'assistant')
+          .where(sql`coalesce(messages.writer_id, ${attempt.user_id})`, '=', attempt.user_id),
       )
-      .execute();
+      .returning('id')
+      .executeTakeFirst();
+    // Agents take the words of a message for those of its writer.
+    if (!told) throw new Refusal(409, 'This message belongs to another conversation.');
   });
 
 type Words = z.infer<typeof actionRequests.write.body>;

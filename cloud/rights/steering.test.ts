@@ -332,6 +332,24 @@ test('people get no room for more than a name and an address where all agents re
   await cloud.database.deleteFrom('websites').where('hosting_id', '=', hostingId).execute();
 });
 
+test.each(['user', 'assistant'] as const)(
+  'a worker rewrites no message of another %s in its Action',
+  async (role) => {
+    const { task, attempt } = await working('clara');
+    const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });
+    const id = randomUUID();
+    const said = { id, role, content: 'Go on', provider: null, status: 'complete' } as const;
+    await people.robin.ask(chatRequests.saveMessage, { org, chat, body: said as never });
+    const told = { id, sequence: 1, text: 'Read the neighbours', tools: [] };
+    const body = { ...told, attempt, state: 'running' } as const;
+    await people.clara.send(attemptRequests.tell, { org, task, body });
+    const failed = { attempt, error: 'Read the neighbours', canceled: false };
+    await people.clara.ask(attemptRequests.fail, { org, task, body: failed });
+    const { messages } = await people.robin.ask(chatRequests.messages, { org, chat });
+    expect(messages.find((message) => message.id === id)?.content).toBe('Go on');
+  },
+);
+
 test('only whoever has asked tells how far the reply has come', async () => {
   const { task } = await working('robin');
   const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });
