@@ -8,12 +8,14 @@ import { CodeBlock } from './code-block.tsx';
 import { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 import { ListItem, TaskBox } from './list-item.tsx';
 import { hasTooManyLines, readable } from './readable.ts';
-import { shownWhole } from './shown-whole.ts';
+import { hasUnseenLetters, shownWhole } from './shown-whole.ts';
+import { visibleText } from './visible-text.ts';
 import { WebLink } from './web-link.tsx';
 
 export { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 export { LinkTarget } from './link-target.tsx';
 export { useCopyToClipboard } from './use-copy.ts';
+export { visibleText } from './visible-text.ts';
 export { WebLink } from './web-link.tsx';
 
 /** So many pieces are laid out and painted together; those far out of view are not at all. */
@@ -67,8 +69,8 @@ type BlockProps = Required<MarkdownTextProps> & { footnotes: Options['remarkRehy
 
 const Block = memo(({ text, footnotes, isOrder, ...options }: BlockProps) => {
   // What can't be laid out, or not within a moment, is read as it was written.
-  const asWritten = <p className="whitespace-pre-wrap">{text}</p>;
-  if (hasTooManyLines(text)) return asWritten;
+  const asWritten = <p className="whitespace-pre-wrap">{isOrder ? visibleText(text) : text}</p>;
+  if (hasTooManyLines(text) || (isOrder && hasUnseenLetters(text))) return asWritten;
   try {
     return Markdown({
       children: text,

@@ -95,4 +95,7 @@ test.each([
   const place = document.body.appendChild(document.createElement('div'));
   await act(async () => createRoot(place).render(<MarkdownText text={text} isOrder />));
   expect(place.textContent === text).toBe(isAsWritten);
+  const unseen = <MarkdownText text={'Shop\u{E0050}'} isOrder />;
+  await act(async () => createRoot(place.appendChild(document.createElement('p'))).render(unseen));
+  expect(place.textContent).toContain('Shop⟨U+E0050⟩');
 });
