@@ -724,6 +724,37 @@ test.each([false, true])(
   },
 );
 
+test('published work that is stopped and ordered in other words on a direct route begins anew without the staging branch', async () => {
+  const { read, decide, begin, report } = await onOneFile();
+  const { cloud, robin, org, site: site_id, staging: stagingSiteId } = world;
+  const delivery = JSON.stringify({ mode: 'staging', stagingSiteId, instructions: '' });
+  await cloud.database
+    .insertInto('workflow_settings')
+    .values({ site_id, revision: 1, delivery })
+    .execute();
+  const { id, claim, bring } = await begin('again', 'a');
+  await bring((await claim()).attempt);
+  await report(id, (await claim()).attempt, [{ name: 'Line', passed: true, evidence: '' }]);
+  await decide(id, 'publish');
+  await decide(id, 'backlog');
+  const { revision } = (await read(id)).task;
+  const body = { action: 'update', revision, details: 'In other words' } as const;
+  await robin.ask(actionRequests.decide, { org, task: id, body });
+
+  await cloud.database.deleteFrom('workflow_settings').execute();
+  await decide(id, 'approve');
+  const of = { org, task: id, body: { attempt: (await claim()).attempt } };
+  const { files } = await robin.ask(attemptRequests.readSource, of);
+  const [shared] = files.filter(({ path }) => path === 'shared.css');
+  const content = `${shared?.content}/* again */\n`;
+  const prepared = { ...of.body, files: [{ path: 'shared.css', content }] };
+  await robin.ask(attemptRequests.deliverPrepared, { ...of, body: prepared });
+  // Whatever stops it now, it goes on with what it has made here.
+  await decide(id, 'backlog');
+  await decide(id, 'approve');
+  expect((await claim()).text).toBe(`${textOf({})}/* again */\n`);
+});
+
 test('stopped work stays off its branch where somebody may not have it go on', async () => {
   const { read, decide, begin } = await onOneFile();
   const { robin, org, cloud } = world;

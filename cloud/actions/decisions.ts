@@ -82,7 +82,7 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
           ...(!worker && (await usableAi(open, task, userId, decision.selection))),
           ...(said && { question: await answerQuestion(open, task, said) }),
         };
-        const isAstray = await hasLostStaging(open, task);
+        const isAstray = isMoving || (await hasLostStaging(open, task));
         if (!isUnderWay(task) || isAstray) {
           const begun = isAstray ? { ...assigned, delivery: null } : assigned;
           if (isAstray) await leaveChanges(open, task);
@@ -195,11 +195,20 @@ function withReplaced(delivery: Task['delivery'], { replaces }: Decision): Task[
 const isUnderWay = ({ phase, queued_at, outcome, delivery }: Task) =>
   phase === 'generate' || (queued_at !== null && Boolean(outcome || delivery?.artifact));
 
-/** It was being tried on a website that is not this one's staging website any more: it begins anew on the present route. */
-async function hasLostStaging(open: Database, { site_id, delivery }: Task): Promise<boolean> {
-  if (delivery?.stage !== 'staging') return false;
+/**
+ * It was being tried on a website that is not this one's staging website any more, or is ordered in other words while only
+ * that one's branch has what it did before: it begins anew on the present route.
+ */
+async function hasLostStaging(open: Database, task: Task): Promise<boolean> {
+  const { site_id, delivery, open_changes } = task;
+  const isTried = delivery?.stage === 'staging';
+  const isThereAlone =
+    open_changes?.some(({ on, isLeft }) => on.includes('staging') && !isLeft) &&
+    !open_changes.some(({ on }) => on.includes('production'));
+  if (!isTried && (isUnderWay(task) || !isThereAlone)) return false;
   const { mode, stagingSiteId } = (await settingOf(open, site_id)).delivery;
-  return !stagingRoute(mode) || (delivery.targetSiteId ?? null) !== stagingSiteId;
+  const triedOn = isTried ? delivery.targetSiteId : delivery?.triedOn;
+  return !stagingRoute(mode) || (triedOn ?? null) !== stagingSiteId;
 }
 
 /** The computer on which something is allowed. The work goes back there, and nobody else can allow it. */
