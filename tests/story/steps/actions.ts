@@ -32,9 +32,10 @@ const decision = (
     often,
     who: 'work',
     to: ({ actions }) => actions.filter((one) => one.phase !== 'generate' && where(one)),
-    expected({ site, hasSource }, { websites, may }, person) {
+    expected({ site, stage, hasSource }, { websites, may }, person) {
       if (!ORDERS.includes(action)) return 'done';
-      if (hasSource && !site.isDisabled) return 'either';
+      // What was published goes on without its staging website, unless it is ordered in other words.
+      if ((hasSource || stage === 'production') && !site.isDisabled) return 'either';
       const staging = action !== 'publish' && websites.find(({ id }) => id === site.triedOn);
       const isClosed = staging && (staging.isDisabled || !may(person, 'work', staging));
       return site.isDisabled || isClosed ? 'refused' : 'done';
