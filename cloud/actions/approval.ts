@@ -1,6 +1,7 @@
 import { ACTION_FIELDS, type ActionFields } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { tasksReadBy } from './handed-out.ts';
 import { changeTask } from './steps.ts';
 import type { Task } from './tasks.ts';
 
@@ -52,14 +53,17 @@ const isScheduled = async (open: Database, { id }: Task) =>
   undefined;
 
 /**
- * Refuses an agent that wants a worker to begin with what no person has approved word for word. Actions from
- * conversations are what their person has asked for.
+ * Refuses an agent that wants a worker of its person to begin with what no person has approved word for word. Actions from
+ * conversations are what their person has asked for. What others have written or approved who may not steer that person's
+ * computers, none of these counts for.
  */
-export async function demandApproved(open: Database, task: Task) {
-  if (task.source.kind === 'conversation' || (await isApproved(open, task))) return;
+export async function demandApproved(open: Database, task: Task, userId: string) {
+  const [read] = await tasksReadBy(open, [task], { userId });
+  const isOrdered = task.source.kind === 'conversation' || (await isApproved(open, task));
+  if (isOrdered && !read?.byOthers) return;
   throw new Refusal(
     409,
-    'Nobody has approved this Action as it stands. The person can approve it on its page.',
+    'Before a worker carries this Action out, the person has to approve it as it stands, on its page.',
   );
 }
 

@@ -175,7 +175,7 @@ export const ACTION_OPERATIONS = {
           isUnderWay && task.taken_up_in === place.chat.id && task.incident_id === incident_id;
         const isTakenUp = status === 'in_progress' && !isHere;
         if (isQueued) {
-          await demandApproved(open, task);
+          await demandApproved(open, task, place.user.id);
           await demandStagingReached(open, { ...task, user_id: place.user.id });
         }
         const revision = task.revision + 1;

@@ -10,6 +10,7 @@ import {
   hostingRequests,
   othersWordsRequests,
   replyRequests,
+  scheduleRequests,
   skillRequests,
   teamRequests,
   websiteAgentRequests,
@@ -427,6 +428,37 @@ test.each([
   },
 );
 
+test.each([
+  ['june', true],
+  ['clara', false],
+] as const)(
+  'a person’s agent gives their computers what %s wants done: %s',
+  async (name, isFollowed) => {
+    const fields = { title: 'Soup', details: 'Hot', priority: 'low', acceptance: '', risks: '' };
+    const run = { requestId: randomUUID(), deviceId: computers[name], selection, defer: true };
+    const made = await agentDoes(name, 'create', { ...run, fields });
+    const { id } = (made as { task: { id: string } }).task;
+    for (const action of ['approve', 'backlog'] as const)
+      await people[name].ask(actionRequests.decide, {
+        org,
+        task: id,
+        body: { action, revision: 1 },
+      });
+    const settings = {
+      ...{ requestId: randomUUID(), revision: 0, siteId: site, target: { kind: 'task', id } },
+      ...{ cadence: 'weekly', timezone: 'UTC', deviceId: computers.robin, selection },
+      enabled: true,
+    };
+    const refused = isFollowed
+      ? expect.not.objectContaining({ error: expect.anything() })
+      : { error: expect.stringContaining('approve it as it stands') };
+    expect(await agentDoes('robin', 'schedule-save', { settings })).toEqual(refused);
+    const queued = { id, revision: 1, status: 'queued' };
+    expect(await agentDoes('robin', 'progress', queued)).toEqual(refused);
+    expect((await claim('robin'))?.details).toBe(isFollowed ? 'Hot' : undefined);
+  },
+);
+
 test('agents follow what somebody with one website writes into its documents once its reader has read it', async () => {
   const place = { org, site };
   const write = (name: Name, path: string, content: string) =>
@@ -775,6 +807,15 @@ test.each([
     });
     const place = { org, site, skill };
     await people[name].ask(skillRequests.setActive, { ...place, body: { active: true } });
+    const target = { kind: 'skill', id: skill } as const;
+    const planned = { cadence: 'weekly', timezone: 'UTC', deviceId: computers.robin } as const;
+    const schedule = { ...planned, selection, siteId: site, target, revision: 0, enabled: true };
+    const plan = () =>
+      people.robin.send(scheduleRequests.save, {
+        ...{ org, body: { ...schedule, requestId: randomUUID() } },
+      });
+    // Robin’s computer has it in no folder in which he would read it first.
+    expect(await plan()).toMatchObject({ status: isFollowed ? 200 : 409 });
     await people[name].ask(skillRequests.configure, {
       ...place,
       body: {

@@ -1,24 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { bundle } from '../../content/index.ts';
-import type { ActionSource, AnswerOf, skillRequests } from '../../shared/cloud/index.ts';
+import type { AnswerOf, skillRequests } from '../../shared/cloud/index.ts';
 import { assess } from '../actions/index.ts';
 import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
-import { type Database, transaction } from '../database/index.ts';
+import { transaction } from '../database/index.ts';
 import { answeredOnce } from '../http/answered-once.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import {
-  type Access,
-  inWorkspace,
-  siteInUse,
-  steering,
-  visibleSites,
-  type WorkOfPerson,
-} from '../rights/index.ts';
+import { type Access, inWorkspace, siteInUse, visibleSites } from '../rights/index.ts';
 import {
   configureSkill,
   connectSource,
   createSkill,
+  demandRead,
   enableSkill,
   inspectSkills,
   installSkill,
@@ -159,7 +153,7 @@ export const skillRoutes: Routes<typeof skillRequests> = {
       answeredOnce(open, { requestId, userId: user.id }, async () => {
         const source = await skillSource(open, place);
         const work = { workspaceId: parts.org, siteId: parts.site, workerId: user.id };
-        await demandRead(open, work, source);
+        await demandRead(open, work, source.instance?.wordsOf);
         const id = await assess(open, {
           workspaceId: parts.org,
           siteId: parts.site,
@@ -189,16 +183,6 @@ export const skillRoutes: Routes<typeof skillRequests> = {
     return {};
   }),
 };
-
-/** Refuses to follow what somebody else tells the skill before the person has read and saved it. */
-async function demandRead(database: Database, work: WorkOfPerson, { instance }: ActionSource) {
-  const wordsOf = instance?.wordsOf;
-  if (!wordsOf || (await steering(database, work, [wordsOf])).size) return;
-  throw new Refusal(
-    409,
-    'Somebody who may not open this website’s hosting has written this skill or its settings here. Read and save them first, then run it.',
-  );
-}
 
 type Source = NonNullable<Awaited<ReturnType<typeof sourceOf>>>;
 type SourceLink = NonNullable<AnswerOf<typeof skillRequests.source>['source']>;

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { demandApproved, type Task, taskOf } from '../actions/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { scheduledSkill } from '../skills/index.ts';
+import { demandRead, scheduledSkill } from '../skills/index.ts';
 import { agentOrder } from '../website-agents/index.ts';
 
 type Schedule = Row<'schedules'>;
@@ -12,6 +12,7 @@ const ORDER = ['title', 'details', 'acceptance', 'risks'] as const;
 const orderOf = (task: Task) => Object.fromEntries(ORDER.map((name) => [name, task[name]]));
 
 interface Saving {
+  workspaceId: string;
   siteId: string;
   /** The schedule as it was; none for a new one. */
   known: Schedule | undefined;
@@ -31,15 +32,19 @@ interface Saving {
 export async function approvedBySaving(
   open: Database,
   { kind, id }: Target,
-  { siteId, known, worker, userId, byAgent, onlyMoves }: Saving,
+  { workspaceId, siteId, known, worker, userId, byAgent, onlyMoves }: Saving,
 ): Promise<Schedule['approved']> {
   const isSame = known && (known.task_id ?? known.skill_id) === id;
   if (worker !== userId || ((byAgent || onlyMoves) && isSame))
     // What a colleague has approved holds on their own computers alone.
     return known?.user_id === worker ? known.approved : null;
-  if (kind === 'skill') return (await scheduledSkill(open, { siteId, skillId: id }))?.order ?? null;
+  if (kind === 'skill') {
+    const skill = await scheduledSkill(open, { siteId, skillId: id });
+    await demandRead(open, { workspaceId, siteId, workerId: userId }, skill?.unreadOf);
+    return skill?.order ?? null;
+  }
   const task = await taskOf(open, id);
-  if (byAgent) await demandApproved(open, task);
+  if (byAgent) await demandApproved(open, task, userId);
   return { id, ...orderOf(task) };
 }
 

@@ -101,7 +101,7 @@ export const saveSchedule = (
       if (enabled && !(await mayStillRepeat(open, workspaceId, plan)))
         throw new Refusal(409, PERSON_LEFT);
       const { onlyMoves = false } = saved;
-      const saving = { siteId, known, worker, userId, byAgent, onlyMoves };
+      const saving = { workspaceId, siteId, known, worker, userId, byAgent, onlyMoves };
       const approved = await approvedBySaving(open, target, saving);
       const fields = {
         ...times,

@@ -44,10 +44,10 @@ const versionInUse = (
 export async function scheduledSkill(database: Database, use: Omit<Use, 'approvedBy'>) {
   const skill = await versionInUse(database, { ...use, isScheduled: true })
     .select(['skill_versions.version', 'skill_versions.author_id', 'catalog_key'])
-    .select(['parameters', 'extra_context'])
+    .select(['parameters', 'extra_context', 'enabled', writerOfVersion])
     .executeTakeFirst();
   if (!skill) return;
-  const { version, author_id, catalog_key, parameters, extra_context } = skill;
+  const { version, author_id, catalog_key, parameters, extra_context, enabled, writer } = skill;
   return {
     order: {
       id: use.skillId,
@@ -57,6 +57,8 @@ export async function scheduledSkill(database: Database, use: Omit<Use, 'approve
     },
     authorId: author_id,
     isOurs: catalog_key !== null,
+    /** Whose text lies in no folder of the website, where people would read it before their AI does. */
+    unreadOf: enabled === null ? writer : null,
   };
 }
 

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Database } from '../database/index.ts';
-import { wordsOfSaved } from '../rights/index.ts';
+import { Refusal } from '../http/refusal.ts';
+import { steering, type WorkOfPerson, wordsOfSaved } from '../rights/index.ts';
 import type { SkillUse } from './packages.ts';
 import { writerOfVersion } from './versions.ts';
 
@@ -32,6 +33,19 @@ export async function wordsOfSkill(
     isDeepStrictEqual(use.parameters, next.parameters) &&
     (!isForeign || use.skill_version === next.skill_version);
   return wordsOfSaved(database, place, { ...place, former: use?.words_of ?? null, isSame });
+}
+
+/** Refuses to follow what somebody else tells the skill before the person has read and saved it. */
+export async function demandRead(
+  database: Database,
+  work: WorkOfPerson,
+  wordsOf: string | null | undefined,
+) {
+  if (!wordsOf || (await steering(database, work, [wordsOf])).size) return;
+  throw new Refusal(
+    409,
+    'Somebody who may not open this website’s hosting has written this skill or its settings here. Read and save them first, then run it.',
+  );
 }
 
 /** What a website tells a skill, together with a text that somebody has saved for it as files. That approves nothing. */

@@ -604,7 +604,7 @@ export default {
   orderOfDisabled: 'The website was disabled before this began.',
   orderedByNobody: 'Whoever ordered this no longer works on the website.',
   actionUnapproved:
-    'Nobody has approved this Action as it stands. The person can approve it on its page.',
+    'Before a worker carries this Action out, the person has to approve it as it stands, on its page.',
   allowFirst: 'The person has to allow this first.',
   stagingItself: 'The live website can’t be its own staging website.',
   stagingIsLive:
