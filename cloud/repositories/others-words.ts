@@ -12,6 +12,8 @@ import { gitFolderOf, type Repository, type RepositoryStore } from './save.ts';
  */
 const ROOM = { bytes: 30_000_000, milliseconds: 500, characters: 1_000_000 };
 type Room = typeof ROOM;
+/** A computer takes at most so long from laying documents out for its AI until it asks what of them is unread. */
+const LONGEST_PREPARATION = 60 * 60_000;
 /** Pictures and the like are only named. In any other file a single sign that is no text would hide all its words. */
 const NO_TEXT =
   /\.(?:avif|eot|gif|gz|ico|jpe?g|mov|mp3|mp4|ogg|otf|pdf|png|ttf|webm|webp|woff2?|zip)$/i;
@@ -116,7 +118,10 @@ async function unreadSaves(database: Database, work: WorkOfPerson) {
   );
 }
 
-/** What these saves say of themselves, and all that has changed since the first one. */
+/**
+ * What these saves say of themselves, and all that has changed since the first one. What they held for a moment may lie
+ * before an AI all the same.
+ */
 async function written(
   store: RepositoryStore,
   repository: Repository,
@@ -140,6 +145,17 @@ async function written(
   for (const path of changed) {
     const difference = await differenceOf(git, [earlier.get(path), now.get(path)], room);
     texts.push(`${path}\n${difference}`);
+  }
+  const known = new Set([...earlier.values(), ...now.values()].map(({ oid }) => oid));
+  const since = Date.now() - LONGEST_PREPARATION;
+  for (const commit of commits) {
+    if (!commit || +commit.createdAt < since) continue;
+    for (const file of await git.files(commit.tree)) {
+      if (known.has(file.oid)) continue;
+      known.add(file.oid);
+      const difference = await differenceOf(git, [now.get(file.path), file], room);
+      if (/^(?:\+|\[…)/m.test(difference)) texts.push(`${file.path}\n${difference}`);
+    }
   }
   return texts;
 }
