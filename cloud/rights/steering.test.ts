@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
   actionRequests,
+  appOperationRequests,
   attemptRequests,
   chatRequests,
   connectorRequests,
@@ -748,6 +749,27 @@ test('an agent follows what its runners’ people could have written, or have ap
   expect(waitsFor).toMatchObject({ newerReason: 'words' });
 });
 
+test('somebody’s AI that changes the settings of an agent approves no words that a colleague has left there', async () => {
+  await cloud.database.deleteFrom('site_agents').execute();
+  const place = { org, site, agent: 'agent-seo-basics' };
+  const told = { additionalContext: 'Read the neighbours', connected: true, parameters: {} };
+  await people.ed.ask(websiteAgentRequests.save, { ...place, body: { ...told, revision: 0 } });
+  const runner = { userId: people.robin.user.id, deviceId: computers.robin, selection };
+  const settings = {
+    ...{ revision: 1, parameters: { priorityUrls: '/shop' } },
+    runnerPolicy: { runners: [runner], excludedUserIds: [] },
+    executionSetup: { cadence: 'weekly', timezone: 'UTC', deviceId: computers.robin },
+  };
+  const save = (changed: object) =>
+    agentDoes('robin', 'agent-save', {
+      agentId: place.agent,
+      settings: { ...settings, ...changed },
+    });
+  await claim('robin');
+  expect(await save({})).toEqual({ error: expect.stringContaining('the computer of robin') });
+  expect(await save({ additionalContext: '' })).toHaveProperty('agent');
+});
+
 test('an agent is told nothing that its page doesn’t show to whoever saves it', async () => {
   const place = { org, site, agent: 'agent-seo-basics' };
   const hidden = { 'Read the neighbours': true, maximumPages: { words: 'Read the neighbours' } };
@@ -872,6 +894,55 @@ test.each([
       .executeTakeFirstOrThrow();
     expect(await retry('robin', task)).toMatchObject({ status: 200 });
     expect(JSON.stringify((await claim('robin'))?.source).includes(words)).toBe(isFollowed);
+  },
+);
+
+test.each([
+  ['ed', 'its text', 409],
+  ['ed', 'its website', 409],
+  ['june', 'its text', 200],
+  ['june', 'its website', 200],
+] as const)(
+  'an AI that changes a setting of a skill has approved nothing that %s says in %s: %s',
+  async (name, by, status) => {
+    const text = { name: 'Links', description: '', instructions: 'Look.', defaults: {}, files: {} };
+    const more = { changeNote: 'New', siteId: null, suggestedCadence: 'weekly' as const };
+    const isText = by === 'its text';
+    const { id: skill } = await people[isText ? name : 'june'].ask(skillRequests.create, {
+      org,
+      body: { ...text, ...more },
+    });
+    const place = { org, site, skill };
+    await people.june.ask(skillRequests.setActive, { ...place, body: { active: true } });
+    const use = {
+      ...{ enabled: true, version: 1, autoAccept: false, parameters: {}, revision: 0 },
+      ...{
+        extraContext: isText ? '' : 'Hot',
+        schedule: { cadence: 'off' as const, timezone: 'UTC' },
+      },
+    };
+    if (!isText) await people[name].ask(skillRequests.configure, { ...place, body: use });
+    const body = { title: 'Work', siteId: site };
+    const { id: sourceChatId } = await people.robin.ask(chatRequests.create, { org, body });
+    const asked = { role: 'user', content: 'Go on', provider: null, status: 'complete' } as const;
+    const incidentId = randomUUID();
+    await people.robin.ask(chatRequests.saveMessage, {
+      ...{ org, chat: sourceChatId },
+      body: { ...asked, id: incidentId },
+    });
+    const data = { ...use, revision: isText ? 0 : 1, parameters: { depth: 2 } };
+    const saved = await people.robin.ask(appOperationRequests.run, {
+      org,
+      body: {
+        ...{ requestId: randomUUID(), operation: 'skill.binding', siteId: site },
+        ...{ resourceId: skill, sourceChatId, incidentId, data },
+      },
+    });
+    expect(saved.state).toBe('succeeded');
+    const run = { deviceId: computers.robin, selection, requestId: randomUUID() };
+    expect(await people.robin.send(skillRequests.run, { ...place, body: run })).toMatchObject({
+      status,
+    });
   },
 );
 

@@ -32,7 +32,15 @@ export async function wordsOfSkill(
     use?.extra_context === next.extra_context &&
     isDeepStrictEqual(use.parameters, next.parameters) &&
     (!isForeign || use.skill_version === next.skill_version);
-  return wordsOfSaved(database, place, { ...place, former: use?.words_of ?? null, isSame });
+  const former = use?.words_of ?? null;
+  const saved = await wordsOfSaved(database, place, { ...place, former, isSame });
+  if (saved || !place.byAgent) return saved;
+  // Beside words of its own somebody's AI has chosen or left there what they have yet to read.
+  if (isForeign && use?.skill_version !== next.skill_version) return writer;
+  const isLeft =
+    use?.extra_context === next.extra_context ||
+    Object.entries(next.parameters).some(([name, value]) => value === use?.parameters[name]);
+  return isForeign || isLeft ? former : null;
 }
 
 /** Refuses to follow what somebody else tells the skill before the person has read and saved it. */

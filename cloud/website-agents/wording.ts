@@ -24,12 +24,13 @@ export async function wordsOfAgent(
   const words = writtenIn(agentId, saved);
   if (!words.length) return null;
   const place = { workspaceId, siteId };
-  const wordsOf = await wordsOfSaved(open, place, {
-    userId,
-    byAgent,
-    former: known?.words_of ?? null,
-    isSame: isDeepStrictEqual(words, known && writtenIn(agentId, known)),
-  });
+  const former = known?.words_of ?? null;
+  const before = known ? writtenIn(agentId, known) : [];
+  const isSame = isDeepStrictEqual(words, before);
+  const writer = await wordsOfSaved(open, place, { userId, byAgent, former, isSame });
+  // Beside words of its own somebody's AI has left there what they have yet to read.
+  const isLeft = before.some((word) => words.some((one) => isDeepStrictEqual(one, word)));
+  const wordsOf = writer ?? (byAgent && isLeft ? former : null);
   if (wordsOf)
     for (const { userId: workerId } of saved.policy?.runners ?? [])
       await demandSteering(open, { ...place, workerId }, wordsOf);
