@@ -1,6 +1,7 @@
 import { ACTION_FIELDS, type ActionFields } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { steering } from '../rights/index.ts';
 import { tasksReadBy } from './handed-out.ts';
 import { changeTask } from './steps.ts';
 import type { Task } from './tasks.ts';
@@ -59,7 +60,7 @@ const isScheduled = async (open: Database, { id }: Task) =>
  */
 export async function demandApproved(open: Database, task: Task, userId: string) {
   const [read] = await tasksReadBy(open, [task], { userId });
-  const isOrdered = task.source.kind === 'conversation' || (await isApproved(open, task));
+  const isOrdered = task.source.kind === 'conversation' || (await isApproved(open, task, userId));
   if (isOrdered && !read?.byOthers) return;
   throw new Refusal(
     409,
@@ -73,23 +74,29 @@ export async function approvedWords(database: Database, accessId: string): Promi
     .selectFrom('task_attempts')
     .innerJoin('tasks', 'tasks.id', 'task_id')
     .selectAll('tasks')
+    .select('task_attempts.user_id as workerId')
     .where('run_id', '=', accessId)
     .executeTakeFirst();
-  const isRead = task && (await isApproved(database, task));
+  const isRead = task && (await isApproved(database, task, task.workerId));
   return isRead ? ORDER.map((name) => task[name]).join('\n') : '';
 }
 
-/** Whether a person has approved it word for word. */
-async function isApproved(open: Database, task: Task): Promise<boolean> {
+/** Whether a person has approved it word for word who may steer the computers of its worker. */
+async function isApproved(open: Database, task: Task, workerId: string): Promise<boolean> {
   const approvals = await open
     .selectFrom('task_events')
-    .select('details')
+    .select(['details', 'writer_id'])
     .where('task_id', '=', task.id)
     .where('kind', 'in', ['approve', 'retry'])
     .execute();
+  const work = { workspaceId: task.workspace_id, siteId: task.site_id, workerId };
+  const writers = approvals.map(({ writer_id }) => writer_id);
+  const may = await steering(open, work, writers);
   return approvals.some(
-    ({ details: { note, current } }) =>
-      // With a note it was not a person.
-      !note && ORDER.every((name) => current?.[name] === task[name]),
+    ({ writer_id, details: { note, current } }) =>
+      // With a note it was not a person. Older approvals name nobody.
+      !note &&
+      (writer_id === null || may.has(writer_id)) &&
+      ORDER.every((name) => current?.[name] === task[name]),
   );
 }

@@ -460,6 +460,32 @@ test.each([
   },
 );
 
+test.each([
+  ['june', true],
+  ['clara', false],
+] as const)(
+  'a person’s agent has their computers do what their look has found and %s has approved: %s',
+  async (name, isFollowed) => {
+    const { id } = await cloud.database
+      .insertInto('tasks')
+      .values({
+        ...{ workspace_id: org, site_id: site, title: 'Soup', status: 'needs_approval' },
+        ...{ origin: 'agent', source: JSON.stringify({ kind: 'skill' }) },
+        selection: JSON.stringify(selection),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    for (const action of ['approve', 'backlog'] as const)
+      await people[name].ask(actionRequests.decide, {
+        org,
+        task: id,
+        body: { action, revision: 1 },
+      });
+    const answer = await agentDoes('robin', 'progress', { id, revision: 1, status: 'queued' });
+    expect('error' in Object(answer)).toBe(!isFollowed);
+  },
+);
+
 test('agents follow what somebody with one website writes into its documents once its reader has read it', async () => {
   const place = { org, site };
   const write = (name: Name, path: string, content: string) =>
