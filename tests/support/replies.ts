@@ -324,14 +324,14 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     const message = '#think 3';
     await say(message);
     await isSaved(message);
-    fault = { kind: 'late', milliseconds: 25_000 };
+    fault = { kind: 'late', milliseconds: 12_000 };
     await conversation().getByText('I am the stand-in').last().waitFor();
     // The reply is whole, and being saved.
     await pause(2_000);
     const began = Date.now();
     await button('Stop response').click();
     await button('Continue work').waitFor();
-    expect(Date.now() - began).toBeLessThan(20_000);
+    expect(Date.now() - began).toBeLessThan(10_000);
     fault = undefined;
     // It may have set out once more before, and would come after the next question.
     await savedReply(message);

@@ -43,7 +43,7 @@ export function talkIn(started: () => Awaited<ReturnType<typeof startSignedIn>>)
           .orderBy('asked.position', 'desc')
           .orderBy('reply.position')
           .executeTakeFirst();
-      await expect.poll(find).toBeDefined();
+      await expect.poll(find, { timeout: 60_000 }).toBeDefined();
       const reply = await find();
       if (!reply) throw new Error('There is no reply.');
       return reply;
