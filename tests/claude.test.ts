@@ -192,6 +192,26 @@ test('whoever may not steer the computer has nothing done there unasked, also by
   await nothingLeft();
 });
 
+test('an AI that has read words of others gives other agents work once the person has read that', async () => {
+  const onInteraction = vi.fn(async () => ({ behavior: 'deny' }));
+  const call = vi.fn(async () => ({ done: true }));
+  const tool = { description: 'Works', inputSchema: {} };
+  const definitions = ['trellane_task_create', 'trellane_tasks'].map((name) => ({ ...tool, name }));
+  const tools = { definitions, call };
+  const prompt = '#tool trellane_tasks {}\n#tool trellane_task_create {"title":"Soup"}';
+  await answered(prompt, { onInteraction, tools });
+  expect(call.mock.calls).toHaveLength(2);
+  expect(onInteraction).not.toHaveBeenCalled();
+  await answered(prompt, { onInteraction, tools, readsOthers: true });
+  expect(call.mock.calls).toHaveLength(3);
+  expect(onInteraction).toHaveBeenCalledExactlyOnceWith(
+    'claude/can_use_tool',
+    expect.objectContaining({ input: { title: 'Soup' }, readsOthers: true }),
+  );
+  parts.sessions.clearProviderSessions();
+  await nothingLeft();
+});
+
 test('where the automatic mode cannot check commands, the person is asked', async () => {
   settings.autoPermissions = true;
   const onInteraction = vi.fn(async () => ({ behavior: 'allow' }));

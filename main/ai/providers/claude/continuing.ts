@@ -120,6 +120,10 @@ async function openSession(
 /** So the service marks them. What somebody writes has other quotation marks there. */
 const OTHERS_WORDS = /"byOthers":true/;
 
+/** What these are given other agents work by, on this computer, too, and nobody would read it before them. */
+const GIVES_WORK =
+  /^trellane_(?:agent_(?:activation|run|save)|app_operation|chat_create|schedule_(?:action|save)|study_start|task_(?:create|progress|update))$/;
+
 const toolNames = (tools?: ToolGroup) => tools?.definitions.map(({ name }) => name) ?? [];
 
 /** The tools that the session was opened with, each call answered by the turn that runs at that moment. */
@@ -133,6 +137,12 @@ function toolsOfTurn(
       const session = running();
       const turn = session?.turn?.options;
       if (!turn?.tools || turn.signal.aborted) throw new Error('No active admitted turn.');
+      if (session?.readsOthers && GIVES_WORK.test(name)) {
+        const asked = { tool_name: name, input: args, readsOthers: true };
+        const given = await turn.onInteraction?.('claude/can_use_tool', asked);
+        turn.signal.throwIfAborted();
+        if (Object(given).behavior !== 'allow') return { error: 'The person denied this request.' };
+      }
       const result = await turn.tools.call(name, args);
       turn.signal.throwIfAborted();
       if (OTHERS_WORDS.test(JSON.stringify(result))) session?.beginReadingOthers();
