@@ -122,7 +122,7 @@ const OTHERS_WORDS = /"byOthers":true/;
 
 /** What these are given other agents work by, on this computer, too, and nobody would read it before them. */
 const GIVES_WORK =
-  /^trellane_(?:agent_(?:activation|run|save)|app_operation|chat_create|schedule_(?:action|save)|study_start|task_(?:create|progress|update))$/;
+  /^trellane_(?:agent_(?:activation|run|save)|app_operation|chat_create|onboarding|schedule_(?:action|save)|study_start|task_(?:create|progress|update))$/;
 
 const toolNames = (tools?: ToolGroup) => tools?.definitions.map(({ name }) => name) ?? [];
 
