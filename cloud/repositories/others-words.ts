@@ -213,13 +213,12 @@ export async function rememberReading(
           .where('site_id', '=', siteId)
           .where('repository_saves.head', '=', head),
       )
+      // Most replies bring nothing new, and write nothing.
       .onConflict((conflict) =>
-        conflict.columns(['repository_id', 'user_id']).doUpdateSet(({ fn, ref }) => ({
-          position: fn<number>('greatest', [
-            ref('read_repositories.position'),
-            ref('excluded.position'),
-          ]),
-        })),
+        conflict
+          .columns(['repository_id', 'user_id'])
+          .doUpdateSet(({ ref }) => ({ position: ref('excluded.position') }))
+          .whereRef('read_repositories.position', '<', 'excluded.position'),
       )
       .execute();
 }
