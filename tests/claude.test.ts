@@ -192,7 +192,7 @@ test('whoever may not steer the computer has nothing done there unasked, also by
   await nothingLeft();
 });
 
-test('an AI that has read words of others gives other agents work once the person has read that', async () => {
+test('an AI that has read words of others changes what is saved once the person has read that', async () => {
   const onInteraction = vi.fn(async () => ({ behavior: 'deny' }));
   const call = vi.fn(async () => ({ done: true }));
   const tool = { description: 'Works', inputSchema: {} };

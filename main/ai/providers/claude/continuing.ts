@@ -120,9 +120,12 @@ async function openSession(
 /** So the service marks them. What somebody writes has other quotation marks there. */
 const OTHERS_WORDS = /"byOthers":true/;
 
-/** What these are given other agents work by, on this computer, too, and nobody would read it before them. */
-const GIVES_WORK =
-  /^trellane_(?:agent_(?:activation|run|save)|app_operation|chat_create|onboarding|schedule_(?:action|save)|study_start|task_(?:create|progress|update))$/;
+/**
+ * These only read, or show the person something. All others change what is saved, or give other agents work, which nobody
+ * would read before them.
+ */
+const ONLY_READS =
+  /^(?:trellane_(?:account|agents|app_capabilities|ask|chat_open|chat_read|chats|context|help|inventory|navigate|procedure|report_progress|schedules|task_read|tasks|website_settings)|connector_(?:list_resources|status))$/;
 
 const toolNames = (tools?: ToolGroup) => tools?.definitions.map(({ name }) => name) ?? [];
 
@@ -137,7 +140,7 @@ function toolsOfTurn(
       const session = running();
       const turn = session?.turn?.options;
       if (!turn?.tools || turn.signal.aborted) throw new Error('No active admitted turn.');
-      if (session?.readsOthers && GIVES_WORK.test(name)) {
+      if (session?.readsOthers && !ONLY_READS.test(name)) {
         const asked = { tool_name: name, input: args, readsOthers: true };
         const given = await turn.onInteraction?.('claude/can_use_tool', asked);
         turn.signal.throwIfAborted();
