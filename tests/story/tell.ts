@@ -139,7 +139,9 @@ async function happen(
         ? (step.expected?.(thing, now, person as never) ?? 'done')
         : 'refused';
       // While others don't answer, much is refused for that.
-      if (expected === 'done' && refusal !== undefined && !world.isAnyAway())
+      const isBroken = expected === 'done' && refusal !== undefined && !world.isAnyAway();
+      // A schedule may have come just before.
+      if (isBroken && revisionOf(thing, await lookAround(world)) === revisionOf(thing, now))
         throw new Broken('Whoever may do something can.', `${line}: ${refusal}`);
       if (expected === 'refused' && refusal === undefined)
         throw new Broken('Nobody does what they may not.', line);
@@ -148,6 +150,9 @@ async function happen(
   // Nothing goes on behind a story that has ended.
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
+
+const revisionOf = (thing: object, { actions, schedules, setups }: Now) =>
+  [...actions, ...schedules, ...setups].find(({ id }) => 'id' in thing && id === thing.id)?.revision;
 
 /** So often somebody tries what they may not do. */
 const STRANGERS = 0.1;
