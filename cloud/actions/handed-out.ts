@@ -3,7 +3,7 @@ import type { ActionQuestion, ActionSource } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database, Tables } from '../database/index.ts';
-import { steering, type WorkOfPerson } from '../rights/index.ts';
+import { steeringEach, type WorkOfPerson } from '../rights/index.ts';
 import { peopleIn, readableQuestion, unanswered } from './questions.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Task, taskRecord } from './tasks.ts';
@@ -110,19 +110,16 @@ async function allReadBy(
     ...[...all.talk, ...all.worded].map(({ writer_id }) => writer_id),
     ...all.tried.flatMap(({ user_id, publishers }) => [user_id, ...publishers]),
   ];
-  const followed = new Map<string, ReadonlySet<string | null>>();
-  const read = [];
-  for (const task of tasks) {
-    const work = workOn(task, computer);
-    const may = followed.get(work.siteId) ?? (await steering(open, work, writers));
-    followed.set(work.siteId, may);
+  const works = tasks.map((task) => workOn(task, computer));
+  const followed = await steeringEach(open, works, writers);
+  return tasks.map((task, at) => {
+    const may = followed[at] ?? new Set();
     const ofTask = <Row extends { task_id: string | null }>(rows: readonly Row[]) =>
       rows.filter(({ task_id }) => task_id === task.id);
     const { talk, worded, tried } = all;
     const records = { talk: ofTask(talk), worded: ofTask(worded), tried: ofTask(tried) };
-    read.push({ may, ...readWith(may, task, computer, records) });
-  }
-  return read;
+    return { may, ...readWith(may, task, computer, records) };
+  });
 }
 
 const writersIn = ({ question, source }: Task) => [

@@ -82,6 +82,14 @@ export class Access {
     return atLeast(highest(this.everywhere, ...given.map(({ access }) => access)), 'operate');
   }
 
+  /**
+   * Whether colleagues’ computers follow the person’s words there. A hosting that somebody adds and opens alone is no reason
+   * to: the work reaches what else lies on those computers.
+   */
+  steers(hostingId: string): boolean {
+    return this.isTrusted && this.opens(hostingId);
+  }
+
   toSite(site: { id: string; hosting_id: string }): AccessLevel {
     return highest(
       this.toHosting(site.hosting_id),

@@ -1,6 +1,6 @@
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { readAccess } from './access.ts';
+import { type Access, readAccess } from './access.ts';
 
 interface Place {
   workspaceId: string;
@@ -19,16 +19,9 @@ async function opensHostingOf(database: Database, { workspaceId, siteId }: Place
     .select('hosting_id')
     .where('id', '=', siteId)
     .executeTakeFirst();
-  const opens = Boolean(site && access?.opens(site.hosting_id));
-  return { opens, isTrusted: opens && access?.isTrusted === true };
+  if (!site || !access) return { opens: false, steers: false };
+  return { opens: access.opens(site.hosting_id), steers: access.steers(site.hosting_id) };
 }
-
-/**
- * Whether colleagues' computers follow the person's words there. A hosting that somebody adds and opens alone is no reason
- * to: the work reaches what else lies on those computers.
- */
-const isFollowed = async (database: Database, place: Place, userId: string): Promise<boolean> =>
-  (await opensHostingOf(database, place, userId)).isTrusted;
 
 /**
  * Those of the writers whose words the work may follow: its person, who says on their own computer what they like, and
@@ -37,14 +30,37 @@ const isFollowed = async (database: Database, place: Place, userId: string): Pro
  */
 export async function steering(
   database: Database,
-  { workerId, ...place }: WorkOfPerson,
+  work: WorkOfPerson,
   writers: Iterable<string | null>,
 ): Promise<ReadonlySet<string | null>> {
-  const may = new Set<string | null>();
-  for (const writer of new Set(writers))
-    if (writer && (writer === workerId || (await isFollowed(database, place, writer))))
-      may.add(writer);
-  return may;
+  const [may] = await steeringEach(database, [work], writers);
+  return may ?? new Set();
+}
+
+/** The same for each of several works, with one look at every writer, however many websites there are. */
+export async function steeringEach(
+  database: Database,
+  works: readonly WorkOfPerson[],
+  writers: Iterable<string | null>,
+): Promise<ReadonlySet<string | null>[]> {
+  const all = [...new Set(writers)].filter((writer) => writer !== null);
+  const siteIds = works.map(({ siteId }) => siteId);
+  const sites = await database
+    .selectFrom('websites')
+    .select(['id', 'hosting_id'])
+    .where('id', 'in', siteIds)
+    .execute();
+  const hostings = new Map(sites.map(({ id, hosting_id }) => [id, hosting_id]));
+  const accesses = new Map<string, Access | undefined>();
+  for (const workspaceId of new Set(works.map((work) => work.workspaceId)))
+    for (const writer of all)
+      accesses.set(workspaceId + writer, await readAccess(database, workspaceId, writer));
+  return works.map(({ workspaceId, siteId, workerId }) => {
+    const hosting = hostings.get(siteId);
+    const isFollowed = (writer: string) =>
+      hosting !== undefined && accesses.get(workspaceId + writer)?.steers(hosting);
+    return new Set(all.filter((writer) => writer === workerId || isFollowed(writer)));
+  });
 }
 
 /**
@@ -75,7 +91,7 @@ export async function wordsOfSaved(
 ): Promise<string | null> {
   // An agent approves nothing in a person's place.
   if (isSame && (byAgent || !former)) return former;
-  return (await isFollowed(open, place, userId)) ? null : userId;
+  return (await opensHostingOf(open, place, userId)).steers ? null : userId;
 }
 
 /** Refuses words that the work may not follow, and says who can say them instead. */
