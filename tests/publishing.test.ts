@@ -607,7 +607,7 @@ async function onOneFile() {
       body: { attempt, report: { summary: 'Done', checks } },
     });
   /** Each has a computer of its own, which is given nothing of the others. */
-  const begin = async (title: string, line: string) => {
+  const begin = async (title: string, line: string, was = '0') => {
     const target = { target: 'shared.css', selection: '{"provider":"codex","model":"m"}' };
     const id = await insertAction(world, { title, status: 'needs_approval', ...target });
     const deviceId = randomUUID();
@@ -626,7 +626,7 @@ async function onOneFile() {
       body: { attempt },
     });
     const before = source.files.find(({ path }) => path === 'shared.css')?.content ?? '';
-    const content = before.replace(`${line}: 0`, `${line}: ${title}`);
+    const content = before.replace(`${line}: ${was}`, `${line}: ${title}`);
     const prepared = { attempt, files: [{ path: 'shared.css', content }] };
     await robin.ask(attemptRequests.deliverPrepared, { org, task: id, body: prepared });
     const bring = async (attempt: string) => {
@@ -663,18 +663,48 @@ test('work that was stopped goes live with no other delivery, also with one that
   expect((await read(carried.id)).heldBy).toBe('main');
 });
 
-test('stopped work leaves its branch also where whoever had it done may not change the repository', async () => {
+test('stopped and declined work leaves its branch also for somebody who may not change the repository', async () => {
   const { read, decide, begin } = await onOneFile();
-  const { id } = await begin('stopped', 'a');
-  const { user } = await world.cloud.person('guest@studio.example');
-  await world.cloud.database
-    .updateTable('tasks')
-    .set({ user_id: user.id })
-    .where('id', '=', id)
+  const { cloud, org } = world;
+  const { database } = cloud;
+  const guest = await cloud.person('guest@studio.example');
+  const { id: user_id } = guest.user;
+  await database
+    .insertInto('members')
+    .values({ workspace_id: org, user_id, role: 'admin' })
     .execute();
-  await decide(id, 'backlog');
-  expect((await read(id)).heldBy).toBeUndefined();
+  const stopped = await begin('stopped', 'a');
+  await database.updateTable('tasks').set({ user_id }).where('id', '=', stopped.id).execute();
+  await decide(stopped.id, 'backlog');
+  expect((await read(stopped.id)).heldBy).toBeUndefined();
+
+  const declined = await begin('declined', 'b');
+  const { revision } = (await read(declined.id)).task;
+  const body = { action: 'decline', revision } as const;
+  await database
+    .updateTable('tasks')
+    .set({ status: 'backlog', waiting: false })
+    .where('id', '=', declined.id)
+    .execute();
+  await guest.ask(actionRequests.decide, { org, task: declined.id, body });
+  expect((await read(declined.id)).heldBy).toBeUndefined();
 });
+
+test.each(['declined', 'reopened', 'stopped'])(
+  'work that was %s leaves its branch before the next delivery once nobody builds on it any more',
+  async (how) => {
+    const { read, decide, begin } = await onOneFile();
+    const below = await begin('below', 'a');
+    const above = await begin('above', 'a', 'below');
+    await decide(below.id, 'backlog');
+    if (how !== 'stopped') await decide(below.id, 'decline');
+    if (how === 'reopened') await decide(below.id, 'update');
+    expect((await read(below.id)).heldBy).toBe('main');
+    const next = await begin('next', 'b');
+    await decide(above.id, 'backlog');
+    expect((await next.claim()).text).toBe(textOf({ b: 'next' }));
+  },
+);
 
 test('stopped work leaves its branch where another delivery has only asked something', async () => {
   const { read, decide, begin } = await onOneFile();

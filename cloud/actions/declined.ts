@@ -1,3 +1,4 @@
+import { sql } from 'kysely';
 import { alone, inTurn } from '../base/one-at-a-time.ts';
 import { isMovedOn, type Store } from '../github/index.ts';
 import { isAnswer, Refusal } from '../http/refusal.ts';
@@ -42,14 +43,18 @@ export async function takeOff(store: Store, task: Task) {
   if (!task.declined_by) return;
   try {
     if (task.status === 'declined') {
-      await takeBackQuietly(store, task, task.declined_by);
+      if (isCommitted(task))
+        await asWhoeverMay(store, task, (userId) => takeBack(store, task, userId).then(() => true));
       const isRemoved = removeDeclined(
         store,
         await taskOf(store.database, task.id),
         task.declined_by,
       );
       if (!(await isRemoved)) return;
-    } else if (!(await isAside(store, task, task.declined_by))) return;
+    } else if (
+      (await asWhoeverMay(store, task, (userId) => takeAside(store, task, userId))) === false
+    )
+      return;
   } catch (error) {
     if (error instanceof Refusal) return;
     throw error;
@@ -61,8 +66,15 @@ export async function takeOff(store: Store, task: Task) {
     .execute();
 }
 
-/** Whoever had it done may not change the repository, or not any more: then it leaves for those who have committed it. */
-async function isAside(store: Store, task: Task, userId: string): Promise<boolean> {
+/**
+ * Whoever has stopped or declined it may not change the repository, or not any more: then it leaves in the name of those who
+ * have committed it. Nothing where none of them may.
+ */
+async function asWhoeverMay(
+  store: Store,
+  task: Task,
+  work: (userId: string) => Promise<boolean>,
+): Promise<boolean | undefined> {
   const attempts = task.open_changes?.flatMap(({ attempt }) => attempt ?? []) ?? [];
   const makers = attempts.length
     ? await store.database
@@ -71,11 +83,12 @@ async function isAside(store: Store, task: Task, userId: string): Promise<boolea
         .where('id', 'in', attempts)
         .execute()
     : [];
-  for (const name of new Set([userId, ...makers.map(({ user_id }) => user_id)])) {
-    const isGone = await quietly(takeAside(store, task, name));
+  const names = [task.declined_by, ...makers.map(({ user_id }) => user_id)];
+  for (const userId of new Set(names.flatMap((name) => name ?? []))) {
+    const isGone = await quietly(work(userId));
     if (isGone !== undefined) return isGone;
   }
-  return true;
+  return undefined;
 }
 
 /** Its change was joined to its branch for somebody who may not have the Action go on after all. */
@@ -87,16 +100,26 @@ export async function takeOffAgain(store: Store, taskId: string, userId: string)
   await takeOff(store, { ...task, declined_by });
 }
 
-/** Nobody was there to do so when they came to rest, or the repositories have not answered. */
+/**
+ * Nobody was there to do so when they came to rest, the repositories have not answered, or others had built on them. The
+ * newest leaves first, and an older one may be able to after it.
+ */
 export const takeOffLeft = (store: Store, siteId?: string) =>
   alone(store.database, `changes of resting Actions ${siteId ?? ''}`, async () => {
-    const left = await store.database
-      .selectFrom('tasks')
-      .select('id')
-      .where('declined_by', 'is not', null)
-      .$if(siteId !== undefined, (own) => own.where('site_id', '=', siteId ?? ''))
-      .execute();
-    for (const { id } of left) await takeOffNow(store, id);
+    const tried: string[] = [];
+    for (;;) {
+      const next = await store.database
+        .selectFrom('tasks')
+        .select('id')
+        .where('declined_by', 'is not', null)
+        .$if(siteId !== undefined, (own) => own.where('site_id', '=', siteId ?? ''))
+        .$if(tried.length > 0, (others) => others.where('id', 'not in', tried))
+        .orderBy(sql`open_changes -> -1 ->> 'at'`, (order) => order.desc().nullsLast())
+        .executeTakeFirst();
+      if (!next) return;
+      tried.push(next.id);
+      await takeOffNow(store, next.id);
+    }
   });
 
 /** The same for an Action that may have come to rest a moment ago. */

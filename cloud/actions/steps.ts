@@ -183,7 +183,9 @@ function takesOff(before: Task, after: Task): Task['declined_by'] {
   const isThere = after.open_changes?.some(({ on, next }) =>
     [...on, ...(next?.on ?? [])].includes(role),
   );
-  return after.declined_by ?? (isThere && !rests(before) ? before.user_id : null);
+  // What of a declined one has had to stay there was given up.
+  const hasRested = rests(before) && before.status !== 'declined';
+  return after.declined_by ?? (isThere && !hasRested ? before.user_id : null);
 }
 
 /** Takes the Action a step on and tells its history what was before. Refused where that step does not lead on. */

@@ -144,6 +144,25 @@ export async function saveOpenChanges(
     });
 }
 
+/** Others had built on what was declined, and some of that has left now: so it can leave, too, in this person's name. */
+export async function letDeclinedLeave(
+  database: Database,
+  changes: readonly ActionsChange[],
+  userId: string,
+): Promise<void> {
+  const ids = changes.flatMap(({ task, on }) =>
+    task.status === 'declined' && on.length ? task.id : [],
+  );
+  if (ids.length)
+    await database
+      .updateTable('tasks')
+      .set({ declined_by: userId })
+      .where('id', 'in', ids)
+      .where('status', '=', 'declined')
+      .where('declined_by', 'is', null)
+      .execute();
+}
+
 /** The branch from which the Action and others deliver to the website where it has come to. */
 export const roleOf = ({ delivery }: Pick<Task, 'delivery'>): BranchRole =>
   delivery?.stage === 'staging' ? 'staging' : 'production';

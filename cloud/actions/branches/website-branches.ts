@@ -13,6 +13,7 @@ import {
   type BranchRole,
   isGivenUp,
   isPublished,
+  letDeclinedLeave,
   saveOpenChanges,
 } from './changes.ts';
 
@@ -77,6 +78,9 @@ export async function moveBranches(
     await repository.move(author, moves);
   }
   await saveOpenChanges(database, open, openAfter);
+  const isThere = (at: number, role: BranchRole) => openAfter[at]?.on.includes(role) === true;
+  if (open.some(({ on }, at) => on.some((role) => !isThere(at, role))))
+    await letDeclinedLeave(database, openAfter, author.id);
 }
 
 /** Refuses to try changes on the branch that is live. */
