@@ -152,7 +152,8 @@ async function happen(
 }
 
 const revisionOf = (thing: object, { actions, schedules, setups }: Now) =>
-  [...actions, ...schedules, ...setups].find(({ id }) => 'id' in thing && id === thing.id)?.revision;
+  [...actions, ...schedules, ...setups].find(({ id }) => 'id' in thing && id === thing.id)
+    ?.revision;
 
 /** So often somebody tries what they may not do. */
 const STRANGERS = 0.1;
