@@ -1,5 +1,7 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 
@@ -47,4 +49,16 @@ export async function gitWith(
 export async function prepareFolder(folder: string): Promise<void> {
   const settings = ['--bare', '--quiet', '--template=', '--initial-branch=main'];
   await run('git', ['init', ...settings, folder], { env: GIT_ENVIRONMENT });
+}
+
+const COMMIT = /^([0-9a-f]{2})([0-9a-f]{38})$/;
+
+export async function hasCommit(folder: string, commit: string): Promise<boolean> {
+  // Git keeps what is new in a file of its own, and packs it later: there it is seen without a program.
+  const [, first, rest] = COMMIT.exec(commit) ?? [];
+  if (first && rest && existsSync(join(folder, 'objects', first, rest))) return true;
+  return git(folder, 'cat-file', '-e', `${commit}^{commit}`).then(
+    () => true,
+    () => false,
+  );
 }

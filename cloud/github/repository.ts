@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join as joinPath } from 'node:path';
 import { Refusal } from '../http/refusal.ts';
-import { git, gitWith } from './git.ts';
+import { git, gitWith, hasCommit } from './git.ts';
 import { type Joined, join, type Merge, recordTree } from './merging.ts';
 
 export interface StoredFile {
@@ -257,13 +257,7 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
     record: async ({ author, ...change }) =>
       recordTree(folder, { ...change, name: (await origin?.nameOf(author)) ?? author }),
 
-    has: async (commit) =>
-      origin
-        ? origin.bringCommit(commit)
-        : git(folder, 'cat-file', '-e', `${commit}^{commit}`).then(
-            () => true,
-            () => false,
-          ),
+    has: (commit) => (origin ? origin.bringCommit(commit) : hasCommit(folder, commit)),
 
     holds: (commit, earlier) =>
       git(folder, 'merge-base', '--is-ancestor', earlier, commit).then(

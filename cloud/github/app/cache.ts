@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { inTurn } from '../../base/one-at-a-time.ts';
 import { Refusal } from '../../http/refusal.ts';
-import { GIT_ENVIRONMENT, git, prepareFolder } from '../git.ts';
+import { GIT_ENVIRONMENT, git, hasCommit, prepareFolder } from '../git.ts';
 import { movedOn, type Need, type Origin } from '../repository.ts';
 import type { RepositoryPlace } from '../repository-host.ts';
 import { NO_ACCESS, READ_ONLY } from '../sentences.ts';
@@ -118,11 +118,7 @@ export function createCache(store: Caching) {
       },
 
       async bringCommit(commit) {
-        const isHere = await git(folder, 'cat-file', '-e', `${commit}^{commit}`).then(
-          () => true,
-          () => false,
-        );
-        if (isHere) return true;
+        if (await hasCommit(folder, commit)) return true;
         const place = await present(repository);
         const end = alone(repository, async () => {
           await unlock(folder, 'config', 'shallow');
