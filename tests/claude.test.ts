@@ -212,6 +212,22 @@ test('an AI that has read words of others changes what is saved once the person 
   await nothingLeft();
 });
 
+test('whoever writes in an Action hears nothing of what its reader says elsewhere before that person allows it', async () => {
+  const onInteraction = vi.fn(async () => ({ behavior: 'deny' }));
+  const tool = { description: 'Reads', inputSchema: {} };
+  const call = vi.fn(async (name: string) => ({ name, byOthers: true }));
+  const names = ['trellane_tasks', 'trellane_chat_read'];
+  const tools = { definitions: names.map((name) => ({ ...tool, name })), call };
+  const prompt = names.map((name) => `#tool ${name} {}`).join('\n');
+  // Nobody else reads the reply.
+  await answered(prompt, { onInteraction, tools });
+  expect(call.mock.calls.map(([name]) => name)).toEqual(names);
+  await answered(prompt, { onInteraction, tools, readsOthers: true });
+  expect(call.mock.calls.map(([name]) => name)).toEqual([...names, 'trellane_tasks']);
+  parts.sessions.clearProviderSessions();
+  await nothingLeft();
+});
+
 test('where the automatic mode cannot check commands, the person is asked', async () => {
   settings.autoPermissions = true;
   const onInteraction = vi.fn(async () => ({ behavior: 'allow' }));

@@ -127,6 +127,9 @@ const OTHERS_WORDS = /"byOthers":true/;
 const ONLY_READS =
   /^(?:trellane_(?:account|agents|app_capabilities|ask|chat_open|chat_read|chats|context|help|inventory|navigate|procedure|report_progress|schedules|task_read|tasks|website_settings)|connector_(?:list_resources|status))$/;
 
+/** These among them read what is the person's own. Where a turn begins with others' words, these people read its reply, too. */
+const READS_OWN = /^(?:trellane_(?:account|chat_read|chats|inventory)|connector_\w+)$/;
+
 const toolNames = (tools?: ToolGroup) => tools?.definitions.map(({ name }) => name) ?? [];
 
 /** The tools that the session was opened with, each call answered by the turn that runs at that moment. */
@@ -140,7 +143,8 @@ function toolsOfTurn(
       const session = running();
       const turn = session?.turn?.options;
       if (!turn?.tools || turn.signal.aborted) throw new Error('No active admitted turn.');
-      if (session?.readsOthers && !ONLY_READS.test(name)) {
+      const isFree = ONLY_READS.test(name) && !(turn.readsOthers && READS_OWN.test(name));
+      if (session?.readsOthers && !isFree) {
         const asked = { tool_name: name, input: args, readsOthers: true };
         const given = await turn.onInteraction?.('claude/can_use_tool', asked);
         turn.signal.throwIfAborted();
