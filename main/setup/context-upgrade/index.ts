@@ -6,14 +6,16 @@ import type { ContextUpgradeState } from '../../../shared/bridge/index.ts';
 import { contextTemplateRequests } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
-import type { RunEvent } from '../../../shared/runs/index.ts';
+import type { ProviderRequest, RunEvent } from '../../../shared/runs/index.ts';
 import { selection } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
+import { createPermissions, demandYes } from '../../ai/agent-tools/index.ts';
 import type { OpenQuestions } from '../../ai/open-questions/index.ts';
 import type { AiTools } from '../../ai/providers/index.ts';
 import { type AppState, untilPollingEnds } from '../../base/state.ts';
 import { ask } from '../../cloud/call/index.ts';
 import type { WorkingFolders } from '../../context/working-folder/index.ts';
+import { readOthersWords } from '../../website-access/others-words/index.ts';
 import { type UpgradePlan, upgradeTools } from './tools.ts';
 
 export const contextUpgradeRequest = z.strictObject({
@@ -27,7 +29,7 @@ type Request = z.infer<typeof contextUpgradeRequest>;
 interface ContextUpgradeOptions {
   state: Pick<AppState, 'runs' | 'pollingRuns' | 'connectorRunId' | 'changingProviderAccount'>;
   session: () => Session | undefined;
-  aiTools: Pick<AiTools, 'startTurn' | 'providerInteraction'>;
+  aiTools: Pick<AiTools, 'startTurn' | 'providerInteraction' | 'permission'>;
   questions: Pick<OpenQuestions, 'remember'>;
   workingRoot: () => string;
   workingFolders: Pick<WorkingFolders, 'prepareWebsiteWorkspace'>;
@@ -112,21 +114,32 @@ interface Run {
 }
 
 async function runContextUpgrade(options: ContextUpgradeOptions, request: Request, run: Run) {
-  const { workingRoot, workingFolders } = options;
-  const { runId, orgId, siteId } = request;
-  const { signal } = run;
+  const { workingRoot, workingFolders, aiTools } = options;
+  const { runId, orgId, siteId, selection } = request;
+  const { signal, push } = run;
   const { userId, api } = run.session;
   const place = { org: orgId, site: siteId };
   signal.throwIfAborted();
   const plan = await ask(api, contextTemplateRequests.plan, place);
   if (plan.website.id !== siteId) throw new Error('The website context changed.');
   refuseOtherVersion(plan);
+  const asker = { orgId, website: plan.website.name };
+  const show = (question: ProviderRequest | null) =>
+    push({ runId, type: 'provider-request', request: question && { ...question, asker } });
+  const permits = createPermissions(aiTools)({
+    userId,
+    chatId: runId,
+    provider: selection.provider === 'codex' ? 'Codex' : 'Claude',
+    interaction: { signal, send: show },
+  });
+  // The plan holds the documents that the AI reads.
+  await readOthersWords(api, { orgId, siteId }, (...asked) => demandYes(permits, ...asked));
   await options.prepareCore(workingRoot(), { userId, orgId });
 
   const folder = join(workingRoot(), 'context-upgrades', runId);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   try {
-    const proposal = await proposalOf(options, request, run, { plan, folder });
+    const proposal = await proposalOf(options, request, { plan, folder, signal, show });
     signal.throwIfAborted();
     const applied = await ask(api, contextTemplateRequests.apply, {
       ...place,
@@ -170,11 +183,18 @@ function refuseOtherVersion({ target, procedure }: UpgradePlan) {
     throw new Error('Update Trellane before upgrading this website context.');
 }
 
+interface Proposing {
+  plan: UpgradePlan;
+  folder: string;
+  signal: AbortSignal;
+  /** Shows the person a question of their AI, or takes it back. */
+  show: (question: ProviderRequest | null) => void;
+}
+
 async function proposalOf(
   { aiTools }: ContextUpgradeOptions,
-  { runId, orgId, selection }: Request,
-  { signal, push }: Run,
-  { plan, folder }: { plan: UpgradePlan; folder: string },
+  { selection }: Request,
+  { plan, folder, signal, show }: Proposing,
 ) {
   signal.throwIfAborted();
   const ended = new AbortController();
@@ -202,12 +222,7 @@ async function proposalOf(
           onInteraction: (method, params) =>
             aiTools.providerInteraction(method, params, {
               signal: ended.signal,
-              send: (request) =>
-                push({
-                  runId,
-                  type: 'provider-request',
-                  request: request && { ...request, asker: { orgId, website: website.name } },
-                }),
+              send: show,
             }),
           onEvent(event) {
             if (event.type === 'error') failure = event.message;
