@@ -44,10 +44,10 @@ const versionInUse = (
 export async function scheduledSkill(database: Database, use: Omit<Use, 'approvedBy'>) {
   const skill = await versionInUse(database, { ...use, isScheduled: true })
     .select(['skill_versions.version', 'skill_versions.author_id', 'catalog_key'])
-    .select(['parameters', 'extra_context', 'enabled', writerOfVersion])
+    .select(['parameters', 'extra_context', 'enabled', 'words_of', writerOfVersion])
     .executeTakeFirst();
   if (!skill) return;
-  const { version, author_id, catalog_key, parameters, extra_context, enabled, writer } = skill;
+  const { version, author_id, catalog_key, parameters, extra_context } = skill;
   return {
     order: {
       id: use.skillId,
@@ -57,8 +57,8 @@ export async function scheduledSkill(database: Database, use: Omit<Use, 'approve
     },
     authorId: author_id,
     isOurs: catalog_key !== null,
-    /** Whose text lies in no folder of the website, where people would read it before their AI does. */
-    unreadOf: enabled === null ? writer : null,
+    /** Whose words nobody has approved there. */
+    unreadOf: unreadOf(skill),
   };
 }
 
@@ -77,8 +77,7 @@ export async function skillSource(database: Database, use: Use): Promise<ActionS
   if (skill.enabled === false)
     throw new Refusal(409, 'This run was left out: its skill was disabled for this website.');
   const { name, version, instructions, files, defaults, parameters, extra_context, writer } = skill;
-  // A website that has no settings for it has approved no text, either.
-  const words = skill.enabled === null ? writer : skill.words_of;
+  const words = unreadOf(skill);
   const wordsOf = words && (approvedBy ?? words);
   return {
     kind: 'skill',
@@ -93,3 +92,10 @@ export async function skillSource(database: Database, use: Use): Promise<ActionS
     },
   };
 }
+
+/** A website that has no settings for a skill has approved no text of it, either. */
+const unreadOf = (skill: {
+  enabled: boolean | null;
+  words_of: string | null;
+  writer: string | null;
+}) => (skill.enabled === null ? skill.writer : skill.words_of);
