@@ -1132,6 +1132,28 @@ test('another computer of a runner takes an agent over as it is, once its person
   expect(await take()).toEqual({});
 });
 
+test('nobody has agents go from one website to another that they don’t work on themselves', async () => {
+  const { database } = cloud;
+  const neighbour = { workspace_id: org, hosting_id: hosting, name: 'Neighbour' };
+  const { id: stagingSiteId } = await database
+    .insertInto('websites')
+    .values({ ...neighbour, url: 'https://neighbour.example' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  await database.deleteFrom('workflow_settings').execute();
+  await database.deleteFrom('workflow_setups').execute();
+  const target = { mode: 'staging', stagingSiteId, instructions: '' } as const;
+  const begin = (name: Name) =>
+    people[name].send(deliverySetupRequests.start, {
+      ...{ org, site },
+      body: { operationId: randomUUID(), deviceId: computers[name], revision: 0, target },
+    });
+  expect(await begin('ed')).toMatchObject({ status: 404 });
+  expect(await begin('june')).toMatchObject({ status: 200 });
+  await database.deleteFrom('workflow_setups').execute();
+  await database.deleteFrom('websites').where('id', '=', stagingSiteId).execute();
+});
+
 test('only who may open the hosting leads a website to another place there', async () => {
   const place = { org, site };
   const address = (name: string, url: string) => ({ ...place, body: { name, url } });

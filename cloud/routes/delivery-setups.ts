@@ -22,7 +22,7 @@ import {
 } from '../delivery/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
-import { type Access, demandPermitted, inWorkspace } from '../rights/index.ts';
+import { type Access, demandPermitted, demandWork, inWorkspace } from '../rights/index.ts';
 
 interface Request extends Services {
   user: { id: string };
@@ -36,7 +36,10 @@ export const deliverySetupRoutes: Routes<typeof deliverySetupRequests> = {
     return { setup: setup && setupRecord(setup, asking) };
   }),
 
-  start: inWorkspace('edit', async ({ database, body, ...request }) => {
+  start: inWorkspace('edit', async ({ database, access, body, ...request }) => {
+    const { stagingSiteId } = body.target;
+    // Everybody's agents go there from this website without a question.
+    if (stagingSiteId) await demandWork(database, access, stagingSiteId);
     const asking = { ...placeOf(request), ...body };
     return { setup: setupRecord(await beginSetup(database, asking, body), asking) };
   }),
