@@ -1,6 +1,6 @@
 import { othersWordsRequests } from '../../../shared/cloud/index.ts';
-import { CloudRequestError } from '../../base/errors/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
+import { unreadWords } from '../../context/working-folder/index.ts';
 import type { AskPerson } from '../neighbours/index.ts';
 
 /**
@@ -9,16 +9,12 @@ import type { AskPerson } from '../neighbours/index.ts';
  */
 export async function readOthersWords(
   api: CloudCall,
-  { orgId: org, siteId: site }: { orgId: string; siteId: string },
+  { orgId, siteId }: { orgId: string; siteId: string },
   askPerson: AskPerson,
 ) {
-  const { words } = await ask(api, othersWordsRequests.unread, { org, site }).catch((error) => {
-    // An older service keeps no such record.
-    if (error instanceof CloudRequestError && error.status === 404) return { words: null };
-    throw error;
-  });
+  const words = await unreadWords(api, { orgId, siteId });
   if (!words) return;
   const { id, writers, text, until } = words;
   await askPerson({ id, kind: 'words', name: writers.join(', ') }, text);
-  await ask(api, othersWordsRequests.read, { org, site, body: { until } });
+  await ask(api, othersWordsRequests.read, { org: orgId, site: siteId, body: { until } });
 }
