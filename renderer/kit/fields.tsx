@@ -3,19 +3,37 @@ import { type ComponentProps, type ReactNode, useId } from 'react';
 import { useT } from '../language/index.ts';
 import { Button } from './button.tsx';
 import { part } from './part.ts';
+import { hasUnseenLetters, visibleText } from './visible-text.ts';
 
 export function Label({ className, ...props }: ComponentProps<typeof Primitive.Root>) {
   return <Primitive.Root {...part('label', className)} {...props} />;
 }
 
 export function Input({ className, ...props }: ComponentProps<'input'>) {
-  return <input {...part('input', className)} {...props} />;
+  return (
+    <>
+      <input {...part('input', className)} {...props} />
+      <Unseen text={props.value} />
+    </>
+  );
 }
 
 /** Grows with its content. */
 export function Textarea({ className, ...props }: ComponentProps<'textarea'>) {
-  return <textarea {...part('textarea', className)} {...props} />;
+  return (
+    <>
+      <textarea {...part('textarea', className)} {...props} />
+      <Unseen text={props.value} />
+    </>
+  );
 }
+
+/** Whoever saves what somebody else has written in a field has to see all that an AI reads there. */
+const Unseen = ({ text }: { text: unknown }) =>
+  typeof text === 'string' &&
+  hasUnseenLetters(text) && (
+    <span className="wrap-anywhere block whitespace-pre-wrap">{visibleText(text)}</span>
+  );
 
 export function TextField({
   label,

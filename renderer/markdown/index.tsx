@@ -1,21 +1,19 @@
 import { isValidElement, memo, type ReactNode, useMemo } from 'react';
 import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { keyboardScroller } from '../kit/index.ts';
+import { hasUnseenLetters, keyboardScroller, visibleText } from '../kit/index.ts';
 import { t, useLocale } from '../language/index.ts';
 import { markdownBlocks } from './blocks.ts';
 import { CodeBlock } from './code-block.tsx';
 import { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 import { ListItem, TaskBox } from './list-item.tsx';
 import { hasTooManyLines, readable } from './readable.ts';
-import { hasUnseenLetters, shownWhole } from './shown-whole.ts';
-import { visibleText } from './visible-text.ts';
+import { shownWhole } from './shown-whole.ts';
 import { WebLink } from './web-link.tsx';
 
 export { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 export { LinkTarget } from './link-target.tsx';
 export { useCopyToClipboard } from './use-copy.ts';
-export { visibleText } from './visible-text.ts';
 export { WebLink } from './web-link.tsx';
 
 /** So many pieces are laid out and painted together; those far out of view are not at all. */

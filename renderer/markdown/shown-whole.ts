@@ -3,9 +3,6 @@ import type { Options } from 'react-markdown';
 /** An address or a name in so many characters orders nothing. */
 const SHORT = 200;
 
-/** Letters that take no room, of which only some flags are made. An AI reads them all the same. */
-export const hasUnseenLetters = (text: string) => /[\u{E0000}-\u{E0FFF}]/u.test(text);
-
 interface Node {
   type: string;
   children?: Node[];

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { websiteAgentRequests } from '../../shared/cloud/index.ts';
 import { ask, tellActionsChanged, useThisDevice } from '../cloud/index.ts';
-import { Button, ConfirmDialog, Failure } from '../kit/index.ts';
+import { Button, ConfirmDialog, Failure, visibleText } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { thisComputer } from '../this-computer/index.ts';
 import { useAi, useOperation, useWorkspace } from '../window/index.ts';
@@ -58,7 +58,7 @@ export function TakeOverAgent({ siteId, agent, disabled, onDone }: TakeOverAgent
           onKeep={() => setUnread(undefined)}
           onConfirm={() => takeOver(unread)}
         >
-          <p className="max-h-80 overflow-auto whitespace-pre-wrap">{unread}</p>
+          <p className="max-h-80 overflow-auto whitespace-pre-wrap">{visibleText(unread)}</p>
         </ConfirmDialog>
       )}
     </>

@@ -1,8 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { ProviderQuestion, ProviderRequest } from '../../../shared/runs/index.ts';
-import { Button, Input, Label, Modal } from '../../kit/index.ts';
+import { Button, Input, Label, Modal, visibleText } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
-import { visibleText } from '../../markdown/index.tsx';
 import { type DraftStore, useDraft } from '../../window/index.ts';
 import { AskerLine } from './asker-line.tsx';
 import { useAnswer } from './respond.ts';

@@ -1,0 +1,28 @@
+// @vitest-environment jsdom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test } from 'vitest';
+import { Input, LongText, Textarea } from './index.ts';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+Object.assign(globalThis, {
+  ResizeObserver: class {
+    observe() {}
+    disconnect() {}
+  },
+});
+
+const ofAnother = 'Shop\u{E0050}';
+
+test.each([
+  ['a field', <Textarea key="" readOnly value={ofAnother} />],
+  ['a line', <Input key="" readOnly value={ofAnother} />],
+  ['a text', <LongText key="">{ofAnother}</LongText>],
+])(
+  'whoever reads or saves %s of somebody else sees all that an AI reads there',
+  async (_, shown) => {
+    const place = document.createElement('div');
+    await act(async () => createRoot(place).render(shown));
+    expect(place.textContent).toContain('Shop⟨U+E0050⟩');
+  },
+);
