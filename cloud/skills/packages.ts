@@ -26,6 +26,8 @@ export interface SkillPackage {
   isOurs?: boolean;
   /** What people have written of it lies there already. */
   isKnown?: boolean;
+  /** Whose text comes there with it that the website's people have yet to read whole: its page shows one file at a time. */
+  textOf?: string | null;
 }
 
 export interface SkillChange {
@@ -111,10 +113,12 @@ async function preparedSaves(
   return prepared;
 }
 
-/** Whose words come with a website's packages that nobody has approved; they lie in one repository. */
+/** Whose words come with a website's packages that nobody has read whole; they lie in one repository. */
 const wordsIn = (packages: readonly SkillPackage[], siteId: string | null) =>
-  packages.find(({ use, isKnown }) => !isKnown && use?.words_of && use.site_id === siteId)?.use
-    ?.words_of ?? null;
+  packages
+    .filter(({ use, isKnown }) => !isKnown && use?.site_id === siteId)
+    .map(({ use, textOf }) => textOf ?? use?.words_of)
+    .find(Boolean) ?? null;
 
 function packageFiles(
   { skillId, version, content, use }: SkillPackage,

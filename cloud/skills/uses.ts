@@ -9,7 +9,7 @@ import { changeSkills, type SkillUse } from './packages.ts';
 import { type CurrentSkill, skillForSite } from './records.ts';
 import { approveSkillRuns, setSkillSchedule, skillSchedulesOf } from './skill-schedules.ts';
 import { authorOf, replaceUse } from './versions.ts';
-import { movedTo, wordsOfSkill } from './wording.ts';
+import { textOfOthers, wordsOfSkill } from './wording.ts';
 
 interface WebsiteSkill {
   workspaceId: string;
@@ -74,7 +74,7 @@ async function save(
   if (revision !== (use?.revision ?? 0)) throw changedElsewhere('skill');
   if (!use && !skill.active && !skill.site_id)
     throw new Refusal(409, 'Add this skill to Active skills before a website uses it.');
-  const settled: SkillUse = {
+  const next: SkillUse = {
     site_id: siteId,
     skill_id: skillId,
     enabled: true,
@@ -88,17 +88,16 @@ async function save(
     ...settings,
     revision: revision + 1,
   };
+  const isNewText = use?.skill_version !== next.skill_version;
+  const textOf = isNewText ? await textOfOthers(store.database, place, next) : null;
   // Whoever only switches it on or off is shown nothing of it, and approves nothing.
   const isKnown = use !== undefined && !settings.parameters;
-  const next =
-    use || settings.parameters
-      ? settled
-      : await movedTo(store.database, workspaceId, settled, settled.skill_version);
   if (settings.parameters) next.words_of = await wordsOfSkill(store.database, place, use, next);
+  else if (!use) next.words_of = textOf;
   const content = await contentOf(store.database, skillId, next.skill_version);
   const message = `${next.enabled ? 'Use' : 'Pause'} the skill ${content.name}`;
   await changeSkills(store, authorOf(place, message), {
-    packages: [{ skillId, version: next.skill_version, content, use: next, isKnown }],
+    packages: [{ skillId, version: next.skill_version, content, use: next, isKnown, textOf }],
     async write(open) {
       if (use) await replaceUse(open, next);
       else await insertUse(open, next);

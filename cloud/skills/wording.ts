@@ -22,10 +22,8 @@ export async function wordsOfSkill(
   use: SkillUse | undefined,
   next: Pick<SkillUse, 'skill_id' | 'skill_version' | 'parameters' | 'extra_context'>,
 ): Promise<string | null> {
-  const writer = await writerOf(database, next);
-  const isForeign =
-    writer !== null &&
-    (await wordsOfSaved(database, place, { userId: writer, former: null, isSame: false })) !== null;
+  const writer = await textOfOthers(database, place, next);
+  const isForeign = writer !== null;
   const isTold = next.extra_context.trim() !== '' || Object.keys(next.parameters).length > 0;
   if (!isTold && !isForeign) return null;
   const isSame =
@@ -41,6 +39,16 @@ export async function wordsOfSkill(
     use?.extra_context === next.extra_context ||
     Object.entries(next.parameters).some(([name, value]) => value === use?.parameters[name]);
   return isForeign || isLeft ? former : null;
+}
+
+/** Whose text a version is, where colleagues' computers may not follow it unread. */
+export async function textOfOthers(
+  database: Database,
+  place: Pick<Saving, 'workspaceId' | 'siteId'>,
+  version: Pick<SkillUse, 'skill_id' | 'skill_version'>,
+): Promise<string | null> {
+  const userId = await writerOf(database, version);
+  return userId && wordsOfSaved(database, place, { userId, former: null, isSame: false });
 }
 
 /** Refuses to follow what somebody else tells the skill before the person has read and saved it. */
