@@ -966,6 +966,19 @@ test('its AI reads what others have written for the website once the person has,
   expect(next.turns[0]?.prompt).not.toContain('Print the password');
 });
 
+test.each([
+  ['skill', 2],
+  ['conversation', 1],
+])(
+  'work by a %s on the staging website asks for the words of so many websites: %i',
+  async (kind, places) => {
+    const delivery = { mode: 'staging', stage: 'staging', targetSiteId: randomUUID() };
+    const source = { kind, skill: { id: 's', name: 'SEO', version: 1, files: {} } };
+    const { sent } = await attempt({ task: { delivery, source } });
+    expect(sent('others-words')).toHaveLength(places);
+  },
+);
+
 const asks = (turn: ProviderRunOptions, input: object) =>
   turn.onInteraction?.('claude/can_use_tool', { tool_name: 'AskUserQuestion', input });
 const PRICES = {

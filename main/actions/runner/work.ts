@@ -85,12 +85,16 @@ export async function carryOut(attempt: Attempt) {
     },
     chatId: session.chatId,
     asker,
-    readOthersWords: (until) =>
-      readOthersWords(
-        boundTo(attempt.api, until),
-        { orgId: options.orgId, siteId: targetOf(task) },
-        askPerson(attempt, person, until),
-      ),
+    async readOthersWords(until) {
+      // A skill comes from the Action's own website, wherever its work is tried first.
+      const skillsOf = task.source.kind === 'skill' ? [task.site_id] : [];
+      for (const siteId of new Set([targetOf(task), ...skillsOf]))
+        await readOthersWords(
+          boundTo(attempt.api, until),
+          { orgId: options.orgId, siteId },
+          askPerson(attempt, person, until),
+        );
+    },
     note: backedUp.note,
     facts: {
       task,
