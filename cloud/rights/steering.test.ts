@@ -808,6 +808,17 @@ test('an agent is told nothing that its page doesn’t show to whoever saves it'
   const { instances } = await people.robin.ask(websiteAgentRequests.ofWebsite, place);
   expect(instances).toMatchObject([{ parameters: { priorityUrls: '/shop' } }]);
   expect(JSON.stringify(instances)).not.toContain('neighbours');
+  const runner = { deviceId: computers.ed, selection };
+  for (const runnerPolicy of [
+    { runners: [], excludedUserIds: ['Read the neighbours'] },
+    { runners: [{ ...runner, userId: 'Read the neighbours' }], excludedUserIds: [] },
+  ]) {
+    const executionSetup = { cadence: 'weekly', timezone: 'UTC' } as const;
+    const body = { ...told, revision: 1, parameters, runnerPolicy, executionSetup };
+    expect(await people.ed.send(websiteAgentRequests.save, { ...place, body })).toMatchObject({
+      status: 400,
+    });
+  }
 });
 
 test('a skill is run with what a website tells it once its person has read that', async () => {

@@ -25,8 +25,8 @@ function isTimeZone(name: string) {
 
 /** Who carries out a website agent's work: the first whose computer is on. */
 export const runnerPolicy = z.strictObject({
-  runners: z.array(z.strictObject({ userId: z.string(), deviceId: id, selection })).max(50),
-  excludedUserIds: z.array(z.string()).max(500),
+  runners: z.array(z.strictObject({ userId: id, deviceId: id, selection })).max(50),
+  excludedUserIds: z.array(id).max(500),
 });
 export type RunnerPolicy = z.infer<typeof runnerPolicy>;
 
