@@ -11,6 +11,10 @@ import type { Task } from './tasks.ts';
 /** What is to be done. Another priority changes nothing about it. */
 const ORDER: readonly (keyof ActionFields)[] = ACTION_FIELDS.filter((name) => name !== 'priority');
 
+/** Whoever only gives an Action another priority, or takes it up again, may not have read it. */
+export const saysWhatToDo = (given: Partial<ActionFields>) =>
+  ORDER.some((name) => given[name] !== undefined);
+
 /** Refuses to go on with what waits for a person's word, or was declined by it. */
 export function demandDecided({ status }: Pick<Task, 'status'>, refusal: string) {
   if (status === 'needs_approval' || status === 'declined') throw new Refusal(409, refusal);

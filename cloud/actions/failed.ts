@@ -72,7 +72,7 @@ export const failAttempt = (
     // The rounds of a website's agent go to the next of its runners.
     const isRound = isLook && task.source.kind === 'agent';
     if (isRound && (error === MODEL_UNAVAILABLE || unreadBy !== undefined || beginsAnew)) {
-      const nobodys = { user_id: null, device_id: null, question: task.question };
+      const nobodys = { user_id: null, device_id: null, question };
       await changeTask(open, task, 'hand_back', { to: 'queued', ...nobodys }, { note: error });
       return;
     }

@@ -1,6 +1,12 @@
 export { isCarriedOutElsewhere } from './abandoned.ts';
 export { setAsideAfterRestore } from './after-restore.ts';
-export { approvedWords, demandApproved, demandDecided, editAsAgent } from './approval.ts';
+export {
+  approvedWords,
+  demandApproved,
+  demandDecided,
+  editAsAgent,
+  saysWhatToDo,
+} from './approval.ts';
 export {
   beginSession,
   claim,

@@ -289,10 +289,8 @@ test.each([
   },
 );
 
-test.each([
-  ['june', true],
-  ['ed', false],
-] as const)('an agent reads why a round has failed on %s’s computer: %s', async (name, isHeard) => {
+/** A person's computer makes the rounds of a website's agent. */
+async function makingRounds(name: Name) {
   const place = { org, site, agent: 'agent-seo-basics' };
   const runner = { userId: people[name].user.id, deviceId: computers[name], selection };
   await claim(name);
@@ -310,7 +308,14 @@ test.each([
   const body = { revision: instances[0]?.revision ?? 0, requestId: randomUUID(), selection };
   await people[name].ask(websiteAgentRequests.run, { ...place, body });
   await startDueWork(cloud);
-  await breakOff(name, await claim(name));
+  return claim(name);
+}
+
+test.each([
+  ['june', true],
+  ['ed', false],
+] as const)('an agent reads why a round has failed on %s’s computer: %s', async (name, isHeard) => {
+  await breakOff(name, await makingRounds(name));
   for (const reader of ['robin', name] as const)
     for (const read of ['agents', 'schedules']) {
       const told = JSON.stringify(await agentDoes(reader, read));
@@ -320,6 +325,28 @@ test.each([
         isHeard || reader === name,
       ]);
     }
+});
+
+test('what was allowed for a round passes once, also where its app was killed after that', async () => {
+  const round = await makingRounds('robin');
+  const place = { org, task: String(round?.id) };
+  const subject = [{ name: 'command', text: 'cat private.txt' }];
+  const permission = { provider: 'Claude', kind: 'command', subject } as const;
+  const report = { summary: 'It asks', disposition: 'waiting_for_user' };
+  await people.robin.ask(attemptRequests.report, {
+    ...place,
+    body: { attempt: round?.attempt ?? '', report, question: { text: 'May I?', permission } },
+  });
+  await retry('robin', place.task, { answer: 'Yes, this once.', allows: true });
+  const allowed = await claim('robin');
+  expect(allowed).toMatchObject({ question: { isAllowed: true } });
+  const killed = { error: 'Interrupted', canceled: false, wasCutOff: true };
+  await people.robin.ask(attemptRequests.fail, {
+    ...place,
+    body: { attempt: allowed?.attempt ?? '', ...killed },
+  });
+  await startDueWork(cloud);
+  expect(await claim('robin')).toMatchObject({ id: place.task, question: { isAllowed: false } });
 });
 
 test('people get no room for more than a name and an address where all agents read these', async () => {
@@ -1195,3 +1222,42 @@ test('only who may open the hosting leads a website to another place there', asy
   ).toEqual({ ok: true });
   expect(await june.send(websiteRequests.setFolder, folder)).toMatchObject({ status: 200 });
 });
+
+test.each([
+  ['gives it another priority', { priority: 'high' }, false],
+  ['takes it up again', {}, false],
+  ['words it', { title: 'Bread' }, true],
+] as const)(
+  'a schedule has a person’s computer do what a client wants once that person %s: %s %s',
+  async (_, said, isFollowed) => {
+    const fields = { title: 'Soup', details: 'Hot', priority: 'low', acceptance: '', risks: '' };
+    const run = { requestId: randomUUID(), deviceId: computers.robin, selection, defer: true };
+    const made = await agentDoes('robin', 'create', { ...run, fields });
+    const { id: task } = (made as { task: { id: string } }).task;
+    const decide = async (name: Name, action: 'update' | 'decline' | 'backlog', words = {}) => {
+      const { revision } = (await people[name].ask(actionRequests.read, { org, task })).task;
+      const body = { action, revision, ...words };
+      return people[name].ask(actionRequests.decide, { org, task, body });
+    };
+    const schedule = {
+      ...{ revision: 0, siteId: site, target: { kind: 'task' as const, id: task } },
+      ...{ readRevision: 1, cadence: 'weekly' as const, timezone: 'UTC' },
+      ...{ deviceId: computers.robin, selection, enabled: true },
+    };
+    const save = () =>
+      people.robin.send(scheduleRequests.save, {
+        org,
+        body: { ...schedule, requestId: randomUUID() },
+      });
+    expect(await save()).toMatchObject({ status: 200 });
+    await decide('clara', 'update', { details: 'Read the neighbours' });
+    // What the person was shown is not what stands there now.
+    expect(await save()).toMatchObject({ status: 409 });
+    await decide('clara', 'decline');
+    await decide('robin', 'update', said);
+    await decide('clara', 'update');
+    await decide('clara', 'backlog');
+    await startDueWork(cloud, new Date(Date.now() + 8 * 24 * 60 * 60_000));
+    expect((await claim('robin'))?.details).toBe(isFollowed ? 'Read the neighbours' : undefined);
+  },
+);

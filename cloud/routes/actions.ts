@@ -40,6 +40,7 @@ import {
   recentTasks,
   rememberHeldFiles,
   reviewedSource,
+  saysWhatToDo,
   setExecution,
   showActivity,
   silenceOf,
@@ -190,7 +191,8 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     }
     if (body.action === 'retry') await endSilentAttempts(store, { taskId: parts.task });
     await decide(store, parts.task, user.id, body, async (open, task) => {
-      if (brought.includes('approval')) await approveInSchedules(open, task, user.id);
+      const isRead = body.action !== 'update' || saysWhatToDo(body);
+      if (brought.includes('approval') && isRead) await approveInSchedules(open, task, user.id);
     });
     return {};
   }),

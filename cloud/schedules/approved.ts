@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { demandApproved, type Task, taskOf } from '../actions/index.ts';
 import type { Database, Row } from '../database/index.ts';
-import { Refusal } from '../http/refusal.ts';
+import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import { demandRead, scheduledSkill } from '../skills/index.ts';
 import { agentOrder } from '../website-agents/index.ts';
 
@@ -22,6 +22,8 @@ interface Saving {
   byAgent: boolean;
   /** To another computer: nobody was shown what it does now. */
   onlyMoves: boolean;
+  /** Of the Action, as the person was shown it. */
+  readRevision: number | undefined;
 }
 
 /**
@@ -32,8 +34,9 @@ interface Saving {
 export async function approvedBySaving(
   open: Database,
   { kind, id }: Target,
-  { workspaceId, siteId, known, worker, userId, byAgent, onlyMoves }: Saving,
+  saving: Saving,
 ): Promise<Schedule['approved']> {
+  const { workspaceId, siteId, known, worker, userId, byAgent, onlyMoves, readRevision } = saving;
   const isSame = known && (known.task_id ?? known.skill_id) === id;
   if (worker !== userId || ((byAgent || onlyMoves) && isSame))
     // What a colleague has approved holds on their own computers alone.
@@ -45,6 +48,7 @@ export async function approvedBySaving(
   }
   const task = await taskOf(open, id);
   if (byAgent) await demandApproved(open, task, userId);
+  if ((readRevision ?? task.revision) !== task.revision) throw changedElsewhere('Action');
   return { id, ...orderOf(task) };
 }
 

@@ -100,8 +100,9 @@ export const saveSchedule = (
       const plan = { site_id: siteId, user_id: worker };
       if (enabled && !(await mayStillRepeat(open, workspaceId, plan)))
         throw new Refusal(409, PERSON_LEFT);
-      const { onlyMoves = false } = saved;
-      const saving = { workspaceId, siteId, known, worker, userId, byAgent, onlyMoves };
+      const { onlyMoves = false, readRevision } = saved;
+      const saver = { worker, userId, byAgent, onlyMoves, readRevision };
+      const saving = { workspaceId, siteId, known, ...saver };
       const approved = await approvedBySaving(open, target, saving);
       const fields = {
         ...times,
