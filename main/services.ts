@@ -425,7 +425,9 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     async mayEnd() {
       await appWindow.opened;
       appWindow.show();
-      const backups = withoutCopies ? null : await (await copies.backups.get()).folder();
+      // Nobody tells whose session has run out where theirs are.
+      const isNamed = account.session() && !withoutCopies;
+      const backups = isNamed ? await (await copies.backups.get()).folder() : null;
       const running = runningHereTexts(locale(), runningHere());
       return askToMakeWay(state.window, { running, backups }, locale());
     },
