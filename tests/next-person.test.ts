@@ -52,3 +52,29 @@ test('the next person at a computer neither sees nor answers what was asked of t
   await signsIn(EXAMPLE_ACCOUNT);
   await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).waitFor();
 });
+
+test('whose session has run out finds their reply at work when they return, and nobody else ends it unasked', async () => {
+  const { app, cloud } = started;
+  const { page } = app;
+  const order = '#permission touch secret\n#say Done.';
+  await say(order);
+  const allow = page.getByRole('button', { name: 'Allow', exact: true });
+  await allow.waitFor();
+  await cloud.database.deleteFrom('sessions').execute();
+  await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+  expect(await allow.count()).toBe(0);
+
+  await signsIn('june@example.com');
+  await page.getByRole('button', { name: 'Stay signed in' }).click();
+  await signsIn(EXAMPLE_ACCOUNT);
+  await allow.click();
+  expect(await savedReply(order)).toMatchObject({ status: 'complete' });
+
+  // With nothing at work, another person is let in at once.
+  await cloud.database.deleteFrom('sessions').execute();
+  await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
+  await signsIn('june@example.com');
+  await page.getByRole('button', { name: 'Create workspace' }).waitFor();
+});

@@ -15,6 +15,7 @@ import {
   type ThreadMessage,
   type UserMessage,
 } from './thread/messages.ts';
+import type { GOES_ON } from './thread/run-reader.ts';
 import { singlePress } from './thread/single-press.ts';
 import { streamResponse } from './thread/stream-response.ts';
 import { type Answer, Thread } from './thread/thread.ts';
@@ -173,11 +174,12 @@ export class Conversation {
     this.thread.cancel();
   }
 
-  end() {
+  /** Nobody shows it any more. Its reply ends with that, or goes on. */
+  end(reply?: typeof GOES_ON) {
     this.life.abort();
     this.stopKeepingWords();
     this.unsubscribe();
-    this.thread.cancel();
+    this.thread.cancel(reply);
   }
 
   private whenHandedOver(listener: () => void) {

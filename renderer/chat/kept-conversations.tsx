@@ -12,6 +12,7 @@ import type { Chat } from '../../shared/cloud/index.ts';
 import { forgetKeptWords, usePerson } from '../window/index.ts';
 import { Conversation } from './conversation.ts';
 import type { ThreadMessage } from './thread/messages.ts';
+import { GOES_ON } from './thread/run-reader.ts';
 import {
   moveUnsentWords,
   unsentKey,
@@ -27,8 +28,8 @@ const users = new Map<string, number>();
 const Scope = createContext('standalone');
 
 /**
- * Bounds how long conversations go on without being seen: all of them end with the last scope of the
- * same identity.
+ * Bounds how long conversations go on without being seen: all of them end with the last scope of the same identity. Their
+ * replies go on for a person who signs in once more; for anybody else the main process ends them.
  */
 export function BackgroundChatScope({
   identity,
@@ -45,7 +46,7 @@ export function BackgroundChatScope({
       queueMicrotask(() => {
         if (users.get(identity)) return;
         users.delete(identity);
-        endConversations((key) => key.startsWith(`${identity}:`));
+        endConversations((key) => key.startsWith(`${identity}:`), GOES_ON);
       });
     };
   }, [identity]);
@@ -155,6 +156,7 @@ export function forgetConversations(personId: string) {
 
 function endConversations(
   isOver: (key: string, conversation: Conversation) => boolean = () => true,
+  reply?: typeof GOES_ON,
 ) {
   const ending = new Set<Conversation>();
   for (const [key, conversation] of kept)
@@ -162,5 +164,5 @@ function endConversations(
       kept.delete(key);
       ending.add(conversation);
     }
-  for (const conversation of ending) conversation.end();
+  for (const conversation of ending) conversation.end(reply);
 }

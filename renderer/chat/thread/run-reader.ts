@@ -3,11 +3,15 @@ import type { RunEvent, RunInput, RunSnapshot } from '../../../shared/runs/index
 
 export type RunBridge = Pick<TrellaneBridge, 'run' | 'runAttach' | 'cancel' | 'onRunEvent'>;
 
+/** Why a signal ends only the look at a reply, and not the reply. */
+export const GOES_ON = Symbol('goes on');
+
 /** One run of the main process, from this side: its events in their order, and the way to end it. */
 export class RunReader {
   /** Somebody wants no more of it. */
   isHalted = false;
   readonly halted: Promise<void>;
+  private isUnwanted = false;
   private readonly bridge: RunBridge;
   private readonly unsubscribe: () => void;
   private runId = '';
@@ -46,7 +50,7 @@ export class RunReader {
     this.runId = snapshot.runId;
     // What arrived before the snapshot is applied once more: every event carries whole values.
     this.waiting = this.waiting.filter(({ runId }) => runId === snapshot.runId);
-    if (this.isHalted) this.halt();
+    if (this.isUnwanted) this.halt();
     return snapshot;
   }
 
@@ -68,8 +72,14 @@ export class RunReader {
 
   /** Ends the run, once; one that is not known yet ends as soon as it is. */
   halt() {
-    this.isHalted = true;
+    this.isUnwanted = true;
     if (this.runId) this.cancellation ??= this.bridge.cancel(this.runId).catch(() => {});
+    this.leave();
+  }
+
+  /** Reads no more of it. Whoever joins it later finds all that it says. */
+  leave() {
+    this.isHalted = true;
     this.wake();
     this.tellHalted();
   }

@@ -2,12 +2,12 @@ import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import type { AiSelection, RunEvent } from '../../../shared/runs/index.ts';
 import { type ReplyOutcome, type ReplyUpdate, ResponseEnded } from './messages.ts';
 import { ReplyRecord } from './reply-record.ts';
-import { type RunBridge, RunReader } from './run-reader.ts';
+import { GOES_ON, type RunBridge, RunReader } from './run-reader.ts';
 
 type StreamOptions = {
   bridge: RunBridge;
   orgId: string;
-  /** Ends the reply together with the conversation that shows it. */
+  /** Ends with the conversation that shows the reply, and ends that, too, unless it goes on. */
   signal: AbortSignal;
   /** Gets the operation that stops the reply while there is one to stop. */
   onStop: (stop: (() => void) | undefined) => void;
@@ -28,8 +28,9 @@ export async function* streamResponse({
   const run = new RunReader(bridge);
   const record = new ReplyRecord(orgId);
   const halt = () => run.halt();
-  signal.addEventListener('abort', halt, { once: true });
-  if (signal.aborted) halt();
+  const end = () => (signal.reason === GOES_ON ? run.leave() : halt());
+  signal.addEventListener('abort', end, { once: true });
+  if (signal.aborted) end();
   onStop(() => {
     record.isStopped = true;
     halt();
@@ -62,7 +63,7 @@ export async function* streamResponse({
     if (!run.isHalted) record.failure ||= failureText(reason, run.takeWaiting());
   } finally {
     await run.close();
-    signal.removeEventListener('abort', halt);
+    signal.removeEventListener('abort', end);
     onStop(undefined);
   }
 

@@ -9,6 +9,7 @@ import {
   type ThreadMessage,
   type UserMessage,
 } from './messages.ts';
+import type { GOES_ON } from './run-reader.ts';
 
 /** A growing text is published this often: readers see it flow, and the window has time for them. */
 const PUBLISH_EVERY = 50;
@@ -101,10 +102,10 @@ export class Thread {
     if (!this.state.isRunning) this.change({ messages });
   }
 
-  /** Ends the running reply and forgets what waits for it. */
-  cancel() {
+  /** Ends the running reply, unless that is the reason why it isn't, and forgets what waits for it. */
+  cancel(reason?: typeof GOES_ON) {
     this.change({ queue: [] });
-    this.abort.abort();
+    this.abort.abort(reason);
   }
 
   private start(message: UserMessage) {
