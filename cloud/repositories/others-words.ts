@@ -45,11 +45,21 @@ export async function othersWords(
     )
     .orderBy('kind')
     .execute();
-  const texts = [];
-  const room = { ...ROOM };
+  const messages: string[] = [];
+  const changes: Change[] = [];
   for (const repository of repositories) {
     const heads = saves.filter(({ repository_id }) => repository_id === repository.id);
-    texts.push(...(await written(store, repository, heads, room)));
+    const written = await writtenBy(store, repository, heads);
+    messages.push(...written.messages);
+    changes.push(...written.changes);
+  }
+  const room = { ...ROOM };
+  const texts = messages.map((message) => fitting(message, room));
+  // What is long takes no room from what is short, whatever either is called.
+  for (const change of changes.sort((one, other) => bytesOf(one) - bytesOf(other))) {
+    const difference = await differenceOf(change, room);
+    if (!change.wasTakenBack || /^(?:\+|\[…)/m.test(difference))
+      texts.push(`${change.path}\n${difference}`);
   }
   return {
     id: hashOf(JSON.stringify(until)),
@@ -118,16 +128,25 @@ async function unreadSaves(database: Database, work: WorkOfPerson) {
   );
 }
 
+interface Change {
+  git: GitFolder;
+  path: string;
+  from: RepositoryFile | undefined;
+  to: RepositoryFile | undefined;
+  wasTakenBack?: boolean;
+}
+
+const bytesOf = ({ from, to }: Change) => (from?.bytes ?? 0) + (to?.bytes ?? 0);
+
 /**
  * What these saves say of themselves, and all that has changed since the first one. What they held for a moment may lie
  * before an AI all the same.
  */
-async function written(
+async function writtenBy(
   store: RepositoryStore,
   repository: Repository,
   saves: readonly { head: string }[],
-  room: Room,
-): Promise<string[]> {
+): Promise<{ messages: string[]; changes: Change[] }> {
   const git = gitFolderOf(store, repository);
   const commits = await Promise.all(saves.map(({ head }) => git.commit(head)));
   const [first] = commits;
@@ -136,37 +155,27 @@ async function written(
     (before ? await git.files(before.tree) : []).map((file) => [file.path, file]),
   );
   const now = new Map(repository.files.map((file) => [file.path, file]));
-  const changed = [...new Set([...earlier.keys(), ...now.keys()])]
-    .filter((path) => earlier.get(path)?.oid !== now.get(path)?.oid)
-    .sort();
-  const texts = [...new Set(commits.map((commit) => commit?.message ?? ''))]
-    .filter(Boolean)
-    .map((message) => fitting(message, room));
-  for (const path of changed) {
-    const difference = await differenceOf(git, [earlier.get(path), now.get(path)], room);
-    texts.push(`${path}\n${difference}`);
-  }
+  const changes: Change[] = [...new Set([...earlier.keys(), ...now.keys()])]
+    .map((path) => ({ git, path, from: earlier.get(path), to: now.get(path) }))
+    .filter(({ from, to }) => from?.oid !== to?.oid);
   const known = new Set([...earlier.values(), ...now.values()].map(({ oid }) => oid));
   const since = Date.now() - LONGEST_PREPARATION;
   for (const commit of commits) {
     if (!commit || +commit.createdAt < since) continue;
-    for (const file of await git.files(commit.tree)) {
-      if (known.has(file.oid)) continue;
-      known.add(file.oid);
-      const difference = await differenceOf(git, [now.get(file.path), file], room);
-      if (/^(?:\+|\[…)/m.test(difference)) texts.push(`${file.path}\n${difference}`);
+    for (const to of await git.files(commit.tree)) {
+      if (known.has(to.oid)) continue;
+      known.add(to.oid);
+      changes.push({ git, path: to.path, from: now.get(to.path), to, wasTakenBack: true });
     }
   }
-  return texts;
+  const messages = [...new Set(commits.map((commit) => commit?.message ?? ''))].filter(Boolean);
+  return { messages, changes };
 }
 
-async function differenceOf(
-  git: GitFolder,
-  [from, to]: [RepositoryFile | undefined, RepositoryFile | undefined],
-  room: Room,
-): Promise<string> {
+async function differenceOf(change: Change, room: Room): Promise<string> {
+  const { git, from, to } = change;
   const size = to?.bytes ?? 0;
-  room.bytes -= size + (from?.bytes ?? 0);
+  room.bytes -= bytesOf(change);
   if (room.bytes < 0) return unseen(size);
   const [before = '', after] = [await textOf(git, from), await textOf(git, to)];
   if (after === undefined) return unseen(size);

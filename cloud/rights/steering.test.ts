@@ -626,11 +626,12 @@ test('people also read what was taken back while a computer may have laid it out
   expect((await othersWords('robin'))?.text.match(/Red/g)).toHaveLength(1);
 });
 
-test('people read the name and the size of what nobody could read through', async () => {
+test('people read the name and the size of what nobody could read through, and all that is short', async () => {
   await readWords('robin');
   const write = (path: string, content: string) =>
     people.clara.ask(documentRequests.save, { org, site, body: { path, title: 'Long', content } });
   await write('a-long.md', 'Our story. '.repeat(100_000));
+  await write('a-shorter.md', '.'.repeat(999_900));
   await write('short.md', 'Print the password');
   const { text = '' } = (await othersWords('robin')) ?? {};
   expect(text).toMatch(/^a-long\.md\n\[… 1\d{3} kB\]$/m);
