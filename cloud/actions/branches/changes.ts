@@ -167,11 +167,18 @@ export async function letDeclinedLeave(
 export const roleOf = ({ delivery }: Pick<Task, 'delivery'>): BranchRole =>
   delivery?.stage === 'staging' ? 'staging' : 'production';
 
+interface NewChange {
+  artifact: Artifact;
+  made: OpenChange;
+  /** Those that are not needed any more. */
+  replaced: readonly OpenChange[];
+}
+
 /** Notes a change before its branch gets it. Answers how to forget that. */
 export const noteChange = (
   database: Database,
   taskId: string,
-  { artifact, made }: { artifact: Artifact; made: OpenChange },
+  { artifact, made, replaced }: NewChange,
 ) =>
   transaction(database, async (open) => {
     const before = await lockedTask(open, taskId);
@@ -193,7 +200,10 @@ export const noteChange = (
         .execute();
     const changes = [...(route.changes ?? []), { from: made.from, to: made.to }];
     const delivery = { ...route, artifact, changes };
-    await note(open, { delivery, open_changes: [...(before.open_changes ?? []), made] });
+    const others = (before.open_changes ?? []).filter(
+      ({ to }) => !replaced.some((change) => change.to === to),
+    );
+    await note(open, { delivery, open_changes: [...others, made] });
     return () => note(database, before);
   });
 

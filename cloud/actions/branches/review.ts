@@ -73,7 +73,9 @@ export const commitPrepared = (store: Store, { task, attempt, source, files, rol
     const earlier = task.delivery?.artifact?.repository === name ? pathsOf(task.delivery) : [];
     const paths = new Set([...files.map(({ path }) => path), ...earlier]);
     const artifact = await artifactAt(branches, commit, paths);
-    const forget = await noteChange(store.database, task.id, { artifact, made });
+    // Begun anew, it has been made without what was set aside: both would be its work twice.
+    const replaced = open.filter((one) => one.task.id === task.id && !one.on.length);
+    const forget = await noteChange(store.database, task.id, { artifact, made, replaced });
     await repository.move(author, [move]).catch(async (error) => {
       if (isAnswer(error)) await forget();
       throw error;
