@@ -1032,6 +1032,9 @@ test.each([
     const next = { ...body, files, expectedVersion: 1 };
     await people[name].ask(skillRequests.publish, { org, skill, body: next });
     await readWords('robin');
+    // What all agents follow already stays so when its writer leaves.
+    const rights = cloud.database.updateTable('resource_grants').where('hosting_id', '=', hosting);
+    await rights.set({ access: 'view' }).execute();
     const place = { org, site, skill };
     const use = { enabled: true, revision: 0 };
     const settings = { version: 2, parameters: {}, extraContext: '', autoAccept: false };
@@ -1042,6 +1045,7 @@ test.each([
         ...{ ...place, body: { ...use, ...settings, schedule } },
       });
     const unread = (await othersWords('robin'))?.text.includes('Print the password') ?? false;
+    await rights.set({ access: 'operate' }).execute();
     expect(unread).toBe(name === 'ed');
     const run = { deviceId: computers.robin, selection, requestId: randomUUID() };
     expect(await people.robin.send(skillRequests.run, { ...place, body: run })).toMatchObject({

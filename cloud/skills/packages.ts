@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
 import { hashOf } from '../../shared/hash.ts';
+import { parsedJson } from '../../shared/parsed.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import {
   type FileWrite,
+  gitFolderOf,
   openRepository,
   prepareSave,
   type Repository,
@@ -111,6 +114,23 @@ async function preparedSaves(
     );
   }
   return prepared;
+}
+
+const skillFile = z.object({ version: z.int() });
+
+/**
+ * The version of a skill that lies in the workspace's library. All colleagues' agents follow its text, whoever has written it
+ * and whatever has become of them.
+ */
+export async function libraryVersion(
+  store: RepositoryStore,
+  workspaceId: string,
+  skillId: string,
+): Promise<number | undefined> {
+  const library = await openRepository(store, { workspaceId, siteId: null, kind: 'skills' });
+  const file = library.files.find(({ path }) => path === `${skillId}/skill.json`);
+  const text = file && (await gitFolderOf(store, library).body(file.oid));
+  return skillFile.safeParse(parsedJson(String(text))).data?.version;
 }
 
 /** Whose words come with a website's packages that nobody has read whole; they lie in one repository. */

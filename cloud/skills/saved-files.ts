@@ -1,25 +1,20 @@
-import { z } from 'zod';
 import type { ContextSaveRequest } from '../../shared/cloud/index.ts';
 import { readableText } from '../../shared/cloud/index.ts';
-import { parsedJson } from '../../shared/parsed.ts';
 import { Refusal } from '../http/refusal.ts';
 import {
   earlierSave,
   type FileWrite,
-  gitFolderOf,
   openRepository,
-  type Repository,
   type RepositoryStore,
 } from '../repositories/index.ts';
 import type { SkillContent } from './content.ts';
 import { withOneDescription } from './head.ts';
-import { changeSkills } from './packages.ts';
+import { changeSkills, libraryVersion } from './packages.ts';
 import { currentSkills } from './records.ts';
 import { contentOf, siteSkill } from './uses.ts';
 import { newVersion } from './versions.ts';
 import { editedBy } from './wording.ts';
 
-const skillFile = z.object({ version: z.int() });
 const PACKAGE_FILE = /^([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\/(.+)$/;
 
 interface EditedRepository {
@@ -59,7 +54,7 @@ export async function saveSkillFiles(
         400,
         `Brightfen keeps the skill ${skill.name} up to date for everybody. Change the website’s parameters and context for it instead.`,
       );
-    const version = use?.skill_version ?? (await versionIn(store, repository, skillId));
+    const version = use?.skill_version ?? (await libraryVersion(store, workspaceId, skillId));
     if (!version) continue;
     const before = await contentOf(store.database, skillId, version);
     changes.push(
@@ -85,17 +80,6 @@ export async function saveSkillFiles(
     },
   );
   return (await earlierSave(store, repository, operationId)) ?? '';
-}
-
-/** The one that its package there holds, which keeps its wording while nobody has saved a newer one whom all may follow. */
-async function versionIn(
-  store: RepositoryStore,
-  repository: Repository,
-  skillId: string,
-): Promise<number | undefined> {
-  const file = repository.files.find(({ path }) => path === `${skillId}/skill.json`);
-  const text = file && (await gitFolderOf(store, repository).body(file.oid));
-  return skillFile.safeParse(parsedJson(String(text))).data?.version;
 }
 
 function editedPackages(files: readonly FileWrite[]) {

@@ -5,7 +5,7 @@ import type { Database } from '../database/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
 import { readParameters, type SkillContent } from './content.ts';
-import { changeSkills, type SkillUse } from './packages.ts';
+import { changeSkills, libraryVersion, type SkillUse } from './packages.ts';
 import { type CurrentSkill, skillForSite } from './records.ts';
 import { approveSkillRuns, setSkillSchedule, skillSchedulesOf } from './skill-schedules.ts';
 import { authorOf, replaceUse } from './versions.ts';
@@ -88,7 +88,8 @@ async function save(
     ...settings,
     revision: revision + 1,
   };
-  const isNewText = use?.skill_version !== next.skill_version;
+  const known = [use?.skill_version, await libraryVersion(store, workspaceId, skillId)];
+  const isNewText = !known.includes(next.skill_version);
   const textOf = isNewText ? await textOfOthers(store.database, place, next) : null;
   // Whoever only switches it on or off is shown nothing of it, and approves nothing.
   const isKnown = use !== undefined && !settings.parameters;
