@@ -172,6 +172,8 @@ export const leadsOn = (task: Task, name: StepName): boolean => {
 /** Where a look at a website stands by its question, as long as nobody has answered that. */
 const SHOWN_BY_QUESTION: readonly State[] = ['queued', 'backlog', 'stopped'];
 
+const PUT_OFF: readonly State[] = ['needs_approval', 'backlog', 'declined'];
+
 /** Nothing of it goes on by itself, also where its computer comes back. */
 const rests = (task: Task) => isAtRest(task) && !task.waiting;
 
@@ -203,6 +205,9 @@ export async function changeTask<Name extends StepName>(
   const changed = { ...task, ...changes };
   if (hasOpenQuestion(changed) && SHOWN_BY_QUESTION.includes(stateOf(changed)))
     changes.status = changed.status = 'waiting_for_user';
+  // It was allowed for work that went on at once.
+  if (changed.question?.isAllowed && PUT_OFF.includes(stateOf(changed)))
+    changes.question = changed.question = { ...changed.question, isAllowed: false };
   changes.declined_by = changed.declined_by = takesOff(task, changed);
   if (changes.waiting) await demandStillAllowed(open, changed);
   await open

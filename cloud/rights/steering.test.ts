@@ -349,6 +349,17 @@ test('what was allowed for a round passes once, also where its app was killed af
   expect(await claim('robin')).toMatchObject({ id: place.task, question: { isAllowed: false } });
 });
 
+test('what was allowed is asked anew once its Action was put off', async () => {
+  const subject = [{ name: 'command', text: 'cat private.txt' }];
+  const task = await asking('robin', {
+    permission: { provider: 'Claude', kind: 'command', subject },
+  });
+  await retry('robin', task, { answer: 'Yes, this once.', allows: true });
+  for (const action of ['backlog', 'approve'] as const)
+    await people.robin.ask(actionRequests.decide, { org, task, body: { action, revision: 1 } });
+  expect(await claim('robin')).toMatchObject({ id: task, question: { isAllowed: false } });
+});
+
 test('people get no room for more than a name and an address where all agents read these', async () => {
   const body = { name: 'Studio', provider: 'manual' } as const;
   const { id: hostingId } = await people.ed.ask(hostingRequests.create, { org, body });
