@@ -227,7 +227,8 @@ const addAction = (
   {
     status = 'needs_approval',
     delivery = null,
-  }: { status?: ActionStatus; delivery?: unknown } = {},
+    outcome = null,
+  }: { status?: ActionStatus; delivery?: unknown; outcome?: unknown } = {},
 ) =>
   example.cloud.database
     .insertInto('tasks')
@@ -238,6 +239,7 @@ const addAction = (
       ...{ status, origin: 'human', selection: JSON.stringify(null) },
       source: JSON.stringify({ kind: 'conversation' }),
       delivery: JSON.stringify(delivery),
+      outcome: JSON.stringify(outcome),
     })
     .returning(['id', 'revision'])
     .executeTakeFirstOrThrow();
@@ -552,6 +554,7 @@ test('what is to be reviewed leads to the website that shows it', async () => {
   const { id } = await addAction('Mend the menu', live?.id, {
     status: 'review_staging',
     delivery: { mode: 'staging', stage: 'staging', targetSiteId: staging?.id },
+    outcome: { summary: 'The soup is back.', checks: [] },
   });
   const shown = async () => {
     await page.evaluate(() => window.dispatchEvent(new Event('focus')));
@@ -560,6 +563,8 @@ test('what is to be reviewed leads to the website that shows it', async () => {
   };
   await page.goto(`${example.cloud.origin}/#/actions?section=${id}`);
   await button('Publish').waitFor();
+  // The worker that publishes it goes by that.
+  await page.getByText('The soup is back.').waitFor();
   expect(await shown()).toEqual([staging?.name, staging?.url]);
   const status = 'ready_for_review';
   await database

@@ -1,5 +1,5 @@
 import type { TaskEvent, WorkflowTask } from '../../shared/cloud/index.ts';
-import { formatDateTime, Section } from '../kit/index.ts';
+import { formatDateTime, readText, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { eventName, taskNames } from './task.ts';
 
@@ -14,12 +14,12 @@ export function TaskHistory({ task, events }: TaskHistoryProps) {
     <div className="wrap-anywhere flex flex-col gap-4 pt-3">
       {task.outcome && (
         <Section title={t('actions.TaskPageResults')}>
-          <p className="whitespace-pre-wrap">{task.outcome.summary}</p>
+          <p className="whitespace-pre-wrap">{readText(task.outcome.summary)}</p>
           <ul>
             {task.outcome.checks.map(({ name, passed, evidence }) => (
               <li key={name}>
-                {t(passed ? 'actions.TaskPagePassed' : 'actions.TaskPageFailed')}: {name} —{' '}
-                {evidence}
+                {t(passed ? 'actions.TaskPagePassed' : 'actions.TaskPageFailed')}:{' '}
+                {readText(`${name} — ${evidence}`)}
               </li>
             ))}
           </ul>

@@ -68,6 +68,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const discussion = useDiscussion(orgId, remote.value?.chat, setFailure);
   const panel = useRef<HTMLElement>(null);
 
+  const isTried = task?.status === 'review_staging';
   const isLocked = isPending || remote.error !== undefined;
   const isDirty = draft !== undefined;
 
@@ -278,7 +279,8 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 </AlertDescription>
               </Alert>
             )}
-            <Tabs defaultValue="details">
+            {/* Whoever publishes it has the next worker go by what came of it on staging. */}
+            <Tabs key={`${isTried}`} defaultValue={isTried ? 'history' : 'details'}>
               <TabsList variant="line" aria-label={text('actions.TaskPageTaskView')}>
                 <TabsTrigger value="details">{text('actions.TaskPageDetails')}</TabsTrigger>
                 <TabsTrigger value="history">

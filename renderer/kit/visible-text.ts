@@ -14,3 +14,6 @@ export const visibleText = (text: string) =>
     UNSEEN,
     (sign) => `⟨U+${sign.codePointAt(0)?.toString(16).toUpperCase().padStart(4, '0')}⟩`,
   );
+
+/** A text in which people read what an AI gets: with such letters in it as the AI reads it, and else as it is. */
+export const readText = (text: string) => (hasUnseenLetters(text) ? visibleText(text) : text);
