@@ -175,10 +175,15 @@ test('whoever may not steer the computer has nothing done there unasked, also by
   const read = (title: string) => `#tool trellane_task_read ${JSON.stringify({ title })}`;
   const command = '#command echo done';
   const refused = 'You refused the command.';
+  // Neither by what the person allows their own Claude everywhere.
+  mkdirSync(join(homedir(), '.claude'), { recursive: true });
+  const own = join(homedir(), '.claude/settings.json');
+  writeFileSync(own, JSON.stringify({ permissions: { allow: ['Bash(echo:*)'] } }));
   const text = async (prompt: string, options = {}) =>
     (await answered(prompt, { onInteraction, tools, ...options })).text;
 
   expect(await text(command, { readsOthers: true })).toContain(refused);
+  rmSync(own);
   const words = read('"byOthers":true');
   expect(await text([words, command].join('\n'))).not.toContain(refused);
   const later = { session: session('', 'm1') };

@@ -30,7 +30,15 @@ const option = (name: string) => {
   return place < 0 ? undefined : args[place + 1];
 };
 
-const allowedCommands = args.flatMap((rule) => /^Bash\((.*):\*\)$/.exec(rule)?.[1] ?? []);
+/** The person's own settings, unless the command line leaves them out. */
+const own = option('--setting-sources') === '' ? {} : settingsIn(homedir());
+const given = JSON.parse(option('--settings') ?? '{}');
+const rules = [...args, ...(own.permissions?.allow ?? [])];
+/** What is to be asked about is asked, whatever else is allowed. */
+const asksAlways = given.permissions?.ask?.includes('Bash') === true;
+const allowedCommands = asksAlways
+  ? []
+  : rules.flatMap((rule) => /^Bash\((.*):\*\)$/.exec(rule)?.[1] ?? []);
 
 if (args.includes('--help')) console.log(HELP + (await import('./words.ts')).wordTable());
 else if (args[0] === 'auth') await authenticate(args[1]);
@@ -51,10 +59,12 @@ else if (!account.signedIn()) {
 
 /** Where the command line names none, the person's own settings decide. */
 function permissionMode(): string | undefined {
-  const named = option('--permission-mode');
-  const file = join(homedir(), '.claude/settings.json');
-  if (named || option('--setting-sources') === '' || !existsSync(file)) return named;
-  return JSON.parse(readFileSync(file, 'utf8')).permissions?.defaultMode;
+  return option('--permission-mode') ?? own.permissions?.defaultMode;
+}
+
+function settingsIn(folder: string): { permissions?: { defaultMode?: string; allow?: string[] } } {
+  const file = join(folder, '.claude/settings.json');
+  return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
 }
 
 async function authenticate(command: string | undefined) {

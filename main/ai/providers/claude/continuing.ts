@@ -5,7 +5,7 @@ import { projectMcp } from '../../tool-endpoint/index.ts';
 import type { ToolGroup } from '../../tool-group/index.ts';
 import { chromeOperatorInstructions, chromeOperatorServer } from '../chrome-operator.ts';
 import { nativeAllowedTools } from './allowed-tools.ts';
-import { NATIVE_ARGUMENTS, WITHOUT_PERSONAL_SETUP } from './arguments.ts';
+import { ASKS_ALWAYS, NATIVE_ARGUMENTS, WITHOUT_PERSONAL_SETUP } from './arguments.ts';
 import type { ClaudeParts } from './index.ts';
 import { admittedModel } from './model.ts';
 import { createPrivateFiles, type PrivateFiles } from './private-files.ts';
@@ -85,7 +85,7 @@ async function openSession(
       ...NATIVE_ARGUMENTS,
       ...files.arguments.instructions,
       ...['--input-format', 'stream-json', '--session-id', randomUUID()],
-      ...(setup.isolated ? WITHOUT_PERSONAL_SETUP : []),
+      ...(setup.isolated ? WITHOUT_PERSONAL_SETUP : setup.readsOthers ? ASKS_ALWAYS : []),
       ...['--permission-prompt-tool', 'stdio'],
       ...['--permission-mode', setup.auto ? 'auto' : 'default'],
       ...files.arguments.toolServers,
