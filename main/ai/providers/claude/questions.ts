@@ -50,8 +50,8 @@ const deny = (message: string) => ({ behavior: 'deny', message });
 async function toolPermission({ ask, settings, params, options }: ToolRequest) {
   const input = isObject(params.input) ? params.input : {};
   const { serverCommand, readsOthers } = params;
-  // What a file holds now says nothing about the next time.
-  const rules = serverCommand ? [] : offeredRules(params);
+  // What a file holds now says nothing about the next time, and what others want each time is asked about anyway.
+  const rules = serverCommand || readsOthers ? [] : offeredRules(params);
   const tool = text(params.display_name) || text(params.tool_name) || 'a tool';
   const choices: PermissionChoiceId[] = ['allow'];
   if (rules.length) choices.push('allow-session');
