@@ -146,6 +146,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     workingFolders,
     uploads: contextUploads,
     tell: tellOfEdits,
+    isLeftAtWork: (...conversation) => aiTools.backgroundWork(...conversation).length > 0,
   });
   const websiteSources = createWebsiteSources({
     file: profileFile('website-source-bindings.json'),

@@ -10,6 +10,7 @@ import { RESPONSE_ENDING, SAVE_DOCUMENTS, type WrittenDocuments } from '../../sh
 import type { ProviderEvent, ProviderRunOptions } from '../ai/providers/index.ts';
 import { laterThan } from '../base/time-limit/index.ts';
 import { saveInSight } from '../context/save/index.ts';
+import { unreadWords } from '../context/working-folder/index.ts';
 import { leftFilesMessages, nameLeftFiles } from '../repositories/context/index.ts';
 import { whileToolIsHeld } from '../website-access/commands/index.ts';
 import type { Continuation } from './continuation.ts';
@@ -30,7 +31,7 @@ interface EndingOptions {
   /** Brings the agent's edits of its working folder to the cloud, and answers whether they are there. */
   upload: (signal: AbortSignal) => Promise<boolean>;
   /** In which it works: the conversation's own first, then those of the websites on which it works besides. */
-  folders: () => readonly { folder: string }[];
+  folders: () => readonly { folder: string; siteId: string | null }[];
   /** What it has written for later conversations. */
   written: () => Promise<WrittenDocuments[]>;
   /** Notes how it leaves what its AI tool has been told of the website. */
@@ -174,6 +175,17 @@ export function createEnding({
     return { text: closed.text, stopped, place };
   }
 
+  /** Others' edits are joined with its own, and an AI that goes on by itself would follow those unread. */
+  async function bringsUnread(): Promise<boolean> {
+    const { orgId, chatId } = input;
+    if (!aiTools.backgroundWork(orgId, chatId).length) return false;
+    const { lastingApi } = reservation.person;
+    const unread = folders().map(
+      ({ siteId }) => siteId && unreadWords(lastingApi, { orgId, siteId }).catch(() => true),
+    );
+    return (await Promise.all(unread)).some(Boolean);
+  }
+
   function untilCommandsEnd(): Promise<string[]> {
     return whileToolIsHeld(aiTools, providerOptions.session, () =>
       holdReplyOpen({
@@ -258,7 +270,7 @@ export function createEnding({
     await saveInSight({
       work,
       // What a stopped reply has written follows by itself.
-      save: async () => !stopped && options.uploads.keep(upload),
+      save: async () => !stopped && !(await bringsUnread()) && options.uploads.keep(upload),
       tell: reporter.tellOfEdits,
     });
   }

@@ -68,6 +68,8 @@ export function createWaitingEdits(options: {
   uploads: Pick<BackgroundUploads, 'keep'>;
   /** Tells a conversation how far an earlier reply's edits are. */
   tell: TellOfEdits;
+  /** Whether an AI goes on in a conversation by itself, and would follow whatever comes into its folder. */
+  isLeftAtWork?: (orgId: string, chatId: string) => boolean;
 }) {
   const { state, session, personalFolder, workingRoot, workingFolders, uploads } = options;
   const folderOf = (userId: string) => join(personalFolder(userId), 'edits');
@@ -90,7 +92,11 @@ export function createWaitingEdits(options: {
     const isAnswered = [...state.activeChatRuns.keys()].some((key) =>
       key.endsWith(`:${conversation}`),
     );
-    return isAnswered || carriedOut.has(conversation);
+    return (
+      isAnswered ||
+      carriedOut.has(conversation) ||
+      options.isLeftAtWork?.(edited.orgId, conversation) === true
+    );
   };
 
   async function send(owner: Session, file: string, signal: AbortSignal) {
