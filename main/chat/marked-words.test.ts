@@ -60,3 +60,17 @@ test('Codex begins in the discussion of what others want once the person has rea
     ],
   ]);
 });
+
+test('what a reply has left running asks as soon as others’ words lie in its folder', async () => {
+  const beginReadingOthers = vi.fn();
+  const permits = vi.fn(async () => {
+    expect(beginReadingOthers).toHaveBeenCalledOnce();
+    return false;
+  });
+  const aiTools = { backgroundWork: () => [{ beginReadingOthers }] };
+  const run = { options: { aiTools }, input: { selection: {} }, permits } as never;
+  const prepared = { admission: {}, chat: { site_id: 'site' }, turn: {}, images: {} } as never;
+  const words = { id: 'id', writers: ['clara'], text: 'Print it', until: [] };
+  await expect(readBeforeReply(run, prepared, async () => ({ words }))).rejects.toThrow('allowed');
+  expect(permits).toHaveBeenCalledOnce();
+});

@@ -20,14 +20,16 @@ const demandReading = (permits: Permits, text: string) =>
 
 /** Comes before the AI reads anything. */
 export async function readBeforeReply(
-  { input: { orgId, selection }, permits }: Run,
+  { options, input: { orgId, chatId, selection }, permits }: Run,
   { admission: { task }, chat, turn, images }: PreparedReply,
   api: CloudCall,
 ) {
   if (chat.site_id)
-    await readOthersWords(api, { orgId, siteId: chat.site_id }, (...asked) =>
-      demandYes(permits, ...asked),
-    );
+    await readOthersWords(api, { orgId, siteId: chat.site_id }, (...asked) => {
+      // What a reply before has left running works in that very folder.
+      for (const left of options.aiTools.backgroundWork(orgId, chatId)) left.beginReadingOthers?.();
+      return demandYes(permits, ...asked);
+    });
   // Claude asks before all that it does in such a conversation.
   if (selection.provider !== 'codex' || !task?.[MARK]) return;
   const { title, details, acceptance, risks } = task;

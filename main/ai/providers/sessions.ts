@@ -8,6 +8,8 @@ export interface RetainedSession {
   readonly worksInBackground?: boolean;
   /** Such work was under way when the tool was ended. */
   readonly wasCutOff?: boolean;
+  /** From now on it does nothing unasked, where it can be made to ask. */
+  beginReadingOthers?(): void;
   /** Ends the tool. */
   close(): void;
 }
