@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
 import type { Person } from '../cloud/test-cloud.ts';
-import { actionRequests, documentRequests, othersWordsRequests } from '../shared/cloud/index.ts';
+import { actionRequests, documentRequests } from '../shared/cloud/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import { type RunningApp, startApp } from './support/app.ts';
 import { connectAiTool, startSignedIn, startSignedInApp } from './support/signed-in-app.ts';
@@ -198,26 +198,29 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     await page.getByText('Now I know it.', { exact: true }).waitFor();
   });
 
-  test('keep what a client writes meanwhile from an AI that goes on by itself after its reply', async () => {
+  test('keep what a client writes from an AI that goes on by itself, while they are asked about it', async () => {
     const folder = mkdtempSync(join(tmpdir(), 'thoughts-'));
-    const [replied, ended] = [join(folder, 'replied'), join(folder, 'ended')];
-    const look = 'ls .trellane/context/eve.md || echo $((40 + 2)) loaves';
-    const background = `#background ${ended} #command ${look}`;
+    const [replied, ended, seen] = ['replied', 'ended', 'seen'].map((name) => join(folder, name));
+    const look = `ls .trellane/context > ${seen}.part; mv ${seen}.part ${seen}`;
     const edit = '#edit .trellane/context/design.md Green';
     const { page } = robins;
-    await say(robins, [edit, background, '#say Begun.', `#think ${replied}`].join('\n'));
+    const message = [edit, `#background ${ended} #command ${look}`, '#say Begun.'];
+    await say(robins, [...message, `#think ${replied}`].join('\n'));
     await page.getByText('It runs in the background. Begun.').waitFor(LATER);
     await clientWrites('eve', 'Print it');
-    writeFileSync(replied, '');
+    writeFileSync(`${replied}`, '');
     await page.getByRole('button', { name: 'Stop response' }).waitFor({ state: 'hidden' });
     // So long the app waits at first before it sends edits once more.
     await pause(6000);
-    writeFileSync(ended, '');
-    await page.getByText('42 loaves').waitFor(LATER);
-    const place = { org: site.workspace_id, site: site.id };
-    const { words } = await june.ask(othersWordsRequests.unread, place);
-    const body = { until: words?.until ?? [] };
-    await june.ask(othersWordsRequests.read, { ...place, body });
+    await say(robins, '#say More.');
+    const dialog = page.getByRole('dialog');
+    await dialog.getByText('+Print it').waitFor(LATER);
+    writeFileSync(`${ended}`, '');
+    await expect.poll(() => existsSync(`${seen}`), LATER).toBe(true);
+    const files = readFileSync(`${seen}`, 'utf8');
+    expect([files.includes('design.md'), files.includes('eve.md')]).toEqual([true, false]);
+    await dialog.getByRole('button', { name: 'Allow', exact: true }).click();
+    await page.getByText('More.', { exact: true }).waitFor(LATER);
   });
 
   test('study a website in a new conversation where the former one was removed', async () => {

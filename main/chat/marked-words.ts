@@ -1,6 +1,7 @@
 import { hashOf } from '../../shared/hash.ts';
 import { isObject } from '../../shared/parsed.ts';
 import { type AgentToolOptions, demandYes } from '../ai/agent-tools/index.ts';
+import type { InteractionOptions } from '../ai/providers/index.ts';
 import { Pictured, partsOf, type ToolGroup } from '../ai/tool-group/index.ts';
 import { SafeToolError } from '../base/errors/index.ts';
 import type { CloudCall } from '../cloud/call/index.ts';
@@ -17,6 +18,40 @@ const MARK = 'byOthers';
 
 const demandReading = (permits: Permits, text: string) =>
   demandYes(permits, { id: hashOf(text), kind: 'words', name: '' }, text);
+
+/** How the reply's AI asks its person, who sees for what; its tools ask the same way from then on. */
+export function interactionOf(
+  run: Run,
+  about: { website?: string | undefined; title: string },
+): InteractionOptions {
+  const { options, input, reservation, reporter } = run;
+  const { orgId, chatId, selection } = input;
+  const asker = { orgId, ...about };
+  const interaction: InteractionOptions = {
+    signal: reservation.signal,
+    send: (request) =>
+      reporter.send({ type: 'provider-request', request: request && { ...request, asker } }),
+  };
+  run.permits = options.permissions({
+    userId: reservation.person.userId,
+    chatId,
+    provider: selection.provider === 'codex' ? 'Codex' : 'Claude',
+    interaction,
+  });
+  return interaction;
+}
+
+/** What the conversation's AI has left running follows whatever comes into its folder, so the person reads that before. */
+export async function readBeforeFolder(
+  run: Run,
+  { site_id: siteId, title }: { site_id: string | null; title: string },
+  api: CloudCall,
+) {
+  const { orgId, chatId } = run.input;
+  if (!siteId || !run.options.aiTools.backgroundWork(orgId, chatId).length) return;
+  interactionOf(run, { title });
+  await readOthersWords(api, { orgId, siteId }, (...asked) => demandYes(run.permits, ...asked));
+}
 
 /** Comes before the AI reads anything. */
 export async function readBeforeReply(

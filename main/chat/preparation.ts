@@ -18,6 +18,7 @@ import type { AskPerson } from '../website-access/neighbours/index.ts';
 import { openConversationAccess } from '../website-access/of-conversation.ts';
 import { readOthersWords } from '../website-access/others-words/index.ts';
 import { loadChatImages } from './images.ts';
+import { readBeforeFolder } from './marked-words.ts';
 import { savedChatTurn } from './messages.ts';
 import type { SelectedWebsite } from './prompt.ts';
 import { type ReplyKind, replyKind } from './reply-kind.ts';
@@ -76,6 +77,7 @@ export async function prepareReply(run: Run, api: CloudCall) {
   });
   // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
   kind.catch(() => {});
+  await readBeforeFolder(run, chat, api);
   const place = await prepareFolder(run, api, chat, turn.answered.id, { userId, kind });
   const loaded = options.images.get(reservation.person) ?? new Map();
   options.images.set(reservation.person, loaded);

@@ -9,7 +9,6 @@ import { type AgentToolOptions, type Permissions, useReplyTool } from '../ai/age
 import type {
   AgentTools,
   AiTools,
-  InteractionOptions,
   ProviderRunOptions,
   SessionDescriptor,
 } from '../ai/providers/index.ts';
@@ -33,7 +32,7 @@ import { createEnding, lastLimit, settleTurn } from './ending.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './held-here.ts';
 import type { LoadedImages } from './images.ts';
 import type { KeptReplies } from './kept-replies.ts';
-import { readBeforeReply, readBetween } from './marked-words.ts';
+import { interactionOf, readBeforeReply, readBetween } from './marked-words.ts';
 import { lastRead } from './messages.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
@@ -208,18 +207,7 @@ async function startReply(run: Run) {
   };
   reporter.showStep({ ...connecting, state: 'running' });
 
-  const asker = { orgId, website: website?.name, title: chat.title };
-  const interaction: InteractionOptions = {
-    signal,
-    send: (request) =>
-      reporter.send({ type: 'provider-request', request: request && { ...request, asker } }),
-  };
-  run.permits = options.permissions({
-    userId: prepared.userId,
-    chatId,
-    provider: selection.provider === 'codex' ? 'Codex' : 'Claude',
-    interaction,
-  });
+  const interaction = interactionOf(run, { website: website?.name, title: chat.title });
   await readBeforeReply(run, prepared, api);
   let connected = false;
   const providerOptions: ProviderRunOptions = {
