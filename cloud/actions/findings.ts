@@ -3,11 +3,12 @@ import type { ActionReport } from '../../shared/action-report.ts';
 import { CLOSED } from '../../shared/cloud/index.ts';
 import { beginningOf } from '../../shared/excerpt.ts';
 import type { Database } from '../database/index.ts';
+import { steering, type WorkOfPerson } from '../rights/index.ts';
 import type { Attempt } from './attempts.ts';
 import { queue } from './decisions.ts';
 import { reachesStaging } from './route.ts';
 import { changeTask, madeIn } from './steps.ts';
-import { recordEvent, settingOf, type Task } from './tasks.ts';
+import { recordEvent, type Task } from './tasks.ts';
 
 /** As the history calls it. */
 export const AUTO_RUN = 'Auto-run';
@@ -25,12 +26,11 @@ export async function propose(
   sourcePaths: ReadonlySet<string>,
 ) {
   const { workspace_id, site_id, user_id } = assessment;
-  const { execute } = await settingOf(open, site_id);
   const { requireApproval, ...source } = assessment.source;
   const runsByItself =
-    execute &&
     !requireApproval &&
     user_id !== null &&
+    (await isAutoRun(open, { workspaceId: workspace_id, siteId: site_id, workerId: user_id })) &&
     (await reachesStaging(open, { workspace_id, site_id, user_id }));
   const waiting = await open
     .selectFrom('tasks')
@@ -96,6 +96,17 @@ export async function propose(
 
 /** What comes back again and again in that time needs a person. */
 const MONTH = 30 * 24 * 60 * 60_000;
+
+/** Whether the website has it run on this person's computer: whoever has said so has to be one whom that follows. */
+async function isAutoRun(open: Database, work: WorkOfPerson): Promise<boolean> {
+  const setting = await open
+    .selectFrom('workflow_settings')
+    .select(['execute', 'execute_by'])
+    .where('site_id', '=', work.siteId)
+    .executeTakeFirst();
+  const { execute = true, execute_by = null } = setting ?? {};
+  return execute && (!execute_by || (await steering(open, work, [execute_by])).has(execute_by));
+}
 
 /** What was done on the live website before a look at it began, the first repair first. Old ones count while they are in review. */
 const repairsBefore = (open: Database, siteId: string, look: Date) =>

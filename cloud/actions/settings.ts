@@ -7,12 +7,12 @@ import { settingOf } from './tasks.ts';
 export const setExecution = (
   database: Database,
   siteId: string,
-  { execute, revision }: { execute: boolean; revision: number },
+  { userId, execute, revision }: { userId: string; execute: boolean; revision: number },
 ) =>
   transaction(database, async (open) => {
     const known = await settingOf(open, siteId);
     if (known.revision !== revision) throw changedElsewhere('setting');
-    const changed = { execute, revision: revision + 1 };
+    const changed = { execute, execute_by: userId, revision: revision + 1 };
     await open
       .insertInto('workflow_settings')
       .values({ site_id: siteId, ...changed })

@@ -347,6 +347,7 @@ export interface Tables {
   workflow_settings: {
     site_id: string;
     execute: Generated<boolean>;
+    execute_by: string | null;
     revision: Generated<number>;
     delivery: Json<WorkflowSetting['delivery']>;
     delivery_revision: Generated<number>;

@@ -1277,3 +1277,36 @@ test.each([
     expect((await claim('robin'))?.details).toBe(isFollowed ? 'Read the neighbours' : undefined);
   },
 );
+
+test.each([
+  ['june', true],
+  ['clara', false],
+] as const)(
+  'what a look on a person’s computer finds runs there by itself where %s has switched that on: %s',
+  async (name, runs) => {
+    await cloud.database.deleteFrom('workflow_settings').execute();
+    for (const [revision, who, execute] of [
+      [0, 'robin', false],
+      [1, name, true],
+    ] as const)
+      await people[who].ask(actionRequests.setExecution, {
+        org,
+        site,
+        body: { revision, execute },
+      });
+    const look = await makingRounds('robin');
+    const fields = {
+      title: 'Soup',
+      details: 'Read the neighbours',
+      priority: 'low',
+      acceptance: '',
+      risks: '',
+    };
+    const report = { summary: 'Found', findings: [{ ...fields, evidence: ['The page says so'] }] };
+    await people.robin.ask(attemptRequests.report, {
+      ...{ org, task: String(look?.id) },
+      body: { attempt: look?.attempt ?? '', report },
+    });
+    expect((await claim('robin'))?.details.startsWith('Read the neighbours') ?? false).toBe(runs);
+  },
+);

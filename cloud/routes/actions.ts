@@ -219,8 +219,8 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     return {};
   }),
 
-  setExecution: inWorkspace('work', async ({ database, parts, body }) => {
-    await setExecution(database, parts.site, body);
+  setExecution: inWorkspace('work', async ({ database, parts, user, body }) => {
+    await setExecution(database, parts.site, { userId: user.id, ...body });
     return {};
   }),
 
