@@ -6,6 +6,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { signInCookie } from '../cloud/test-cloud.ts';
 import { nativeReadRules } from '../main/ai/providers/claude/allowed-tools.ts';
 import { ask, type CloudCall } from '../main/cloud/call/index.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
@@ -23,6 +24,7 @@ import {
 } from '../main/context/working-folder/index.ts';
 import { saveContextRepository } from '../main/repositories/context/index.ts';
 import { nameLeftFiles } from '../main/repositories/context/left-files.ts';
+import { TerminalWorkspaces } from '../main/terminals/workspaces.ts';
 import { signedIn } from '../main/test-session.ts';
 import { documentRequests, type Method, othersWordsRequests } from '../shared/cloud/index.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
@@ -749,4 +751,37 @@ test('an AI in a terminal finds what a client writes for the website only once i
   await ask(api as CloudCall, othersWordsRequests.read, { ...place, body: { until } });
   await prepare();
   expect(await present()).toContain('client.md');
+});
+
+test('an AI in a terminal finds nothing any more that was taken back while a shell stood open there', async () => {
+  const clara = await signInCookie(example.cloud.origin, 'clara@example.com');
+  const written = { path: 'client.md', title: 'Client' };
+  const save = async (content: string) => {
+    const [known] = (await documents()).filter(({ path }) => path === 'client.md');
+    const { id, revision = 1 } = known ?? {};
+    await example.cloud.caller(clara).ask(documentRequests.save, {
+      ...{ org: orgId, site: siteId },
+      body: { ...written, content, ...(id && { id, revision }) },
+    });
+  };
+  const { session } = signedIn(api, userId);
+  const terminals = new TerminalWorkspaces({
+    base: () => root,
+    preparation,
+    beginEdits: async () => () => {},
+    accesses: { open: () => Promise.reject(new Error('None.')) },
+  });
+  const scope = { userId, orgId, siteId, tabId: randomUUID() };
+  const { signal } = new AbortController();
+  await save('Print it, too');
+  const folder = await terminals.acquire(session, scope, signal);
+  const text = () => read(folder, '.trellane/context/client.md');
+  expect(await text()).toBe('Print it, too');
+  await save('Our colours');
+  const place = { org: orgId, site: siteId };
+  const { words } = await ask(api as CloudCall, othersWordsRequests.unread, place);
+  const body = { until: words?.until ?? [] };
+  await ask(api as CloudCall, othersWordsRequests.read, { ...place, body });
+  await terminals.bringUpToDate(session, scope, signal);
+  expect(await text()).toBe('Our colours');
 });

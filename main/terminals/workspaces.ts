@@ -1,7 +1,7 @@
 import type { Session } from '../account/session/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { withTimeLimit } from '../base/time-limit/index.ts';
-import { boundTo } from '../cloud/call/index.ts';
+import { boundTo, type CloudCall } from '../cloud/call/index.ts';
 import type { WaitingEdits } from '../context/save/index.ts';
 import {
   loadWebsiteDocuments,
@@ -70,6 +70,17 @@ export class TerminalWorkspaces {
     }
   }
 
+  /**
+   * The folder may stand there for a shell since long before. What was taken back meanwhile nobody reads any more, and an
+   * AI would still find it there.
+   */
+  bringUpToDate({ api }: Session, scope: TerminalIdentity, signal: AbortSignal): Promise<unknown> {
+    return optionalContext(
+      (limit) => this.#folder(boundTo(api, limit), scope, limit, true),
+      signal,
+    );
+  }
+
   #prepareAnew(person: Session, scope: TerminalIdentity, key: string): SharedWorkspace {
     const lifetime = new AbortController();
     const workspace = { lifetime, ready: this.#prepare(person, scope, lifetime.signal), users: 0 };
@@ -78,24 +89,8 @@ export class TerminalWorkspaces {
   }
 
   async #prepare(person: Session, scope: TerminalIdentity, lifetime: AbortSignal): Promise<string> {
-    const { base, preparation } = this.#options;
-    const { userId } = person;
-    const { orgId, siteId } = scope;
     const folder = await withTimeLimit(PREPARATION_LIMIT, lifetime, async (limit) => {
-      const limited = boundTo(person.api, limit);
-      const website = await terminalWebsite(limited, scope);
-      const folder = await preparation.prepareWebsiteWorkspace(
-        base(),
-        { userId, orgId, chatId: siteId },
-        {
-          ofWebsite: 'terminal',
-          website,
-          documents: await loadWebsiteDocuments(limited, orgId, siteId, limit),
-          connection: null,
-          repositories: { siteId, api: limited },
-          signal: limit,
-        },
-      );
+      const folder = await this.#folder(boundTo(person.api, limit), scope, limit, 'terminal');
       limit.throwIfAborted();
       return folder;
     });
@@ -104,5 +99,21 @@ export class TerminalWorkspaces {
       lifetime,
     );
     return folder;
+  }
+
+  async #folder(
+    api: CloudCall,
+    scope: TerminalIdentity,
+    signal: AbortSignal,
+    ofWebsite: 'terminal' | true,
+  ): Promise<string> {
+    const { base, preparation } = this.#options;
+    const { userId, orgId, siteId } = scope;
+    const website = await terminalWebsite(api, scope);
+    const documents = await loadWebsiteDocuments(api, orgId, siteId, signal);
+    const identity = { userId, orgId, chatId: siteId };
+    const repositories = { siteId, api };
+    const options = { ofWebsite, website, documents, connection: null, repositories, signal };
+    return preparation.prepareWebsiteWorkspace(base(), identity, options);
   }
 }
