@@ -1,4 +1,3 @@
-import { diffArrays } from 'diff';
 import { z } from 'zod';
 import { readableText } from '../../shared/cloud/index.ts';
 import { parsedJson } from '../../shared/parsed.ts';
@@ -6,6 +5,7 @@ import { branchesOf, type Repository, sourceOfWebsite } from '../github/index.ts
 import type { Services } from '../http/route.ts';
 import { quoted, serverOf } from '../website-server/index.ts';
 import { type Artifact, artifactAt, pathsOf, textsOf } from './artifact.ts';
+import { type Difference, differenceOf, holds } from './difference.ts';
 import type { Task } from './tasks.ts';
 
 /** By so many more files the folder of the repository is known again among others. */
@@ -142,20 +142,6 @@ async function others(repository: Repository, [head]: readonly string[]) {
   return files.slice(0, MOST_OTHERS).map(({ path }) => path);
 }
 
-/** Lines that came and went, without empty ones. */
-interface Difference {
-  added: string[];
-  removed: string[];
-}
-
-function differenceOf(before: string, after: string): Difference {
-  const linesOf = (text: string) => text.replaceAll('\r\n', '\n').split('\n');
-  const parts = diffArrays(linesOf(before), linesOf(after));
-  const linesIn = (kind: 'added' | 'removed') =>
-    parts.flatMap((part) => (part[kind] ? part.value.filter((line) => line.trim()) : []));
-  return { added: linesIn('added'), removed: linesIn('removed') };
-}
-
 /** What an Action has changed in its files, in all of its commits. */
 async function changesOf(
   repository: Repository,
@@ -180,13 +166,4 @@ async function changesOf(
     }
   }
   return all;
-}
-
-/** Whether a text has a change of the wanted one, however much else differs between them. */
-function holds(text: string, wanted: string, { added, removed }: Difference): boolean {
-  const apart = differenceOf(wanted, text);
-  return (
-    !added.some((line) => apart.removed.includes(line)) &&
-    !removed.some((line) => apart.added.includes(line))
-  );
 }
