@@ -865,6 +865,25 @@ test('what was declined leaves the live website with one delivery that follows',
   expect(await claimed(world)).toBeNull();
 });
 
+test('what was live before it was tried anew on staging leaves the live website, too, once it is declined', async () => {
+  const { decide, begin } = await onOneFile();
+  const { id, claim, bring } = await begin('first', 'a');
+  await bring((await claim()).attempt);
+  await decide(id, 'backlog');
+  const at = new Date().toISOString();
+  const live = { siteId: world.staging, state: 'nothing', at, wasLive: true };
+  await world.cloud.database
+    .updateTable('tasks')
+    .set({ live: JSON.stringify(live) })
+    .where('id', '=', id)
+    .execute();
+  await decide(id, 'decline');
+  expect(await claimed(world)).toMatchObject({
+    title: 'Take declined work off the website',
+    delivery: { artifact: { files: [{ content: textOf({}) }] } },
+  });
+});
+
 test('what a delivery under way leaves behind of declined work is decided when it has ended', async () => {
   const { decide, begin } = await onOneFile();
   const declined = await begin('declined', 'a');

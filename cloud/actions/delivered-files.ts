@@ -145,8 +145,10 @@ export async function notePutBack(open: Database, siteId: string, delivery: Deli
 
 async function forgetTried(open: Database, task: Task, siteId: string) {
   const { live, delivery } = task;
+  const { at = '', wasLive } = live ?? {};
+  const left = wasLive ? ({ state: 'nothing', siteId, at, wasLive } as const) : null;
   await changeTask(open, task, 'put_back', {
-    live: live?.siteId === siteId ? null : live,
+    live: live?.siteId === siteId ? left : live,
     delivery: delivery && { ...delivery, triedOn: undefined },
   });
 }

@@ -37,7 +37,7 @@ export const broughtByOthers = (database: Database, { taskId, siteId, since }: D
     .orderBy('other.ended_at');
 
 interface Standing {
-  task: Pick<Task, 'id' | 'delivery' | 'live' | 'created_at'>;
+  task: Pick<Task, 'id' | 'site_id' | 'delivery' | 'live' | 'created_at'>;
   /** Its own, oldest first. */
   changes: readonly ActionsChange[];
   siteId: string;
@@ -49,8 +49,10 @@ export async function standsOn(
   repository: Repository,
   { task, changes, siteId }: Standing,
 ): Promise<boolean> {
-  const { id, delivery, live, created_at } = task;
+  const { id, site_id, delivery, live, created_at } = task;
   const isLive = live?.siteId === siteId && live.state !== 'nothing';
+  // Whoever has reopened it tries it elsewhere first.
+  const wasLive = siteId === site_id && live?.siteId !== siteId && live?.wasLive === true;
   const brought = await database
     .selectFrom('task_attempts')
     .select(({ fn }) => fn.max('ended_at').as('at'))
@@ -67,7 +69,7 @@ export async function standsOn(
   const latest = others.findLast((other) =>
     pathsOf(other.delivery).some((path) => paths.includes(path)),
   );
-  if (!latest) return isLive || delivery?.triedOn === siteId;
+  if (!latest) return isLive || wasLive || delivery?.triedOn === siteId;
   const { revision = '' } = latest.source ?? latest.delivery?.artifact ?? {};
   const commits = [revision, ...changes.flatMap(({ from, to }) => [from, to])];
   for (const commit of commits) if (!(await repository.has(commit))) return false;
