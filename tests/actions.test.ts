@@ -563,8 +563,9 @@ test('what is to be reviewed leads to the website that shows it', async () => {
   };
   await page.goto(`${example.cloud.origin}/#/actions?section=${id}`);
   await button('Publish').waitFor();
-  // The worker that publishes it goes by that.
-  await page.getByText('The soup is back.').waitFor();
+  // The worker that publishes it goes by both.
+  for (const words of ['The soup is back.', 'Soup.'])
+    await page.getByText(words, { exact: true }).waitFor();
   expect(await shown()).toEqual([staging?.name, staging?.url]);
   const status = 'ready_for_review';
   await database

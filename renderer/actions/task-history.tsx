@@ -7,24 +7,12 @@ const COMPARED = ['title', 'priority', 'details', 'acceptance', 'risks', 'status
 
 type TaskHistoryProps = { task: WorkflowTask; events: readonly TaskEvent[] };
 
-/** The results of an Action, and everything that has changed it, the newest first. */
+/** Everything that has changed an Action, the newest first, below its results where the page doesn't show them itself. */
 export function TaskHistory({ task, events }: TaskHistoryProps) {
   const t = useT();
   return (
     <div className="wrap-anywhere flex flex-col gap-4 pt-3">
-      {task.outcome && (
-        <Section title={t('actions.TaskPageResults')}>
-          <p className="whitespace-pre-wrap">{readText(task.outcome.summary)}</p>
-          <ul>
-            {task.outcome.checks.map(({ name, passed, evidence }) => (
-              <li key={name}>
-                {t(passed ? 'actions.TaskPagePassed' : 'actions.TaskPageFailed')}:{' '}
-                {readText(`${name} — ${evidence}`)}
-              </li>
-            ))}
-          </ul>
-        </Section>
-      )}
+      {task.status !== 'review_staging' && <TaskResults task={task} />}
       <header>
         <h2 className="font-semibold text-strong">
           {t('actions.TaskPageRevision')} {task.revision}
@@ -49,6 +37,25 @@ export function TaskHistory({ task, events }: TaskHistoryProps) {
         ))}
       </ol>
     </div>
+  );
+}
+
+/** What the last attempt has reported. */
+export function TaskResults({ task: { outcome } }: { task: Pick<WorkflowTask, 'outcome'> }) {
+  const t = useT();
+  if (!outcome) return null;
+  return (
+    <Section title={t('actions.TaskPageResults')}>
+      <p className="wrap-anywhere whitespace-pre-wrap">{readText(outcome.summary)}</p>
+      <ul className="wrap-anywhere">
+        {outcome.checks.map(({ name, passed, evidence }) => (
+          <li key={name}>
+            {t(passed ? 'actions.TaskPagePassed' : 'actions.TaskPageFailed')}:{' '}
+            {readText(`${name} — ${evidence}`)}
+          </li>
+        ))}
+      </ul>
+    </Section>
   );
 }
 

@@ -36,7 +36,7 @@ import { LiveWork } from './live-work.tsx';
 import { ReviewPlace } from './review-place.tsx';
 import { assigned, editableTask, isHuman, isYetToBegin, nextAction, titleOf } from './task.ts';
 import { TaskDetails } from './task-details.tsx';
-import { TaskHistory } from './task-history.tsx';
+import { TaskHistory, TaskResults } from './task-history.tsx';
 import { TaskParameters } from './task-parameters.tsx';
 import { TaskParts } from './task-parts.tsx';
 import { type Answer, TaskQuestion } from './task-question.tsx';
@@ -68,7 +68,6 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const discussion = useDiscussion(orgId, remote.value?.chat, setFailure);
   const panel = useRef<HTMLElement>(null);
 
-  const isTried = task?.status === 'review_staging';
   const isLocked = isPending || remote.error !== undefined;
   const isDirty = draft !== undefined;
 
@@ -279,8 +278,9 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
                 </AlertDescription>
               </Alert>
             )}
-            {/* Whoever publishes it has the next worker go by what came of it on staging. */}
-            <Tabs key={`${isTried}`} defaultValue={isTried ? 'history' : 'details'}>
+            {/* Whoever publishes it has the next worker go by what came of it on staging, too. */}
+            {task.status === 'review_staging' && <TaskResults task={task} />}
+            <Tabs defaultValue="details">
               <TabsList variant="line" aria-label={text('actions.TaskPageTaskView')}>
                 <TabsTrigger value="details">{text('actions.TaskPageDetails')}</TabsTrigger>
                 <TabsTrigger value="history">
