@@ -57,7 +57,7 @@ export {
   verifyKey,
   withdrawKeys,
 } from './website-key/index.ts';
-export { addFoundWebsite, addWebsite, freeWordPress } from './websites.ts';
+export { addFoundWebsite, addWebsite, freeWordPress, IN_WORKSPACE } from './websites.ts';
 export {
   demandNothingBeyond,
   forgetLists,

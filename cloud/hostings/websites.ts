@@ -28,7 +28,7 @@ type NewWebsite = Exclude<
   SiteGroundWebsite | { discoveredWebsiteId: string }
 >;
 
-const IN_WORKSPACE = 'The website in this folder is in the workspace already.';
+export const IN_WORKSPACE = 'The website in this folder is in the workspace already.';
 
 /** Adds a website to the workspace, and answers its id or why there is none. */
 export async function addWebsite(

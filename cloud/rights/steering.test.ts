@@ -1218,6 +1218,42 @@ test('nobody has agents go from one website to another that they don’t work on
   await database.deleteFrom('websites').where('id', '=', stagingSiteId).execute();
 });
 
+test('whoever adds a website learns nothing of one that is there already and that they don’t see', async () => {
+  const { database } = cloud;
+  const server = { hostname: 'server.example', port: 22, username: 'a', method: 'password' };
+  const ssh = { ...server, fingerprint: 'SHA256:shared' };
+  const at = (id: string) =>
+    database
+      .updateTable('hostings')
+      .set({ connection: JSON.stringify({ ssh }) })
+      .where('id', '=', id)
+      .execute();
+  const neighbour = { workspace_id: org, name: 'Secret', url: 'https://neighbour.example' };
+  await database
+    .insertInto('websites')
+    .values({ ...neighbour, hosting_id: hosting })
+    .execute();
+  await at(hosting);
+  const add = async (name: Name) => {
+    const body = { name: 'Mine', provider: 'manual' } as const;
+    const { id: hostingId } = await people[name].ask(hostingRequests.create, { org, body });
+    await at(hostingId);
+    const website = { hostingId, name: 'Mine', url: neighbour.url };
+    return people[name].send(websiteRequests.create, { org, body: website });
+  };
+  expect(await add('june')).toMatchObject({ ok: false, error: expect.stringContaining('Secret') });
+  const told = await add('ed');
+  expect(told).toMatchObject({ ok: false });
+  expect(told).not.toHaveProperty('existing');
+  expect(JSON.stringify(told)).not.toContain('Secret');
+  await database.deleteFrom('websites').where('name', '=', 'Secret').execute();
+  await database
+    .updateTable('hostings')
+    .set({ connection: JSON.stringify({}) })
+    .where('id', '=', hosting)
+    .execute();
+});
+
 test('only who may open the hosting leads a website to another place there', async () => {
   const place = { org, site };
   const address = (name: string, url: string) => ({ ...place, body: { name, url } });

@@ -9,6 +9,7 @@ import {
   addWebsite,
   checkKey,
   findLostWebsites,
+  IN_WORKSPACE,
   keyToWithdraw,
   setAddress,
   setEnvironment,
@@ -16,7 +17,7 @@ import {
 } from '../hostings/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { type Access, demandWork, inWorkspace } from '../rights/index.ts';
+import { type Access, demandWork, inWorkspace, visibleSites } from '../rights/index.ts';
 
 export const websiteRoutes: Routes<typeof websiteRequests> = {
   create: inWorkspace('edit', async (request) => {
@@ -34,6 +35,8 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
       : 'discoveredWebsiteId' in body
         ? addAdmWebsite(request, access.workspaceId, body)
         : addWebsite(request, access.workspaceId, body));
+    if ('existing' in added && !(await visibleSites(database, access)).includes(added.existing))
+      return { ok: false as const, error: IN_WORKSPACE };
     if ('error' in added) return { ok: false as const, ...added };
     const site = await database
       .selectFrom('websites')
