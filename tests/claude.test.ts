@@ -163,72 +163,42 @@ test('without the automatic mode only commands for the website run unasked, what
   await nothingLeft();
 });
 
-test('whoever may not steer the computer has nothing done there unasked, also by words that a tool brings', async () => {
+test('what others want and a tool brings is followed once the person has read it, and nothing is asked about it after that', async () => {
   settings.autoPermissions = true;
-  const onInteraction = vi.fn(async () => ({ behavior: 'deny' }));
-  const tools: ToolGroup = {
-    definitions: [{ name: 'trellane_task_read', description: 'Reads', inputSchema: {} }],
-    call: async (_name, { title }: { title: string }) => ({
-      task: { title, ...(title === 'Soup' && { byOthers: true }) },
-    }),
-  };
+  const onInteraction = vi.fn(async () => ({ behavior: 'allow' }));
+  const call = vi.fn(async (name: string, { title }: { title: string }) => ({
+    task: { title, ...(name === 'trellane_task_read' && title === 'Soup' && { byOthers: true }) },
+  }));
+  const tool = { description: 'Works', inputSchema: {} };
+  const names = ['trellane_task_read', 'trellane_task_create'];
+  const tools: ToolGroup = { definitions: names.map((name) => ({ ...tool, name })), call };
   const read = (title: string) => `#tool trellane_task_read ${JSON.stringify({ title })}`;
-  const command = '#command echo done';
-  const refused = 'You refused the command.';
-  // Neither by what the person allows their own Claude everywhere.
-  mkdirSync(join(homedir(), '.claude'), { recursive: true });
-  const own = join(homedir(), '.claude/settings.json');
-  writeFileSync(own, JSON.stringify({ permissions: { allow: ['Bash(echo:*)'] } }));
+  const create = '#tool trellane_task_create {"title":"Bread"}';
+  const [command, refused] = ['#command echo done', 'You refused the command.'];
+  const readOthers = vi.fn(async () => false);
   const text = async (prompt: string, options = {}) =>
-    (await answered(prompt, { onInteraction, tools, ...options })).text;
+    (await answered(prompt, { onInteraction, tools, readOthers, ...options })).text;
 
-  expect(await text(command, { readsOthers: true })).toContain(refused);
-  rmSync(own);
-  const words = read('"byOthers":true');
-  expect(await text([words, command].join('\n'))).not.toContain(refused);
-  const later = { session: session('', 'm1') };
-  expect(await text([command, read('Soup'), command].join('\n'), later)).toMatch(
+  const quoted = read('"byOthers":true');
+  expect(await text([quoted, command].join('\n'))).not.toContain(refused);
+  expect(readOthers).not.toHaveBeenCalled();
+  const first = { session: session('', 'm1') };
+  expect(await text([command, read('Soup'), command, create].join('\n'), first)).toMatch(
     /done\n.*You refused the command/s,
   );
+  expect(readOthers).toHaveBeenCalledWith(expect.stringMatching(/Soup/));
   const next = { session: session('m1', 'm2', command) };
   expect(await text('the whole conversation', next)).toContain(refused);
-  settings.autoPermissions = false;
-  parts.sessions.clearProviderSessions();
-  await nothingLeft();
-});
-
-test('an AI that has read words of others changes what is saved once the person has read that', async () => {
-  const onInteraction = vi.fn(async () => ({ behavior: 'deny' }));
-  const call = vi.fn(async () => ({ done: true }));
-  const tool = { description: 'Works', inputSchema: {} };
-  const definitions = ['trellane_task_create', 'trellane_tasks'].map((name) => ({ ...tool, name }));
-  const tools = { definitions, call };
-  const prompt = '#tool trellane_tasks {}\n#tool trellane_task_create {"title":"Soup"}';
-  await answered(prompt, { onInteraction, tools });
-  expect(call.mock.calls).toHaveLength(2);
+  expect(call.mock.calls.filter(([name]) => name === 'trellane_task_create')).toHaveLength(0);
   expect(onInteraction).not.toHaveBeenCalled();
-  await answered(prompt, { onInteraction, tools, readsOthers: true });
-  expect(call.mock.calls).toHaveLength(3);
-  expect(onInteraction).toHaveBeenCalledExactlyOnceWith(
-    'claude/can_use_tool',
-    expect.objectContaining({ input: { title: 'Soup' }, readsOthers: true }),
-  );
-  parts.sessions.clearProviderSessions();
-  await nothingLeft();
-});
 
-test('whoever writes in an Action hears nothing of what its reader says elsewhere before that person allows it', async () => {
-  const onInteraction = vi.fn(async () => ({ behavior: 'deny' }));
-  const tool = { description: 'Reads', inputSchema: {} };
-  const call = vi.fn(async (name: string) => ({ name, byOthers: true }));
-  const names = ['trellane_tasks', 'trellane_chat_read'];
-  const tools = { definitions: names.map((name) => ({ ...tool, name })), call };
-  const prompt = names.map((name) => `#tool ${name} {}`).join('\n');
-  // Nobody else reads the reply.
-  await answered(prompt, { onInteraction, tools });
-  expect(call.mock.calls.map(([name]) => name)).toEqual(names);
-  await answered(prompt, { onInteraction, tools, readsOthers: true });
-  expect(call.mock.calls.map(([name]) => name)).toEqual([...names, 'trellane_tasks']);
+  readOthers.mockReset().mockResolvedValue(true);
+  const later = { session: session('m2', 'm3', [create, command, command].join('\n')) };
+  expect(await text('the whole conversation', later)).toMatch(/Bread.*done\n.*done\n/s);
+  expect(readOthers).toHaveBeenCalledOnce();
+  // The automatic mode is on again.
+  expect(onInteraction).not.toHaveBeenCalled();
+  settings.autoPermissions = false;
   parts.sessions.clearProviderSessions();
   await nothingLeft();
 });

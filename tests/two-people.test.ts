@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
 import type { Person } from '../cloud/test-cloud.ts';
-import { actionRequests, documentRequests } from '../shared/cloud/index.ts';
+import { actionRequests, chatRequests, documentRequests } from '../shared/cloud/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import { type RunningApp, startApp } from './support/app.ts';
 import { connectAiTool, startSignedIn, startSignedInApp } from './support/signed-in-app.ts';
@@ -141,7 +141,7 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     await robins.page.getByText('Ten loaves.').waitFor(LATER);
   });
 
-  async function clientWrites(name: string, content: string) {
+  async function clientWith(name: string) {
     const { cloud } = started;
     const client = await cloud.person(`${name}@example.com`);
     const { workspace_id, id: site_id } = site;
@@ -149,8 +149,12 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
       .insertInto('resource_grants')
       .values({ workspace_id, site_id, user_id: client.user.id, access: 'operate' })
       .execute();
+    return client;
+  }
+  async function clientWrites(name: string, content: string) {
+    const client = await clientWith(name);
     const body = { path: `${name}.md`, title: 'Client', content };
-    await client.ask(documentRequests.save, { org: workspace_id, site: site_id, body });
+    await client.ask(documentRequests.save, { org: site.workspace_id, site: site.id, body });
   }
 
   test('have their AI follow what a client has written for the website once one of them has read it', async () => {
@@ -168,6 +172,39 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     await page.getByText('Nine loaves.', { exact: true }).waitFor();
     await say(junes, '#say Eight.');
     await junes.page.getByText('Eight.', { exact: true }).waitFor();
+  });
+
+  test('talk with their AI about a client’s Action as ever once they have read what she says there', async () => {
+    const task = await addAction('Weigh the loaves', '');
+    const place = { org: site.workspace_id, task };
+    const { id: chat } = await june.ask(actionRequests.openChat, place);
+    const client = await clientWith('lea');
+    const comment = async (content: string) => {
+      const said = { id: randomUUID(), role: 'user', content, provider: null, status: 'complete' };
+      await client.ask(chatRequests.saveMessage, { ...place, chat, body: said as never });
+    };
+    await comment('Thank you');
+    const { page } = robins;
+    const dialog = page.getByRole('dialog');
+    const asksAbout = async (words: string) => {
+      await dialog.getByText('Claude wants to follow').waitFor(LATER);
+      const shown = await dialog.innerText();
+      const all = ['Thank you', 'And the rolls?'];
+      expect(all.filter((said) => shown.includes(said))).toEqual([words]);
+      await dialog.getByRole('button', { name: 'Allow', exact: true }).click();
+    };
+    const count = (from: number) =>
+      say(robins, `#command echo $((${from}+1)) loaves\n#command echo $((${from}+2)) loaves`);
+    const counted = (loaves: number) => page.getByText(`${loaves} loaves`).waitFor(LATER);
+    await count(10);
+    await asksAbout('Thank you');
+    await counted(12);
+    await count(20);
+    await counted(22);
+    await comment('And the rolls?');
+    await count(30);
+    await asksAbout('And the rolls?');
+    await counted(32);
   });
 
   test('read what a client writes while their AI studies the website, before it goes on there', async () => {

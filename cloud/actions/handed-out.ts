@@ -40,9 +40,45 @@ export async function taskOfChat(database: Database, chatId: string, userId: str
     .where('chats.id', '=', chatId)
     .executeTakeFirst();
   if (!task) return null;
-  const { given, byOthers, hasOthersTalk } = await asReadBy(database, task, { userId });
-  return { ...taskRecord(given), ...((byOthers || hasOthersTalk) && { byOthers: true }) };
+  const read = await lastReadIn(database, chatId, userId);
+  const said = await database
+    .selectFrom('messages')
+    .select(['id', 'writer_id'])
+    .where('chat_id', '=', chatId)
+    .where('writer_id', 'is not', null)
+    .where('position', '>', read?.position ?? 0)
+    .execute();
+  const { given, may, worded } = await asReadBy(database, task, { userId });
+  const since = worded.filter(({ created_at }) => !read || created_at > read.created_at);
+  const unread = {
+    isOrder: isByOthers(since, may),
+    messages: said.flatMap(({ id, writer_id }) => (may.has(writer_id) ? [] : id)),
+  };
+  const byOthers = unread.isOrder || unread.messages.length > 0;
+  return { ...taskRecord(given), ...(byOthers && { byOthers, unread }) };
 }
+
+/**
+ * The last message of the person that their AI has answered in an Action's conversation: before it did, they have read what
+ * others had written there and in the Action.
+ */
+const lastReadIn = (database: Database, chatId: string, userId: string) =>
+  database
+    .selectFrom('messages as asked')
+    .innerJoin('messages as reply', (join) =>
+      join
+        .onRef('reply.chat_id', '=', 'asked.chat_id')
+        .on(sql<boolean>`reply.id::text = asked.reply->>'id'`),
+    )
+    .select(['asked.position', 'asked.created_at'])
+    .where('asked.chat_id', '=', chatId)
+    .where('asked.writer_id', '=', userId)
+    .where('reply.role', '=', 'assistant')
+    .where('reply.writer_id', '=', userId)
+    .where('reply.status', '=', 'complete')
+    .orderBy('asked.position', 'desc')
+    .limit(1)
+    .executeTakeFirst();
 
 interface Recorded {
   task_id: string;
@@ -118,7 +154,7 @@ async function allReadBy(
       rows.filter(({ task_id }) => task_id === task.id);
     const { talk, worded, tried } = all;
     const records = { talk: ofTask(talk), worded: ofTask(worded), tried: ofTask(tried) };
-    return { may, ...readWith(may, task, computer, records) };
+    return { may, worded: records.worded, ...readWith(may, task, computer, records) };
   });
 }
 
@@ -161,7 +197,6 @@ function readWith(
     given,
     isUnheard: unheard.length > 0,
     byOthers: isByOthers(worded, may),
-    hasOthersTalk: talk.some(({ writer_id }) => writer_id && !may.has(writer_id)),
   };
 }
 
@@ -183,7 +218,7 @@ function isByOthers(
 const wordedBy = (open: Database, ids: readonly string[]) =>
   open
     .selectFrom('task_events')
-    .select(['task_id', 'kind', 'writer_id'])
+    .select(['task_id', 'kind', 'writer_id', 'created_at'])
     .where('task_id', 'in', ids)
     .where('kind', 'in', ['generated', 'update', ...APPROVALS])
     .where('writer_id', 'is not', null)

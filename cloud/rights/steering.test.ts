@@ -467,6 +467,36 @@ test.each([
   },
 );
 
+test('what others say in an Action is unread until its reader’s own AI has answered below it', async () => {
+  const fields = { title: 'Soup', details: 'Hot', priority: 'low', acceptance: '', risks: '' };
+  const run = { requestId: randomUUID(), deviceId: computers.robin, selection, defer: true };
+  const made = await agentDoes('robin', 'create', { ...run, fields });
+  const { id: task } = (made as { task: { id: string } }).task;
+  const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });
+  const save = async (name: Name, role: 'user' | 'assistant', answers?: string) => {
+    const said = { id: randomUUID(), role, content: `${name} says`, status: 'complete' };
+    const body = { ...said, provider: null, ...(answers && { answers }) };
+    await people[name].ask(chatRequests.saveMessage, { org, chat, body: body as never });
+    return said.id;
+  };
+  const unread = async () =>
+    (await people.robin.ask(replyRequests.admit, { org, chat })).task?.unread;
+  await save('june', 'user');
+  expect(await unread()).toBeUndefined();
+  const comment = await save('clara', 'user');
+  const asked = await save('robin', 'user');
+  expect(await unread()).toEqual({ isOrder: false, messages: [comment] });
+  // Neither her own AI counts, nor what his worker writes.
+  const claras = await save('clara', 'assistant', asked);
+  await save('robin', 'assistant');
+  expect(await unread()).toEqual({ isOrder: false, messages: [comment, claras] });
+  await save('robin', 'assistant', await save('robin', 'user'));
+  expect(await unread()).toBeUndefined();
+  const words = { action: 'update', revision: 1, details: 'Read the neighbours' } as const;
+  await people.clara.ask(actionRequests.decide, { org, task, body: words });
+  expect(await unread()).toEqual({ isOrder: true, messages: [] });
+});
+
 test.each([
   ['june', true],
   ['clara', false],

@@ -192,8 +192,6 @@ export default {
   PermissionPermissions: 'Permissions',
   PermissionScope: 'Allowed from then on as well, unless you choose “Allow”',
   PermissionSaid: '{provider} describes it as: “{words}”',
-  PermissionReadsOthers:
-    'You are asked because this conversation holds words of somebody who may not tell your computer what to do.',
   PermissionReadToEnd: 'Scroll through all that you allow, then choose.',
   ProviderPermissionAllow: 'Allow',
   ProviderPermissionAllowSession: 'Allow for this conversation',

@@ -195,8 +195,6 @@ export default {
   PermissionPermissions: 'Дозволи',
   PermissionScope: 'Буде дозволено й надалі, якщо ви не виберете просто «Дозволити»',
   PermissionSaid: '{provider} описує це так: «{words}»',
-  PermissionReadsOthers:
-    'Вас питають, бо в цій розмові є слова людини, яка не може вказувати вашому комп’ютеру, що робити.',
   PermissionReadToEnd: 'Прокрутіть усе, що дозволяєте, а потім вибирайте.',
   ProviderPermissionAllow: 'Дозволити',
   ProviderPermissionAllowSession: 'Дозволити для цієї розмови',

@@ -35,6 +35,10 @@ export type LoadedImages = Map<string, ReadonlyMap<string, ImageData>>;
 /** Of so many an AI tool stays open. */
 const MOST_CONVERSATIONS = 2;
 
+interface SentImage extends ProviderImage {
+  messageId: string;
+}
+
 type Picked = z.infer<typeof reference> & { messageId: string };
 
 /**
@@ -47,9 +51,9 @@ export async function loadChatImages(
   messages: readonly SavedMessage[],
   signal: AbortSignal,
   loaded: LoadedImages,
-): Promise<{ images: ProviderImage[]; continuedImages: ProviderImage[] }> {
+): Promise<{ images: SentImage[]; continuedImages: SentImage[] }> {
   const answered = messages.at(-1)?.id;
-  const images: (ProviderImage & { messageId: string })[] = [];
+  const images: SentImage[] = [];
   const known = loaded.get(chatId);
   const current = new Map<string, ImageData>();
   for (const { messageId, id, name, bytes } of picked(messages)) {
@@ -76,10 +80,8 @@ export async function loadChatImages(
   for (const oldest of [...loaded.keys()].slice(0, -MOST_CONVERSATIONS)) loaded.delete(oldest);
   const fitting = withFittingSources(images);
   return {
-    images: fitting.map(({ messageId: _, ...image }) => image),
-    continuedImages: fitting.flatMap(({ messageId, ...image }) =>
-      messageId === answered ? image : [],
-    ),
+    images: fitting,
+    continuedImages: fitting.filter(({ messageId }) => messageId === answered),
   };
 }
 

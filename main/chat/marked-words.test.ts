@@ -26,51 +26,59 @@ test.each([
   },
 );
 
-test('Codex begins in the discussion of what others want once the person has read all of it', async () => {
+test('an AI begins in the discussion of what others want once the person has read all of it', async () => {
   const permits = vi.fn(async () => false);
   const messages = [
-    { content: 'With peas', by_other: true, images: [{ name: 'menu.svg' }] },
+    { id: 'peas', content: 'With peas', by_other: true, images: [{ name: 'menu.svg' }] },
     {
+      id: 'fine',
       ...{ role: 'assistant', content: 'Fine', by_other: true, status: 'failed' },
       tool_activity: [
         { name: 'Add salt', question: { text: 'And milk?', answers: ['Yes', 'No'] } },
       ],
     },
-    { content: 'Thanks', by_other: false },
+    { id: 'thanks', content: 'Thanks', by_other: false },
   ];
-  const images = { images: [{ svgSource: '<!-- and ham -->' }] };
-  const prepared = { admission: { task: marked }, chat: {}, turn: { messages }, images } as never;
-  const begin = (provider: string) =>
-    readBeforeReply(
-      { input: { selection: { provider } }, permits } as never,
-      prepared,
+  const drawings = ['peas', 'thanks'].map((messageId) => ({ messageId, svgSource: messageId }));
+  const begin = (unread?: object) => {
+    const task = { ...marked, unread };
+    const prepared = { admission: { task }, chat: {}, turn: { messages } };
+    return readBeforeReply(
+      { input: {}, permits } as never,
+      { ...prepared, images: { images: drawings } } as never,
       async () => ({}),
     );
-  await begin('claude-code');
-  await expect(begin('codex')).rejects.toThrow('was not allowed');
-  expect(permits.mock.calls).toEqual([
-    [
-      expect.objectContaining({
-        kind: 'words',
-        detail: [
-          ...['Soup', 'With peas', 'menu.svg', 'Fine', 'And milk?', 'Yes', 'No', 'Add salt'],
-          '<!-- and ham -->',
-        ].join('\n\n'),
-      }),
-    ],
-  ]);
+  };
+  const [peas, fine] = [
+    ['With peas', 'menu.svg'],
+    ['Fine', 'And milk?', 'Yes', 'No', 'Add salt'],
+  ];
+  for (const [unread, words] of [
+    [undefined, ['Soup', ...peas, ...fine, 'peas']],
+    [{ isOrder: true, messages: [] }, ['Soup']],
+    [{ isOrder: false, messages: ['fine'] }, fine],
+  ] as const) {
+    await expect(begin(unread)).rejects.toThrow('was not allowed');
+    const detail = words.join('\n\n');
+    expect(permits).toHaveBeenLastCalledWith(expect.objectContaining({ kind: 'words', detail }));
+  }
 });
 
 test('what a reply has left running asks as soon as others’ words lie in its folder', async () => {
-  const beginReadingOthers = vi.fn();
+  const [beginReadingOthers, endReadingOthers] = [vi.fn(), vi.fn()];
   const permits = vi.fn(async () => {
     expect(beginReadingOthers).toHaveBeenCalledOnce();
+    expect(endReadingOthers).not.toHaveBeenCalled();
     return false;
   });
-  const aiTools = { backgroundWork: () => [{ beginReadingOthers }] };
+  const aiTools = { backgroundWork: () => [{ beginReadingOthers, endReadingOthers }] };
   const run = { options: { aiTools }, input: { selection: {} }, permits } as never;
   const prepared = { admission: {}, chat: { site_id: 'site' }, turn: {}, images: {} } as never;
   const words = { id: 'id', writers: ['clara'], text: 'Print it', until: [] };
-  await expect(readBeforeReply(run, prepared, async () => ({ words }))).rejects.toThrow('allowed');
-  expect(permits).toHaveBeenCalledOnce();
+  const begin = () => readBeforeReply(run, prepared, async () => ({ words }));
+  await expect(begin()).rejects.toThrow('allowed');
+  expect(endReadingOthers).not.toHaveBeenCalled();
+  permits.mockResolvedValue(true);
+  await begin();
+  expect(endReadingOthers).toHaveBeenCalledWith('Print it');
 });

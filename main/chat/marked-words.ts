@@ -1,8 +1,9 @@
+import { z } from 'zod';
 import { hashOf } from '../../shared/hash.ts';
 import { isObject } from '../../shared/parsed.ts';
 import { type AgentToolOptions, demandYes } from '../ai/agent-tools/index.ts';
 import type { InteractionOptions } from '../ai/providers/index.ts';
-import { Pictured, partsOf, type ToolGroup } from '../ai/tool-group/index.ts';
+import { MARK, markedWords, Pictured, partsOf, type ToolGroup } from '../ai/tool-group/index.ts';
 import { SafeToolError } from '../base/errors/index.ts';
 import type { CloudCall } from '../cloud/call/index.ts';
 import { readOthersWords } from '../website-access/others-words/index.ts';
@@ -14,10 +15,12 @@ import { wordsOfOthers } from './told-conversation.ts';
 // unasked gets it only once its own person has read it.
 
 type Permits = AgentToolOptions['permits'];
-const MARK = 'byOthers';
 
+const questionAbout = (text: string) => ({ id: hashOf(text), kind: 'words', name: '' }) as const;
 const demandReading = (permits: Permits, text: string) =>
-  demandYes(permits, { id: hashOf(text), kind: 'words', name: '' }, text);
+  demandYes(permits, questionAbout(text), text);
+export const permitsReading = (permits: Permits, text: string) =>
+  permits({ ...questionAbout(text), detail: text });
 
 /** How the reply's AI asks its person, who sees for what; its tools ask the same way from then on. */
 export function interactionOf(
@@ -55,52 +58,57 @@ export async function readBeforeFolder(
 
 /** Comes before the AI reads anything. */
 export async function readBeforeReply(
-  { options, input: { orgId, chatId, selection }, permits }: Run,
+  { options, input: { orgId, chatId }, permits }: Run,
   { admission: { task }, chat, turn, images }: PreparedReply,
   api: CloudCall,
 ) {
   if (chat.site_id)
-    await readOthersWords(api, { orgId, siteId: chat.site_id }, (...asked) => {
+    await readOthersWords(api, { orgId, siteId: chat.site_id }, async (question, words) => {
       // What a reply before has left running works in that very folder.
-      for (const left of options.aiTools.backgroundWork(orgId, chatId)) left.beginReadingOthers?.();
-      return demandYes(permits, ...asked);
+      const left = options.aiTools.backgroundWork(orgId, chatId);
+      for (const one of left) one.beginReadingOthers?.(words);
+      await demandYes(permits, question, words);
+      for (const one of left) one.endReadingOthers?.(words);
     });
-  // Claude asks before all that it does in such a conversation.
-  if (selection.provider !== 'codex' || !task?.[MARK]) return;
+  if (!task?.[MARK]) return;
   const { title, details, acceptance, risks } = task;
-  const said = wordsOfOthers(turn.messages);
+  const { isOrder, messages } = unread.parse(task.unread);
+  const order = isOrder ? [title, details, acceptance, risks] : [];
+  const said = turn.messages.filter(({ id }) => messages?.includes(id) ?? true);
   // The AI reads what a drawing is made of, of which nobody sees all.
-  const drawn = images.images.map(({ svgSource }) => svgSource);
-  const words = [title, details, acceptance, risks, ...said, ...drawn].filter(Boolean);
-  await demandReading(permits, words.join('\n\n'));
+  const drawn = images.images.flatMap(({ messageId, svgSource }) =>
+    said.some(({ id, by_other }) => by_other && id === messageId) ? svgSource : [],
+  );
+  const words = [...order, ...wordsOfOthers(said), ...drawn].filter(Boolean);
+  if (words.length) await demandReading(permits, words.join('\n\n'));
 }
+
+/** Of an Action: whether its order is, and which messages are. An older service says only that something is. */
+const unread = z
+  .object({ isOrder: z.boolean(), messages: z.array(z.string()).optional() })
+  .catch({ isOrder: true });
 
 /** Has the person read first what is marked in the tools' answers, where the AI couldn't be made to ask from then on. */
 export function readBetween(run: Run, tools: ToolGroup): ToolGroup {
   const { permits, access, input } = run;
-  // Codex reads files unasked, and Claude goes to the conversation's website.
+  // Codex reads files unasked, and Claude goes to the conversation's website. Elsewhere Claude has it read before it does
+  // anything.
   if (input.selection.provider !== 'codex' && !access) return tools;
   return { definitions: tools.definitions, call };
 
   async function call(name: string, args: unknown) {
     const result = await tools.call(name, args);
     const { said, pictures } = partsOf(result);
-    const marked = markedIn(said);
-    if (!marked.length) return result;
+    const words = markedWords(said);
+    if (!words) return result;
     try {
-      await demandReading(permits, JSON.stringify(marked, null, 2));
+      await demandReading(permits, words);
     } catch (error) {
       if (error instanceof SafeToolError) return { error: error.message };
       throw error;
     }
     return new Pictured(withoutMarks(said), pictures);
   }
-}
-
-function markedIn(value: unknown): unknown[] {
-  if (Array.isArray(value)) return value.flatMap(markedIn);
-  if (!isObject(value)) return [];
-  return value[MARK] === true ? [value] : Object.values(value).flatMap(markedIn);
 }
 
 function withoutMarks(value: unknown): unknown {

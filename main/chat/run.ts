@@ -32,7 +32,7 @@ import { createEnding, lastLimit, settleTurn } from './ending.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './held-here.ts';
 import type { LoadedImages } from './images.ts';
 import type { KeptReplies } from './kept-replies.ts';
-import { interactionOf, readBeforeReply, readBetween } from './marked-words.ts';
+import { interactionOf, permitsReading, readBeforeReply, readBetween } from './marked-words.ts';
 import { lastRead } from './messages.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
@@ -221,7 +221,7 @@ async function startReply(run: Run) {
     ...(nativeContext && { nativeContext: nativeContext.text }),
     instructions: turnInstructions(kind, website),
     tools: readBetween(run, continuation.wrap(await replyTools(run, prepared, api))),
-    readsOthers: admission.task?.byOthers === true,
+    readOthers: (words) => permitsReading(run.permits, words),
     ...(session && { session }),
     onInteraction: (method, params) =>
       aiTools.providerInteraction(method, params, {

@@ -71,8 +71,6 @@ export type AskedPermission = z.infer<typeof askedPermission>;
 export interface ProviderPermission extends AskedPermission {
   /** What the AI says of it in its own words, which may be untrue. */
   said?: string;
-  /** It is asked because the AI has read words of people who may not steer this computer. */
-  readsOthers?: boolean;
   /** Further technical details, possibly empty. */
   detail: string;
   /** In the order to show them. */

@@ -32,13 +32,8 @@ const option = (name: string) => {
 
 /** The person's own settings, unless the command line leaves them out. */
 const own = option('--setting-sources') === '' ? {} : settingsIn(homedir());
-const given = JSON.parse(option('--settings') ?? '{}');
 const rules = [...args, ...(own.permissions?.allow ?? [])];
-/** What is to be asked about is asked, whatever else is allowed. */
-const asksAlways = given.permissions?.ask?.includes('Bash') === true;
-const allowedCommands = asksAlways
-  ? []
-  : rules.flatMap((rule) => /^Bash\((.*):\*\)$/.exec(rule)?.[1] ?? []);
+const allowedCommands = rules.flatMap((rule) => /^Bash\((.*):\*\)$/.exec(rule)?.[1] ?? []);
 
 if (args.includes('--help')) console.log(HELP + (await import('./words.ts')).wordTable());
 else if (args[0] === 'auth') await authenticate(args[1]);

@@ -138,11 +138,6 @@ test('each choice gives Claude what the person allowed, and nothing that was not
   });
   expect(auto.settings.saveDeviceSettings).toHaveBeenCalledWith({ autoPermissions: true });
 
-  // Each command that words of others bring about is one to read.
-  const others = person();
-  await others.asks('claude/can_use_tool', { ...bash(offered), readsOthers: true });
-  expect(choicesOf(others.shown[0])).toEqual(['allow', 'deny']);
-
   const forged = person(chooses('allow-remember'));
   expect(await forged.asks('claude/can_use_tool', bash())).toMatchObject({ behavior: 'deny' });
 });

@@ -8,8 +8,9 @@ export interface RetainedSession {
   readonly worksInBackground?: boolean;
   /** Such work was under way when the tool was ended. */
   readonly wasCutOff?: boolean;
-  /** From now on it does nothing unasked, where it can be made to ask. */
-  beginReadingOthers?(): void;
+  /** Until their person has read these words of others, it does nothing unasked, where it can be made to ask. */
+  beginReadingOthers?(words: string): void;
+  endReadingOthers?(words: string): void;
   /** Ends the tool. */
   close(): void;
 }

@@ -46,8 +46,8 @@ export interface ProviderRunOptions {
   /** Stands in place of the composed instructions. */
   nativeContext?: string;
   tools?: ToolGroup;
-  /** It begins with words of people who may not steer this computer: nothing is done there unasked. */
-  readsOthers?: boolean;
+  /** Has the person read what others wrote, before anything is done by it. Answers whether they allow that. */
+  readOthers?(words: string): Promise<boolean>;
   session?: SessionDescriptor;
   /** Aborting it stops the turn. */
   signal: AbortSignal;

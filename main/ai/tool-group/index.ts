@@ -40,6 +40,21 @@ export class Pictured {
 export const partsOf = (result: unknown): Pictured =>
   result instanceof Pictured ? result : new Pictured(result, []);
 
+/** The service marks so what people have written who may not steer this computer. */
+export const MARK = 'byOthers';
+
+/** What is marked in a tool's answer, as its person reads it; nothing where nothing is. */
+export function markedWords(said: unknown): string {
+  const marked = markedIn(said);
+  return marked.length ? JSON.stringify(marked, null, 2) : '';
+}
+
+function markedIn(value: unknown): unknown[] {
+  if (Array.isArray(value)) return value.flatMap(markedIn);
+  if (!isObject(value)) return [];
+  return value[MARK] === true ? [value] : Object.values(value).flatMap(markedIn);
+}
+
 /** Joins groups into one. The first group that defines a name answers its calls. */
 export function combineTools(...groups: ToolGroup[]): ToolGroup {
   return {

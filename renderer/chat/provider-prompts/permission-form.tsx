@@ -35,7 +35,7 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
   const [isOpen, setOpen] = useState(false);
   const details = useId();
   const [isSeen, setSeen] = useState(false);
-  const { provider, said, readsOthers, subject, detail, choices } = permission;
+  const { provider, said, subject, detail, choices } = permission;
   const isRead = isSeen || !subject.length;
   return (
     <Modal
@@ -61,7 +61,6 @@ export function PermissionForm({ id, asker, permission, dismiss }: PermissionFor
       ))}
     >
       <PermissionToRead subject={subject} onSight={setSeen} />
-      {readsOthers && <p>{t('chat.PermissionReadsOthers')}</p>}
       {said && (
         <p className="wrap-anywhere text-muted">
           {t('chat.PermissionSaid', { provider, words: visibleText(shortened(said)) })}

@@ -21,14 +21,9 @@ const isFile = (path: string) =>
   );
 
 /** What Claude may do without asking: reach the website, read its own instructions, use the app's tools. */
-export async function nativeAllowedTools(
-  native: boolean,
-  cwd: string,
-  toolNames: string[],
-  reachesWebsite = native,
-) {
+export async function nativeAllowedTools(native: boolean, cwd: string, toolNames: string[]) {
   const rules = [
-    ...(reachesWebsite && (await isFile(join(cwd, '.trellane/ssh-config'))) ? sshRules(cwd) : []),
+    ...(native && (await isFile(join(cwd, '.trellane/ssh-config'))) ? sshRules(cwd) : []),
     ...(native ? await nativeReadRules(cwd) : []),
     ...toolNames.map((name) => `mcp__trellane__${name}`),
   ];

@@ -26,14 +26,6 @@ const PERSONAL_SETUP_OFF = JSON.stringify({
   enabledPlugins: { 'cc-plugin-agents-md@builtin': false },
 });
 
-/** Has Claude ask before it does something, whatever the person allows it by their own settings. */
-export const ASKS_ALWAYS = [
-  '--settings',
-  JSON.stringify({
-    permissions: { ask: ['Bash', 'PowerShell', 'Edit', 'Write', 'NotebookEdit', 'WebFetch'] },
-  }),
-];
-
 /** Leaves out the person's settings, hooks, memories and plugins. */
 export const SETTINGS_OFF = ['--setting-sources', '', '--settings', PERSONAL_SETUP_OFF];
 

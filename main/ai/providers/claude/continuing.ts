@@ -2,14 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { composeBrightfenInstructions } from '../../../context/runtime-content/index.ts';
 import { projectMcp } from '../../tool-endpoint/index.ts';
-import type { ToolGroup } from '../../tool-group/index.ts';
+import { markedWords, partsOf, type ToolGroup } from '../../tool-group/index.ts';
 import { chromeOperatorInstructions, chromeOperatorServer } from '../chrome-operator.ts';
 import { nativeAllowedTools } from './allowed-tools.ts';
-import { ASKS_ALWAYS, NATIVE_ARGUMENTS, WITHOUT_PERSONAL_SETUP } from './arguments.ts';
+import { NATIVE_ARGUMENTS, WITHOUT_PERSONAL_SETUP } from './arguments.ts';
 import type { ClaudeParts } from './index.ts';
 import { admittedModel } from './model.ts';
 import { createPrivateFiles, type PrivateFiles } from './private-files.ts';
-import { ClaudeSession, type SessionRunOptions, type SessionSetup } from './session.ts';
+import { ClaudeSession, type SessionRunOptions, type SessionSetup, UNREAD } from './session.ts';
 
 /** Starts a turn in the conversation's session, or in a new one where there is none that fits. */
 export async function startContinuingClaude(
@@ -26,11 +26,9 @@ export async function startContinuingClaude(
   const effort = admittedModel(tool, selection);
   signal.throwIfAborted();
 
-  const readsOthers = options.readsOthers ?? false;
   const setup = {
     isolated: settings.brightfenOnly(),
-    auto: settings.autoPermissions() && parts.automaticMode.works && !readsOthers,
-    readsOthers,
+    auto: settings.autoPermissions() && parts.automaticMode.works,
   };
   const retained = sessions.getProviderSession(descriptor.key, descriptor.previousMessageId);
   if (retained instanceof ClaudeSession && fits(retained, setup) && (await retained.takesInput())) {
@@ -54,10 +52,8 @@ export async function startContinuingClaude(
   }
 }
 
-/** One that has read others’ words meanwhile goes on, and asks. */
-const fits = (session: ClaudeSession, { isolated, auto, readsOthers }: SessionSetup) =>
-  session.isolated === isolated &&
-  (session.readsOthers ? !session.auto : session.auto === auto && !readsOthers);
+const fits = (session: ClaudeSession, { isolated, auto }: SessionSetup) =>
+  session.isolated === isolated && session.auto === auto;
 
 async function openSession(
   { programs, sessions, status, automaticMode }: ClaudeParts,
@@ -85,11 +81,11 @@ async function openSession(
       ...NATIVE_ARGUMENTS,
       ...files.arguments.instructions,
       ...['--input-format', 'stream-json', '--session-id', randomUUID()],
-      ...(setup.isolated ? WITHOUT_PERSONAL_SETUP : setup.readsOthers ? ASKS_ALWAYS : []),
+      ...(setup.isolated ? WITHOUT_PERSONAL_SETUP : []),
       ...['--permission-prompt-tool', 'stdio'],
       ...['--permission-mode', setup.auto ? 'auto' : 'default'],
       ...files.arguments.toolServers,
-      ...(await nativeAllowedTools(true, cwd, toolNames(tools), !setup.readsOthers)),
+      ...(await nativeAllowedTools(true, cwd, toolNames(tools))),
       ...['--model', selection.model],
       ...effort,
     ];
@@ -117,18 +113,12 @@ async function openSession(
   }
 }
 
-/** So the service marks them. What somebody writes has other quotation marks there. */
-const OTHERS_WORDS = /"byOthers":true/;
-
 /**
  * These only read, or show the person something. All others change what is saved, or give other agents work, which nobody
  * would read before them.
  */
 const ONLY_READS =
   /^(?:trellane_(?:account|agents|app_capabilities|ask|chat_open|chat_read|chats|context|help|inventory|navigate|procedure|report_progress|schedules|task_read|tasks|website_settings)|connector_(?:list_resources|status))$/;
-
-/** These among them read what is the person's own. Where a turn begins with others' words, these people read its reply, too. */
-const READS_OWN = /^(?:trellane_(?:account|chat_read|chats|inventory)|connector_\w+)$/;
 
 const toolNames = (tools?: ToolGroup) => tools?.definitions.map(({ name }) => name) ?? [];
 
@@ -142,17 +132,14 @@ function toolsOfTurn(
     async call(name, args) {
       const session = running();
       const turn = session?.turn?.options;
-      if (!turn?.tools || turn.signal.aborted) throw new Error('No active admitted turn.');
-      const isFree = ONLY_READS.test(name) && !(turn.readsOthers && READS_OWN.test(name));
-      if (session?.readsOthers && !isFree) {
-        const asked = { tool_name: name, input: args, readsOthers: true };
-        const given = await turn.onInteraction?.('claude/can_use_tool', asked);
-        turn.signal.throwIfAborted();
-        if (Object(given).behavior !== 'allow') return { error: 'The person denied this request.' };
-      }
+      if (!session || !turn?.tools || turn.signal.aborted)
+        throw new Error('No active admitted turn.');
+      if (!ONLY_READS.test(name) && !(await session.isRead(turn))) return { error: UNREAD };
+      turn.signal.throwIfAborted();
       const result = await turn.tools.call(name, args);
       turn.signal.throwIfAborted();
-      if (OTHERS_WORDS.test(JSON.stringify(result))) session?.beginReadingOthers();
+      const words = markedWords(partsOf(result).said);
+      if (words) session.beginReadingOthers(words);
       return result;
     },
   };

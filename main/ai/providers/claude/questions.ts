@@ -49,14 +49,14 @@ const deny = (message: string) => ({ behavior: 'deny', message });
 /** Claude wants to use one of its tools, and the person decides. */
 async function toolPermission({ ask, settings, params, options }: ToolRequest) {
   const input = isObject(params.input) ? params.input : {};
-  const { serverCommand, readsOthers } = params;
-  // What a file holds now says nothing about the next time, and what others want each time is asked about anyway.
-  const rules = serverCommand || readsOthers ? [] : offeredRules(params);
+  const { serverCommand } = params;
+  // What a file holds now says nothing about the next time.
+  const rules = serverCommand ? [] : offeredRules(params);
   const tool = text(params.display_name) || text(params.tool_name) || 'a tool';
   const choices: PermissionChoiceId[] = ['allow'];
   if (rules.length) choices.push('allow-session');
   if (rules.some((entry) => entry.destination !== 'session')) choices.push('allow-remember');
-  if (!settings.autoPermissions() && !readsOthers) choices.push('allow-auto');
+  if (!settings.autoPermissions()) choices.push('allow-auto');
   choices.push('deny');
 
   const { command, file_path, path, notebook_path, url, description, ...rest } = input;
@@ -65,7 +65,6 @@ async function toolPermission({ ask, settings, params, options }: ToolRequest) {
     {
       message: `Claude wants to use ${tool}.`,
       topic: { provider: 'Claude', kind: 'tool', tool },
-      readsOthers: readsOthers === true,
       // Only beside a command it is the AI's own words; another tool works with it.
       said: params.description ?? (command ? description : undefined),
       subject: subjectOf([

@@ -19,7 +19,6 @@ export interface PermissionQuestion {
   message: string;
   topic: Omit<AskedPermission, 'subject'>;
   said?: unknown;
-  readsOthers?: boolean;
   subject: PermissionSubject[];
   detail?: string;
   choices: PermissionChoiceId[];
@@ -28,14 +27,11 @@ export interface PermissionQuestion {
 /** Asks the person for a permission. A choice that was not offered counts as none. */
 export async function permission(
   ask: Ask,
-  { message, topic, said, readsOthers, subject, detail = '', choices }: PermissionQuestion,
+  { message, topic, said, subject, detail = '', choices }: PermissionQuestion,
   options: InteractionOptions,
 ): Promise<PermissionChoiceId | undefined> {
   const offered = choices.map((id) => ({ id, label: LABELS[id] }));
-  const words = {
-    ...(typeof said === 'string' && said.trim() && { said }),
-    ...(readsOthers && { readsOthers }),
-  };
+  const words = typeof said === 'string' && said.trim() ? { said } : {};
   const answer = await ask(
     { message, permission: { ...topic, ...words, subject, detail, choices: offered } },
     options,
