@@ -736,6 +736,21 @@ test('a schedule has stopped work done anew, and not once more beside what it wa
   expect((await claim()).text).toBe(textOf({ b: 'daily' }));
 });
 
+test('stopped work leaves the live branch also where it begins anew on staging', async () => {
+  const { decide, begin } = await onOneFile();
+  const stopped = await begin('stopped', 'a');
+  const { database } = world.cloud;
+  const route = { mode: 'staging', stage: 'staging', targetSiteId: world.staging };
+  await database
+    .updateTable('tasks')
+    .set({ delivery: JSON.stringify(route), phase: 'prepare' })
+    .where('id', '=', stopped.id)
+    .execute();
+  const next = await begin('next', 'b');
+  await decide(stopped.id, 'backlog');
+  expect((await next.claim()).text).toBe(textOf({ b: 'next' }));
+});
+
 test('stopped work leaves its branch where another delivery has only asked something', async () => {
   const { read, decide, begin } = await onOneFile();
   const stopped = await begin('stopped', 'a');

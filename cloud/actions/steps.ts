@@ -1,6 +1,6 @@
 import type { ActionEvent } from '../../shared/cloud/index.ts';
 import { type Changes, type Database, written } from '../database/index.ts';
-import { roleOf } from './branches/index.ts';
+import { rolesOf } from './branches/index.ts';
 import {
   demandStillAllowed,
   type Happening,
@@ -180,10 +180,10 @@ const rests = (task: Task) => isAtRest(task) && !task.waiting;
 /** In whose name its changes have to leave the branches from which others deliver, once it rests. */
 function takesOff(before: Task, after: Task): Task['declined_by'] {
   if (!rests(after)) return null;
-  const role = roleOf(after);
+  const roles = rolesOf(after);
   // Nobody may have been left to note that its branch has got it.
   const isThere = after.open_changes?.some(({ on, next }) =>
-    [...on, ...(next?.on ?? [])].includes(role),
+    [...on, ...(next?.on ?? [])].some((role) => roles.includes(role)),
   );
   // What of a declined one has had to stay there was given up.
   const hasRested = rests(before) && before.status !== 'declined';

@@ -167,6 +167,10 @@ export async function letDeclinedLeave(
 export const roleOf = ({ delivery }: Pick<Task, 'delivery'>): BranchRole =>
   delivery?.stage === 'staging' ? 'staging' : 'production';
 
+/** Those that may have what it has changed: before it was tried on staging, it may have been on its way to the live website. */
+export const rolesOf = (task: Pick<Task, 'delivery'>): BranchRole[] =>
+  roleOf(task) === 'staging' ? ['staging', 'production'] : ['production'];
+
 interface NewChange {
   artifact: Artifact;
   made: OpenChange;

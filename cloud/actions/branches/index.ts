@@ -5,6 +5,7 @@ export {
   leaveChanges,
   type OpenChange,
   roleOf,
+  rolesOf,
 } from './changes.ts';
 export { broughtByOthers, standsOn } from './delivered.ts';
 export { publish, takeBack } from './publish.ts';

@@ -1,7 +1,7 @@
 import type { Move, Store } from '../../github/index.ts';
 import { type Artifact, artifactAt, pathsOf } from '../artifact.ts';
 import type { Task } from '../tasks.ts';
-import { type ActionsChange, openChanges, roleOf } from './changes.ts';
+import { type ActionsChange, type BranchRole, openChanges, roleOf, rolesOf } from './changes.ts';
 import { standsOn } from './delivered.ts';
 import { madeAnew } from './publish.ts';
 import {
@@ -20,27 +20,37 @@ import {
  */
 export const takeAside = (store: Store, task: Task, userId: string) =>
   onBranches(store, { siteId: task.site_id, userId }, async (branches) => {
-    const { repository, names } = branches;
-    const role = roleOf(task);
-    const open = await openChanges(store.database, task.site_id, branches);
-    const own = open.filter((change) => change.task.id === task.id && change.on.includes(role));
-    const from = own.length ? await repository.headOf(names[role], 'history') : undefined;
-    const siteId = task.delivery?.targetSiteId ?? task.site_id;
-    if (!from || (await standsOn(store.database, repository, { task, changes: own, siteId })))
-      return true;
-    const { head, builtUpon } = await takeBackOn(branches, from, own);
-    const isGone = (change: ActionsChange) => own.includes(change) && !builtUpon.includes(change);
-    const openAfter = open.map((change) => (isGone(change) ? without(change, role) : change));
-    const isOnStaging = openAfter.some(
-      (change) => own.some(({ to }) => to === change.to) && change.on.length,
-    );
-    const moves: Move[] = [];
-    if (head !== from && role === 'production')
-      moves.push(...(await offProduction(branches, { own, from, head, isOnStaging })));
-    else if (head !== from) moves.push({ branch: names[role], from, to: head });
-    await moveBranches(store, branches, { moves, open, openAfter });
-    return !builtUpon.length;
+    let isGone = true;
+    for (const role of rolesOf(task)) isGone = (await leave(store, branches, task, role)) && isGone;
+    return isGone;
   });
+
+async function leave(
+  store: Store,
+  branches: WebsiteBranches,
+  task: Task,
+  role: BranchRole,
+): Promise<boolean> {
+  const { repository, names } = branches;
+  const open = await openChanges(store.database, task.site_id, branches);
+  const own = open.filter((change) => change.task.id === task.id && change.on.includes(role));
+  const from = own.length ? await repository.headOf(names[role], 'history') : undefined;
+  const siteId = (role === roleOf(task) && task.delivery?.targetSiteId) || task.site_id;
+  if (!from || (await standsOn(store.database, repository, { task, changes: own, siteId })))
+    return true;
+  const { head, builtUpon } = await takeBackOn(branches, from, own);
+  const isGone = (change: ActionsChange) => own.includes(change) && !builtUpon.includes(change);
+  const openAfter = open.map((change) => (isGone(change) ? without(change, role) : change));
+  const isOnStaging = openAfter.some(
+    (change) => own.some(({ to }) => to === change.to) && change.on.length,
+  );
+  const moves: Move[] = [];
+  if (head !== from && role === 'production')
+    moves.push(...(await offProduction(branches, { own, from, head, isOnStaging })));
+  else if (head !== from) moves.push({ branch: names[role], from, to: head });
+  await moveBranches(store, branches, { moves, open, openAfter });
+  return !builtUpon.length;
+}
 
 interface GivenBack {
   own: readonly ActionsChange[];
