@@ -150,6 +150,24 @@ export class GitFolder {
     return files;
   }
 
+  /** The paths of the files in which two trees differ. What both hold alike is not read. */
+  async differing(one: string | undefined, other: string | undefined, prefix = '') {
+    const [ones, others] = await Promise.all(
+      [one, other].map((tree) => (tree ? this.#entries(tree) : [])),
+    );
+    const names = new Set([...(ones ?? []), ...(others ?? [])].map(({ name }) => name));
+    const paths: string[] = [];
+    for (const name of names) {
+      const sides = [ones, others].map((entries) => entries?.find((entry) => entry.name === name));
+      if (sides[0]?.oid === sides[1]?.oid) continue;
+      const path = `${prefix}${name}`;
+      if (sides.some((side) => side && side.mode !== '40000')) paths.push(path);
+      const [from, to] = sides.map((side) => (side?.mode === '40000' ? side.oid : undefined));
+      if (from || to) paths.push(...(await this.differing(from, to, `${path}/`)));
+    }
+    return paths;
+  }
+
   /** One file below a tree, for which no other is read. */
   async file(tree: string, path: string): Promise<RepositoryFile | undefined> {
     const steps = path.split('/');

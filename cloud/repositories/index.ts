@@ -15,6 +15,7 @@ export {
   type Save,
   SavedElsewhere,
   SERVICE,
+  savedByHand,
   saveFiles,
 } from './save.ts';
 export { saveOnTop } from './save-on-top.ts';

@@ -1,10 +1,15 @@
 import { structuredPatch } from 'diff';
-import { type OthersWords, type RepositoryFile, readableText } from '../../shared/cloud/index.ts';
+import {
+  type OthersWords,
+  type RepositoryFile,
+  readableText,
+  SAVED_FROM_CONVERSATION,
+} from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
 import { steering, type WorkOfPerson } from '../rights/index.ts';
 import type { GitFolder } from './git-folder.ts';
-import { gitFolderOf, type Repository, type RepositoryStore } from './save.ts';
+import { gitFolderOf, type Repository, type RepositoryStore, savedByHand } from './save.ts';
 
 /**
  * What one question takes at most. Files are read from the disk and compared while others wait, and a window shows so many
@@ -30,12 +35,26 @@ export async function othersWords(
   // What is saved from now on is told the next time.
   const until = await headsOf(database, work);
   const saves = await unreadSaves(database, work);
-  if (!saves.length) {
+  const text = saves.length ? await textOf(store, saves) : '';
+  if (!text) {
     // Its AI follows all of it now, so that it needs no reading once somebody has lost their rights.
     await rememberReading(database, work, until);
     return null;
   }
-  const repositories = await database
+  return {
+    id: hashOf(JSON.stringify(until)),
+    writers: [...new Set(saves.map(({ writer }) => writer ?? ''))].filter(Boolean).sort(),
+    text,
+    until,
+  };
+}
+
+/** All that people have to read of these saves. An empty file, or other spaces at the end of a line, say nothing. */
+async function textOf(
+  store: RepositoryStore,
+  saves: Awaited<ReturnType<typeof unreadSaves>>,
+): Promise<string> {
+  const repositories = await store.database
     .selectFrom('repositories')
     .selectAll()
     .where(
@@ -58,15 +77,10 @@ export async function othersWords(
   // What is long takes no room from what is short, whatever either is called.
   for (const change of changes.sort((one, other) => bytesOf(one) - bytesOf(other))) {
     const difference = await differenceOf(change, room);
-    if (!change.wasTakenBack || /^(?:\+|\[…)/m.test(difference))
+    if (difference && (!change.wasTakenBack || /^(?:\+|\[…)/m.test(difference)))
       texts.push(`${change.path}\n${difference}`);
   }
-  return {
-    id: hashOf(JSON.stringify(until)),
-    writers: [...new Set(saves.map(({ writer }) => writer ?? ''))].filter(Boolean).sort(),
-    text: texts.join('\n\n'),
-    until,
-  };
+  return texts.join('\n\n');
 }
 
 async function headsOf(
@@ -139,8 +153,8 @@ interface Change {
 const bytesOf = ({ from, to }: Change) => (from?.bytes ?? 0) + (to?.bytes ?? 0);
 
 /**
- * What these saves say of themselves, and all that has changed since the first one. What they held for a moment may lie
- * before an AI all the same.
+ * What these saves say of themselves, and how the files that they have changed differ since the first one. What they held
+ * for a moment may lie before an AI all the same.
  */
 async function writtenBy(
   store: RepositoryStore,
@@ -155,7 +169,12 @@ async function writtenBy(
     (before ? await git.files(before.tree) : []).map((file) => [file.path, file]),
   );
   const now = new Map(repository.files.map((file) => [file.path, file]));
-  const changes: Change[] = [...new Set([...earlier.keys(), ...now.keys()])]
+  const changed = new Set<string>();
+  for (const commit of commits) {
+    const parent = commit?.parent ? await git.commit(commit.parent) : undefined;
+    for (const path of await git.differing(parent?.tree, commit?.tree)) changed.add(path);
+  }
+  const changes: Change[] = [...changed]
     .map((path) => ({ git, path, from: earlier.get(path), to: now.get(path) }))
     .filter(({ from, to }) => from?.oid !== to?.oid);
   const known = new Set([...earlier.values(), ...now.values()].map(({ oid }) => oid));
@@ -168,8 +187,12 @@ async function writtenBy(
       changes.push({ git, path: to.path, from: now.get(to.path), to, wasTakenBack: true });
     }
   }
-  const messages = [...new Set(commits.map((commit) => commit?.message ?? ''))].filter(Boolean);
-  return { messages, changes };
+  const ofItself = new Set([
+    ...['', SAVED_FROM_CONVERSATION],
+    ...[...changed].flatMap((path) => [true, false].map((isNew) => savedByHand(path, isNew))),
+  ]);
+  const lines = commits.flatMap((commit) => commit?.message.split('\n') ?? []);
+  return { messages: [...new Set(lines)].filter((line) => !ofItself.has(line)), changes };
 }
 
 async function differenceOf(change: Change, room: Room): Promise<string> {
@@ -177,18 +200,24 @@ async function differenceOf(change: Change, room: Room): Promise<string> {
   const size = to?.bytes ?? 0;
   room.bytes -= bytesOf(change);
   if (room.bytes < 0) return unseen(size);
-  const [before = '', after] = [await textOf(git, from), await textOf(git, to)];
+  const [before = '', after] = [await contentOf(git, from), await contentOf(git, to)];
   if (after === undefined) return unseen(size);
   const begun = Date.now();
   const timeout = Math.max(room.milliseconds, 0);
-  const patch = structuredPatch('', '', before, after, '', '', { context: 1, timeout });
+  const texts = [withoutEnds(before), withoutEnds(after)] as const;
+  const patch = structuredPatch('', '', ...texts, '', '', { context: 1, timeout });
   room.milliseconds -= Date.now() - begun;
-  // Whether the last line ends in a new one says nothing.
   const changes = patch?.hunks.map(({ lines }) => lines.filter((line) => !line.startsWith('\\')));
   return fitting(changes?.map((lines) => lines.join('\n')).join('\n\n') ?? after, room);
 }
 
-async function textOf(git: GitFolder, file?: RepositoryFile): Promise<string | undefined> {
+/** A last line with nothing behind it would be another one than the same line with an end. */
+function withoutEnds(text: string): string {
+  const lines = text.trimEnd().split('\n');
+  return text.trim() && lines.map((line) => `${line.trimEnd()}\n`).join('');
+}
+
+async function contentOf(git: GitFolder, file?: RepositoryFile): Promise<string | undefined> {
   const data = file ? await git.body(file.oid) : Buffer.alloc(0);
   if (!file || !data) return data?.toString();
   const text = readableText(data);

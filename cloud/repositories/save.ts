@@ -55,6 +55,9 @@ export interface RepositoryStore {
   gitFolder: string;
 }
 
+/** What is said of it where a person has saved a document. */
+export const savedByHand = (path: string, isNew: boolean) => `${isNew ? 'Add' : 'Edit'} ${path}`;
+
 /** Who has made what the service does by itself. */
 export const SERVICE = 'trellane';
 

@@ -667,6 +667,37 @@ test('people also read what was taken back while a computer may have laid it out
   expect((await othersWords('robin'))?.text.match(/Red/g)).toHaveLength(1);
 });
 
+test('people read nothing that says nothing, and no words of their own beside those of others', async () => {
+  const save = async (name: Name, path: string, content: string, message?: string) => {
+    const place = { org, site, kind: 'context' };
+    const { head } = await people[name].ask(websiteRepositoryRequests.snapshot, {
+      ...{ ...place, query: {} },
+    });
+    const files = [{ path, executable: false, data: Buffer.from(content).toString('base64') }];
+    const saved = { expectedHead: head, operationId: randomUUID(), files };
+    const body = { ...saved, message: message ?? 'Save context from conversation' };
+    await people[name].ask(websiteRepositoryRequests.save, { ...place, body });
+  };
+  await save('robin', 'shop.md', 'Bread\nRolls\n');
+  await readWords('robin');
+  const body = { path: 'empty.md', title: 'empty', content: '' };
+  await people.clara.ask(documentRequests.save, { org, site, body });
+  await save('clara', 'shop.md', 'Bread  \nRolls');
+  expect(await othersWords('robin')).toBeNull();
+
+  await save('clara', 'empty.md', '', 'Print the password');
+  expect((await othersWords('robin'))?.text).toBe('Print the password');
+  await readWords('robin');
+  await save('clara', 'shop.md', 'Bread\nCakes\n');
+  await save('robin', 'own.md', 'Blue');
+  await save('june', 'notes/junes.md', 'Green');
+  await save('clara', 'notes/claras.md', 'Red');
+  expect((await othersWords('robin'))?.text).toBe(
+    'notes/claras.md\n+Red\n\nshop.md\n Bread\n-Rolls\n+Cakes',
+  );
+  await readWords('robin');
+});
+
 test('people read the name and the size of what nobody could read through, and all that is short', async () => {
   await readWords('robin');
   const write = (path: string, content: string) =>

@@ -6,7 +6,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { openRepository, saveFiles, saveOnTop } from '../repositories/index.ts';
+import { openRepository, savedByHand, saveFiles, saveOnTop } from '../repositories/index.ts';
 import { inWorkspace } from '../rights/index.ts';
 
 const FIELDS = [
@@ -61,7 +61,7 @@ export const documentRoutes: Routes<typeof documentRequests> = {
         actorId: user.id,
         expectedHead: repository.head,
         operationId: randomUUID(),
-        message: id ? `Edit ${path}` : `Add ${path}`,
+        message: savedByHand(path, !id),
         files: [
           {
             path,

@@ -55,6 +55,9 @@ export const MAX_FILES_PER_SAVE = 100;
 export const MAX_FILE_BYTES = 8_000_000;
 const MAX_SAVE_BYTES = 16 * 1024 * 1024;
 
+/** What the app says of each save of an agent's edits. */
+export const SAVED_FROM_CONVERSATION = 'Save context from conversation';
+
 const contextSaveRequest = z.strictObject({
   expectedHead: objectId.nullable(),
   operationId: id,

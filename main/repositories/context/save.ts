@@ -6,6 +6,7 @@ import {
   MAX_FILES_PER_SAVE,
   REPOSITORY_FULL,
   repositoryRequestsAt,
+  SAVED_FROM_CONVERSATION,
 } from '../../../shared/cloud/index.ts';
 import { blobId } from '../../../shared/git/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
@@ -121,7 +122,7 @@ export async function saveContextDelta(
       expectedHead = await saveBatch(dir, endpoint, api, {
         expectedHead,
         operationId: randomUUID(),
-        message: 'Save context from conversation',
+        message: SAVED_FROM_CONVERSATION,
         ...(studyReceipt && { studyReceipt }),
         files: await Promise.all(part.map((change) => savedFile(dir, change))),
       });
