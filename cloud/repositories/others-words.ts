@@ -1,4 +1,5 @@
 import { structuredPatch } from 'diff';
+import { sql } from 'kysely';
 import {
   type OthersWords,
   type RepositoryFile,
@@ -179,10 +180,14 @@ async function writtenBy(
     .filter(({ from, to }) => from?.oid !== to?.oid);
   const known = new Set([...earlier.values(), ...now.values()].map(({ oid }) => oid));
   const since = Date.now() - LONGEST_PREPARATION;
-  for (const commit of commits) {
-    if (!commit || +commit.createdAt < since) continue;
+  const kept = repository.kind === 'skills' ? await keptSkills(store.database, repository) : [];
+  for (const [at, commit] of commits.entries()) {
+    // It stood there until they saved again.
+    const next = commits[at + 1] ?? commit;
+    const isLate = next !== undefined && +next.createdAt >= since;
+    if (!commit || !(isLate || kept.length)) continue;
     for (const to of await git.files(commit.tree)) {
-      if (known.has(to.oid)) continue;
+      if (known.has(to.oid) || !(isLate || kept.includes(skillOf(to)))) continue;
       known.add(to.oid);
       changes.push({ git, path: to.path, from: now.get(to.path), to, wasTakenBack: true });
     }
@@ -193,6 +198,19 @@ async function writtenBy(
   ]);
   const lines = commits.flatMap((commit) => commit?.message.split('\n') ?? []);
   return { messages: [...new Set(lines)].filter((line) => !ofItself.has(line)), changes };
+}
+
+const skillOf = ({ path }: RepositoryFile) => path.slice(0, path.indexOf('/'));
+
+/** Those by which Actions of the website work: each keeps the text that its skill had when it was made. */
+async function keptSkills(database: Database, { site_id }: Repository): Promise<string[]> {
+  const skills = await database
+    .selectFrom('tasks')
+    .select(sql<string | null>`source->'skill'->>'id'`.as('id'))
+    .distinct()
+    .where('site_id', '=', site_id)
+    .execute();
+  return skills.flatMap(({ id }) => id ?? []);
 }
 
 async function differenceOf(change: Change, room: Room): Promise<string> {
