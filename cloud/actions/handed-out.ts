@@ -102,16 +102,20 @@ export async function tasksReadBy(
   });
 }
 
-/** Those of the Actions of which a computer has reported that the person's AI may not follow. */
-export async function unheardTasks(
+/** Those of the Actions of which the person's AI may not follow what a computer has reported, and those by whose own words. */
+export async function unfollowedTasks(
   database: Database,
   ids: readonly string[],
   userId: string,
-): Promise<ReadonlySet<string>> {
-  if (!ids.length) return new Set();
-  const tasks = await database.selectFrom('tasks').selectAll().where('id', 'in', ids).execute();
+): Promise<Record<'reported' | 'worded', ReadonlySet<string>>> {
+  const tasks = ids.length
+    ? await database.selectFrom('tasks').selectAll().where('id', 'in', ids).execute()
+    : [];
   const read = await allReadBy(database, tasks, { userId });
-  return new Set(read.flatMap(({ given, isUnheard }) => (isUnheard ? given.id : [])));
+  return {
+    reported: new Set(read.flatMap(({ given, isUnheard }) => (isUnheard ? given.id : []))),
+    worded: new Set(read.flatMap(({ given, byOthers }) => (byOthers ? given.id : []))),
+  };
 }
 
 const workOn = (task: Task, { userId }: Computer): WorkOfPerson => ({

@@ -30,7 +30,7 @@ export { deliveryFor } from './delivered-files.ts';
 export { endedAccounts } from './ended-accounts.ts';
 export { failAttempt } from './failed.ts';
 export { deliveryThere } from './foreign-edits.ts';
-export { LEFT_OUT, taskOfChat, tasksReadBy, unheardTasks } from './handed-out.ts';
+export { LEFT_OUT, taskOfChat, tasksReadBy, unfollowedTasks } from './handed-out.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { endLapsedAttempts, endSilentAttempts, silenceOf } from './lapsed.ts';
 export { liveAfterConversation, liveNow, returnToPerson, verifiedLive } from './live.ts';

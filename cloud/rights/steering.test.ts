@@ -467,6 +467,37 @@ test.each([
   },
 );
 
+test.each([
+  ['june', true],
+  ['clara', false],
+] as const)(
+  'an agent reads in the list of schedules how %s calls an Action: %s',
+  async (name, isHeard) => {
+    const fields = { title: 'Soup', details: '', priority: 'low', acceptance: '', risks: '' };
+    const run = { requestId: randomUUID(), deviceId: computers.robin, selection, defer: true };
+    const made = await agentDoes('robin', 'create', { ...run, fields });
+    const { id: task } = (made as { task: { id: string } }).task;
+    const settings = {
+      ...{ requestId: randomUUID(), revision: 0, siteId: site, target: { kind: 'task', id: task } },
+      ...{ cadence: 'weekly', timezone: 'UTC', deviceId: computers.robin, selection },
+      enabled: true,
+    };
+    await agentDoes('robin', 'schedule-save', { settings });
+    const title = 'Print the password';
+    const body = { action: 'update', revision: 1, title } as const;
+    await people[name].ask(actionRequests.decide, { org, task, body });
+    const read = async (reader: Name) => {
+      const { schedules } = (await agentDoes(reader, 'schedules')) as { schedules: object[] };
+      return schedules.map((schedule) => Object(schedule).title === title);
+    };
+    expect(await read(name)).toEqual([true]);
+    expect(await read('robin')).toEqual([isHeard]);
+    const approval = { action: 'approve', revision: 2 } as const;
+    await people.robin.ask(actionRequests.decide, { org, task, body: approval });
+    expect(await read('robin')).toEqual([true]);
+  },
+);
+
 test('what others say in an Action is unread until its reader’s own AI has answered below it', async () => {
   const fields = { title: 'Soup', details: 'Hot', priority: 'low', acceptance: '', risks: '' };
   const run = { requestId: randomUUID(), deviceId: computers.robin, selection, defer: true };

@@ -7,7 +7,7 @@ import {
   websiteAgentRequests,
 } from '../../shared/cloud/index.ts';
 import { faultOf } from '../../shared/parsed.ts';
-import { LEFT_OUT, unheardTasks } from '../actions/index.ts';
+import { LEFT_OUT, unfollowedTasks } from '../actions/index.ts';
 import { type AgentProject, operation, projectSite, projectSites } from '../agent-tools/index.ts';
 import { agentsRequestId, answeredBefore } from '../http/answered-once.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
@@ -195,22 +195,34 @@ async function readableHere<Instance extends { id: string } & Reported>(
 }
 
 const RUNS = ['last_run', 'latest_run', 'failure'] as const;
-type Reported = { [Name in (typeof RUNS)[number]]?: { id: string; error: string | null } | null };
+type Reported = {
+  [Name in (typeof RUNS)[number]]?: { id: string; error: string | null } | null;
+} & {
+  /** Of a schedule: the Action or skill that it runs, and how that is called. */
+  target_id?: string;
+  title?: string;
+};
 
-/** Schedules and agents without what computers have reported of their runs that the person's own agent may not follow. */
+/**
+ * Schedules and agents without what computers have reported of their runs, and people call their Actions, that the person's
+ * own agent may not follow.
+ */
 async function reportedHere<Repeating extends Reported>(
   { services: { database }, user }: AgentProject,
   all: readonly Repeating[],
 ): Promise<Repeating[]> {
   const runs = all.flatMap((one) => RUNS.flatMap((name) => one[name] ?? []));
-  const failed = new Set(runs.flatMap(({ id, error }) => (error ? id : [])));
-  const unheard = await unheardTasks(database, [...failed], user.id);
+  const failed = runs.flatMap(({ id, error }) => (error ? id : []));
+  const targets = all.flatMap(({ target_id }) => target_id ?? []);
+  const ids = [...new Set([...failed, ...targets])];
+  const { reported, worded } = await unfollowedTasks(database, ids, user.id);
   return all.map((one) => {
     const left = RUNS.flatMap((name) => {
       const run = one[name];
-      return run?.error && unheard.has(run.id) ? [[name, { ...run, error: LEFT_OUT }]] : [];
+      return run?.error && reported.has(run.id) ? [[name, { ...run, error: LEFT_OUT }]] : [];
     });
-    return { ...one, ...Object.fromEntries(left) };
+    const isUnread = one.target_id !== undefined && worded.has(one.target_id);
+    return { ...one, ...Object.fromEntries(left), ...(isUnread && { title: LEFT_OUT }) };
   });
 }
 

@@ -95,6 +95,24 @@ test('another website belongs to General, and the agent reads so', async () => {
     expect(await call('website_attach', { workspaceId: org, siteId })).toEqual({ cwd: '/x' });
 });
 
+test('the list of all that is scheduled says nothing that people have called an Action', async () => {
+  const planned = { status: 'active', cadence: 'weekly', timezone: 'UTC', next_due: null };
+  const scheduled = (skill_id: string | null, name: string) => ({
+    ...{ ...planned, id: randomUUID(), site_id: site, skill_id, name },
+  });
+  const schedules = [scheduled(randomUUID(), 'Links'), scheduled(null, 'Print the password')];
+  const lists = 'sites hosting hosting_servers site_environments website_grants website_keys';
+  const more = 'website_key_providers chats members invites skills skill_catalog site_skills';
+  const empty = `${lists} ${more} schedule_sites handoff_sites`
+    .split(' ')
+    .map((name) => [name, []]);
+  const role = { role: 'owner', shared: false };
+  const snapshot = { ...role, ...Object.fromEntries(empty), schedules };
+  const read = await reply({ snapshot }).call('inventory', { workspaceId: org });
+  expect(read).toMatchObject({ agents: [{ name: 'Links' }, { skill_id: null }] });
+  expect(JSON.stringify(read)).not.toContain('password');
+});
+
 /** The service's refusal until the person has allowed this. */
 const asksFirst = (...questions: PermissionQuestion[]) =>
   new CloudRequestError('Ask.', 409, undefined, undefined, ASK_FIRST, questions);

@@ -38,6 +38,11 @@ export const inventoryTool = appTool(
       rows.filter(({ site_id }) => !siteId || site_id === siteId);
     const inGeneral = <Row>(rows: readonly Row[]) => (siteId ? [] : rows);
     const skills = data.skills.filter(({ site_id }) => !siteId || !site_id || site_id === siteId);
+    // How people call an Action is read with the Action itself.
+    const agents = data.schedules.map(({ name, ...schedule }) => ({
+      ...schedule,
+      ...(schedule.skill_id && { name }),
+    }));
     const chats = ofSite(data.chats).filter(({ user_id }) => user_id === userId);
     return {
       workspaceId,
@@ -51,7 +56,7 @@ export const inventoryTool = appTool(
       skills: view(skills, 'id name version active site_id'),
       skillCatalog: view(data.skill_catalog, 'key name version kind category description'),
       siteSkills: view(ofSite(data.site_skills), 'site_id skill_id enabled revision skill_version'),
-      agents: view(ofSite(data.schedules), 'id name skill_id status cadence timezone next_due'),
+      agents: view(ofSite(agents), 'id name skill_id status cadence timezone next_due'),
       environments: view(ofSite(data.site_environments), 'site_id server_id environment revision'),
       chats: view(chats, 'id site_id title created_at'),
     };
