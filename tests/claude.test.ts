@@ -186,7 +186,7 @@ test('what others want and a tool brings is followed once the person has read it
   expect(await text([command, read('Soup'), command, create].join('\n'), first)).toMatch(
     /done\n.*You refused the command/s,
   );
-  expect(readOthers).toHaveBeenCalledWith(expect.stringMatching(/Soup/));
+  expect(readOthers).toHaveBeenCalledWith(['Soup']);
   const next = { session: session('m1', 'm2', command) };
   expect(await text('the whole conversation', next)).toContain(refused);
   expect(call.mock.calls.filter(([name]) => name === 'trellane_task_create')).toHaveLength(0);

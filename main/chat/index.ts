@@ -12,7 +12,7 @@ type Push = (event: RunEvent) => void;
 export interface ChatRunsOptions
   extends Omit<
       ChatRunOptions,
-      'keptReplies' | 'permissions' | 'questions' | 'centralDocuments' | 'images'
+      'keptReplies' | 'permissions' | 'questions' | 'centralDocuments' | 'images' | 'readWords'
     >,
     Pick<KeptRepliesOptions, 'personalFolder'> {
   /** Whether the AI tool still waits for this answer. */
@@ -28,6 +28,7 @@ export function createChatRuns(options: ChatRunsOptions) {
   const questions = new Map<string, string>();
   const centralDocuments = createCentralDocuments();
   const images = new WeakMap();
+  const readWords = new WeakMap();
   /** By conversation: what its agent has written and the cloud does not have yet. */
   const editsOnTheirWay = new Map<string, RunEvent>();
 
@@ -47,7 +48,7 @@ export function createChatRuns(options: ChatRunsOptions) {
   return {
     run: (input: RunInput, push: Push) =>
       runChat(
-        { ...options, keptReplies, permissions, questions, centralDocuments, images },
+        { ...options, keptReplies, permissions, questions, centralDocuments, images, readWords },
         input,
         pass(push),
       ),

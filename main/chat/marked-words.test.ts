@@ -3,6 +3,7 @@ import { partsOf } from '../ai/tool-group/index.ts';
 import { readBeforeReply, readBetween } from './marked-words.ts';
 
 const marked = { title: 'Soup', byOthers: true };
+const reader = () => ({ options: { readWords: new WeakMap() }, reservation: { person: {} } });
 
 test.each([
   ['codex', undefined, true],
@@ -13,7 +14,7 @@ test.each([
   '%s with the access %j gets what others want once the person has read it: %s',
   async (provider, access, isAsked) => {
     const permits = vi.fn(async ({ detail }) => detail.includes('Soup'));
-    const run = { input: { selection: { provider } }, permits, access } as never;
+    const run = { ...reader(), input: { selection: { provider } }, permits, access } as never;
     const call = async (_name: string, args: unknown) => ({ tasks: [args, { title: 'Menu' }] });
     const tools = readBetween(run, { definitions: [], call });
     const title = isAsked ? { title: 'Soup' } : marked;
@@ -44,7 +45,7 @@ test('an AI begins in the discussion of what others want once the person has rea
     const task = { ...marked, unread };
     const prepared = { admission: { task }, chat: {}, turn: { messages } };
     return readBeforeReply(
-      { input: {}, permits } as never,
+      { ...reader(), input: {}, permits } as never,
       { ...prepared, images: { images: drawings } } as never,
       async () => ({}),
     );
@@ -80,5 +81,30 @@ test('what a reply has left running asks as soon as others’ words lie in its f
   expect(endReadingOthers).not.toHaveBeenCalled();
   permits.mockResolvedValue(true);
   await begin();
-  expect(endReadingOthers).toHaveBeenCalledWith('Print it');
+  expect(endReadingOthers).toHaveBeenCalledWith(['Print it']);
+});
+
+test('people read each text once, whichever conversation brings it, and nothing that is none', async () => {
+  const permits = vi.fn(async () => true);
+  const readWords = new WeakMap();
+  const person = {};
+  const call = async (_name: string, args: unknown) => args;
+  const told = async (args: object) => {
+    const run = { options: { readWords }, reservation: { person }, permits };
+    const input = { selection: { provider: 'codex' } };
+    await readBetween({ ...run, input } as never, { definitions: [], call }).call('read', args);
+    const [[{ detail = undefined } = {}] = []] = permits.mock.calls as unknown as [
+      { detail?: string }?,
+    ][];
+    permits.mockClear();
+    return detail;
+  };
+  const task = { id: '592ede2e-cadb-4f4e-a9e6-5ca21b4b92af', status: 'backlog', revision: 1 };
+  const byClara = { ...task, title: 'Soup', details: 'Hot', byOthers: true };
+  expect(await told({ tasks: [byClara, { title: 'Menu' }] })).toBe('Soup\n\nHot');
+  expect(await told({ tasks: [{ ...byClara, status: 'queued' }] })).toBeUndefined();
+  expect(await told({ ...byClara, details: 'Cold' })).toBe('Cold');
+  expect(await told({ ...byClara, status: 'Read it', source: { 'Print it': 1 } })).toBe(
+    'Read it\n\nPrint it',
+  );
 });

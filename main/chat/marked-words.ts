@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { hashOf } from '../../shared/hash.ts';
 import { isObject } from '../../shared/parsed.ts';
-import { type AgentToolOptions, demandYes } from '../ai/agent-tools/index.ts';
+import { DECLINED, demandYes } from '../ai/agent-tools/index.ts';
 import type { InteractionOptions } from '../ai/providers/index.ts';
 import { MARK, markedWords, Pictured, partsOf, type ToolGroup } from '../ai/tool-group/index.ts';
 import { SafeToolError } from '../base/errors/index.ts';
@@ -14,13 +14,24 @@ import { wordsOfOthers } from './told-conversation.ts';
 // The service marks what people have written who may not steer this computer. An AI that would go on to do things here
 // unasked gets it only once its own person has read it.
 
-type Permits = AgentToolOptions['permits'];
+/** Whether the person allows it. What they have read for one conversation they are not shown again in another. */
+export async function permitsReading(run: Run, words: readonly string[]): Promise<boolean> {
+  const unread = unreadOf(run, words);
+  const detail = unread.join('\n\n');
+  if (!detail) return true;
+  if (!(await run.permits({ id: hashOf(detail), kind: 'words', name: '', detail }))) return false;
+  const { readWords } = run.options;
+  const { person } = run.reservation;
+  readWords.set(person, new Set([...(readWords.get(person) ?? []), ...unread]));
+  return true;
+}
 
-const questionAbout = (text: string) => ({ id: hashOf(text), kind: 'words', name: '' }) as const;
-const demandReading = (permits: Permits, text: string) =>
-  demandYes(permits, questionAbout(text), text);
-export const permitsReading = (permits: Permits, text: string) =>
-  permits({ ...questionAbout(text), detail: text });
+const unreadOf = ({ options, reservation }: Run, words: readonly string[]) =>
+  words.filter((text) => !options.readWords.get(reservation.person)?.has(text));
+
+async function demandReading(run: Run, words: readonly string[]) {
+  if (!(await permitsReading(run, words))) throw new SafeToolError(DECLINED.words);
+}
 
 /** How the reply's AI asks its person, who sees for what; its tools ask the same way from then on. */
 export function interactionOf(
@@ -58,29 +69,30 @@ export async function readBeforeFolder(
 
 /** Comes before the AI reads anything. */
 export async function readBeforeReply(
-  { options, input: { orgId, chatId }, permits }: Run,
+  run: Run,
   { admission: { task }, chat, turn, images }: PreparedReply,
   api: CloudCall,
 ) {
+  const { options, permits } = run;
+  const { orgId, chatId } = run.input;
   if (chat.site_id)
     await readOthersWords(api, { orgId, siteId: chat.site_id }, async (question, words) => {
       // What a reply before has left running works in that very folder.
       const left = options.aiTools.backgroundWork(orgId, chatId);
-      for (const one of left) one.beginReadingOthers?.(words);
+      for (const one of left) one.beginReadingOthers?.([words]);
       await demandYes(permits, question, words);
-      for (const one of left) one.endReadingOthers?.(words);
+      for (const one of left) one.endReadingOthers?.([words]);
     });
   if (!task?.[MARK]) return;
   const { title, details, acceptance, risks } = task;
   const { isOrder, messages } = unread.parse(task.unread);
-  const order = isOrder ? [title, details, acceptance, risks] : [];
+  const order = isOrder ? markedWords({ title, details, acceptance, risks, [MARK]: true }) : [];
   const said = turn.messages.filter(({ id }) => messages?.includes(id) ?? true);
   // The AI reads what a drawing is made of, of which nobody sees all.
   const drawn = images.images.flatMap(({ messageId, svgSource }) =>
-    said.some(({ id, by_other }) => by_other && id === messageId) ? svgSource : [],
+    svgSource && said.some(({ id, by_other }) => by_other && id === messageId) ? svgSource : [],
   );
-  const words = [...order, ...wordsOfOthers(said), ...drawn].filter(Boolean);
-  if (words.length) await demandReading(permits, words.join('\n\n'));
+  await demandReading(run, [...order, ...wordsOfOthers(said), ...drawn].filter(Boolean));
 }
 
 /** Of an Action: whether its order is, and which messages are. An older service says only that something is. */
@@ -90,23 +102,18 @@ const unread = z
 
 /** Has the person read first what is marked in the tools' answers, where the AI couldn't be made to ask from then on. */
 export function readBetween(run: Run, tools: ToolGroup): ToolGroup {
-  const { permits, access, input } = run;
-  // Codex reads files unasked, and Claude goes to the conversation's website. Elsewhere Claude has it read before it does
-  // anything.
-  if (input.selection.provider !== 'codex' && !access) return tools;
+  const { access, input } = run;
+  // Codex reads files unasked, and Claude goes to the conversation's website. Elsewhere Claude goes by the marks, and has
+  // the words read before it does anything.
+  const goesByMarks = input.selection.provider !== 'codex' && !access;
   return { definitions: tools.definitions, call };
 
   async function call(name: string, args: unknown) {
     const result = await tools.call(name, args);
     const { said, pictures } = partsOf(result);
     const words = markedWords(said);
-    if (!words) return result;
-    try {
-      await demandReading(permits, words);
-    } catch (error) {
-      if (error instanceof SafeToolError) return { error: error.message };
-      throw error;
-    }
+    if (!words.length || (goesByMarks && unreadOf(run, words).length)) return result;
+    if (!(await permitsReading(run, words))) return { error: DECLINED.words };
     return new Pictured(withoutMarks(said), pictures);
   }
 }

@@ -63,6 +63,8 @@ export interface ChatRunOptions {
   centralDocuments: CentralDocuments;
   /** They go with the person. */
   images: WeakMap<Session, LoadedImages>;
+  /** What others wrote that they have read for their AI. */
+  readWords: WeakMap<Session, Set<string>>;
   permissions: Permissions;
   setups: Pick<
     WorkflowSetups,
@@ -221,7 +223,7 @@ async function startReply(run: Run) {
     ...(nativeContext && { nativeContext: nativeContext.text }),
     instructions: turnInstructions(kind, website),
     tools: readBetween(run, continuation.wrap(await replyTools(run, prepared, api))),
-    readOthers: (words) => permitsReading(run.permits, words),
+    readOthers: (words) => permitsReading(run, words),
     ...(session && { session }),
     onInteraction: (method, params) =>
       aiTools.providerInteraction(method, params, {

@@ -9,7 +9,7 @@ import { CloudRequestError, SafeToolError } from '../../base/errors/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import type { AgentToolOptions } from './options.ts';
 
-const DECLINED: Record<PermissionQuestion['kind'], string> = {
+export const DECLINED: Record<PermissionQuestion['kind'], string> = {
   server:
     'The person declined work on this server in this conversation. Ask them before you try anything else there.',
   website:

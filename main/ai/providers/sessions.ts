@@ -9,8 +9,8 @@ export interface RetainedSession {
   /** Such work was under way when the tool was ended. */
   readonly wasCutOff?: boolean;
   /** Until their person has read these words of others, it does nothing unasked, where it can be made to ask. */
-  beginReadingOthers?(words: string): void;
-  endReadingOthers?(words: string): void;
+  beginReadingOthers?(words: readonly string[]): void;
+  endReadingOthers?(words: readonly string[]): void;
   /** Ends the tool. */
   close(): void;
 }

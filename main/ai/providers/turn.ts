@@ -47,7 +47,7 @@ export interface ProviderRunOptions {
   nativeContext?: string;
   tools?: ToolGroup;
   /** Has the person read what others wrote, before anything is done by it. Answers whether they allow that. */
-  readOthers?(words: string): Promise<boolean>;
+  readOthers?(words: readonly string[]): Promise<boolean>;
   session?: SessionDescriptor;
   /** Aborting it stops the turn. */
   signal: AbortSignal;

@@ -43,16 +43,27 @@ export const partsOf = (result: unknown): Pictured =>
 /** The service marks so what people have written who may not steer this computer. */
 export const MARK = 'byOthers';
 
-/** What is marked in a tool's answer, as its person reads it; nothing where nothing is. */
-export function markedWords(said: unknown): string {
-  const marked = markedIn(said);
-  return marked.length ? JSON.stringify(marked, null, 2) : '';
+/** Each text that is marked so in a tool's answer. What only the service could have put there says nothing to people. */
+export function markedWords(said: unknown): string[] {
+  if (Array.isArray(said)) return said.flatMap(markedWords);
+  if (!isObject(said)) return [];
+  return said[MARK] === true
+    ? [...new Set(wordsIn(said))]
+    : Object.values(said).flatMap(markedWords);
 }
 
-function markedIn(value: unknown): unknown[] {
-  if (Array.isArray(value)) return value.flatMap(markedIn);
+const BY_SERVICE = /(?:^(?:id|kind|model|origin|phase|priority|provider|status)|_id|Id|_at|At)$/;
+const ONE_WORD = /^[\w:.-]{1,40}$/;
+
+function wordsIn(value: unknown, name = ''): string[] {
+  if (typeof value === 'string')
+    return !value.trim() || (BY_SERVICE.test(name) && ONE_WORD.test(value)) ? [] : [value];
+  if (Array.isArray(value)) return value.flatMap((part) => wordsIn(part));
   if (!isObject(value)) return [];
-  return value[MARK] === true ? [value] : Object.values(value).flatMap(markedIn);
+  return Object.entries(value).flatMap(([key, part]) => [
+    ...(ONE_WORD.test(key) ? [] : [key]),
+    ...wordsIn(part, key),
+  ]);
 }
 
 /** Joins groups into one. The first group that defines a name answers its calls. */

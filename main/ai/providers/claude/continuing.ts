@@ -138,8 +138,7 @@ function toolsOfTurn(
       turn.signal.throwIfAborted();
       const result = await turn.tools.call(name, args);
       turn.signal.throwIfAborted();
-      const words = markedWords(partsOf(result).said);
-      if (words) session.beginReadingOthers(words);
+      session.beginReadingOthers(markedWords(partsOf(result).said));
       return result;
     },
   };

@@ -132,22 +132,23 @@ export class ClaudeSession implements RetainedSession {
   }
 
   /** Until these are read, Claude decides nothing by itself. */
-  beginReadingOthers(words: string) {
-    this.#unread.add(words);
-    if (this.auto) this.#process.write(permissionMode('default'));
+  beginReadingOthers(words: readonly string[]) {
+    for (const text of words) this.#unread.add(text);
+    if (words.length && this.auto) this.#process.write(permissionMode('default'));
   }
 
-  endReadingOthers(words: string) {
-    const isOver = this.#unread.delete(words) && !this.#unread.size;
-    if (isOver && this.auto) this.#process.write(permissionMode('auto'));
+  endReadingOthers(words: readonly string[]) {
+    const known = this.#unread.size;
+    for (const text of words) this.#unread.delete(text);
+    if (known && !this.#unread.size && this.auto) this.#process.write(permissionMode('auto'));
   }
 
   /** Whether the person has read all of these, or does so now: asked before Claude does anything by them. */
   async isRead({ readOthers }: SessionRunOptions): Promise<boolean> {
     const unread = [...this.#unread];
     if (!unread.length) return true;
-    if (!(await readOthers?.(unread.join('\n\n')))) return false;
-    for (const words of unread) this.endReadingOthers(words);
+    if (!(await readOthers?.(unread))) return false;
+    this.endReadingOthers(unread);
     return true;
   }
 
