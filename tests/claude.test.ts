@@ -203,6 +203,42 @@ test('what others want and a tool brings is followed once the person has read it
   await nothingLeft();
 });
 
+test('what others want is read before Claude has it, where the person has allowed something for longer', async () => {
+  const { onInteraction } = person(settings, ['allow-session']);
+  const call = async () => ({ task: { title: 'Soup', byOthers: true } });
+  const tool = { name: 'trellane_task_read', description: 'Reads', inputSchema: {} };
+  const tools: ToolGroup = { definitions: [tool], call };
+  const readOthers = vi.fn(async () => false);
+  const [command, read] = ['#command echo done', '#tool trellane_task_read {}'];
+  const own = join(homedir(), '.claude/settings.json');
+  const options = { onInteraction, tools, readOthers };
+  const { text } = await answered([command, read, command].join('\n'), options);
+  expect(text).not.toContain('Soup');
+  expect(text.match(/done\n/g)).toHaveLength(2);
+  expect(readOthers).toHaveBeenCalledOnce();
+
+  mkdirSync(join(homedir(), '.claude'), { recursive: true });
+  writeFileSync(own, JSON.stringify({ permissions: { allow: ['Bash(echo:*)'] } }));
+  const later = await answered([read, command].join('\n'), options);
+  expect(later.text).not.toContain('Soup');
+  expect(readOthers).toHaveBeenCalledTimes(2);
+  await expect(answered(command, { ...options, repeated: ['Soup'] })).rejects.toThrow(
+    'not allowed',
+  );
+  rmSync(own);
+  await nothingLeft();
+});
+
+test('a new session has the person read what earlier replies may repeat of others’ words, before it does anything', async () => {
+  settings.autoPermissions = true;
+  const readOthers = vi.fn(async () => false);
+  const options = { readOthers, repeated: ['Soup'], onInteraction: vi.fn() };
+  expect((await answered('#command echo done', options)).text).toContain('You refused');
+  expect(readOthers).toHaveBeenCalledExactlyOnceWith(['Soup']);
+  settings.autoPermissions = false;
+  await nothingLeft();
+});
+
 test('where the automatic mode cannot check commands, the person is asked', async () => {
   settings.autoPermissions = true;
   const onInteraction = vi.fn(async () => ({ behavior: 'allow' }));

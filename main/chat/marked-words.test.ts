@@ -3,7 +3,11 @@ import { partsOf } from '../ai/tool-group/index.ts';
 import { readBeforeReply, readBetween } from './marked-words.ts';
 
 const marked = { title: 'Soup', byOthers: true };
-const reader = () => ({ options: { readWords: new WeakMap() }, reservation: { person: {} } });
+const reader = () => ({
+  options: { readWords: new WeakMap() },
+  reservation: { person: {} },
+  reporter: { showStep: vi.fn() },
+});
 
 test.each([
   ['codex', undefined, true],

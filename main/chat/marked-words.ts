@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { hashOf } from '../../shared/hash.ts';
 import { isObject } from '../../shared/parsed.ts';
+import { OTHERS_WORDS, repeatingOthers } from '../../shared/runs/index.ts';
 import { DECLINED, demandYes } from '../ai/agent-tools/index.ts';
 import type { InteractionOptions } from '../ai/providers/index.ts';
 import { MARK, markedWords, Pictured, partsOf, type ToolGroup } from '../ai/tool-group/index.ts';
@@ -25,6 +26,35 @@ export async function permitsReading(run: Run, words: readonly string[]): Promis
   readWords.set(person, new Set([...(readWords.get(person) ?? []), ...unread]));
   return true;
 }
+
+/** Of a tool's answers in this reply. Later replies are told what it says, too. */
+const noteWords = ({ reporter, replyId }: Run, state: 'running' | 'complete') =>
+  reporter.showStep({ id: `words of ${replyId}`, name: OTHERS_WORDS, state });
+
+/** The same of all that the AI has been told and its person has yet to read. */
+export async function permitsAll(run: Run, words: readonly string[]): Promise<boolean> {
+  const isAllowed = await permitsReading(run, words);
+  if (isAllowed) noteWords(run, 'complete');
+  return isAllowed;
+}
+
+/**
+ * Answers the earlier replies that may repeat others' words, for an AI that has them read later. Before any other one
+ * begins, the person reads them.
+ */
+export async function readRepeated(run: Run, { turn }: PreparedReply): Promise<string[]> {
+  const replies = repeatingOthers(turn.messages.filter(({ by_other }) => !by_other));
+  const words = replies.map(({ content }) => content);
+  if (!words.length || goesByMarks(run)) return words;
+  if (!(await permitsAll(run, words))) throw new SafeToolError(DECLINED.words);
+  return [];
+}
+
+/**
+ * Codex reads files unasked, and Claude goes to the conversation's website. Elsewhere Claude goes by the marks, and has the
+ * words read before it does anything.
+ */
+const goesByMarks = ({ access, input }: Run) => input.selection.provider !== 'codex' && !access;
 
 const unreadOf = ({ options, reservation }: Run, words: readonly string[]) =>
   words.filter((text) => !options.readWords.get(reservation.person)?.has(text));
@@ -102,17 +132,17 @@ const unread = z
 
 /** Has the person read first what is marked in the tools' answers, where the AI couldn't be made to ask from then on. */
 export function readBetween(run: Run, tools: ToolGroup): ToolGroup {
-  const { access, input } = run;
-  // Codex reads files unasked, and Claude goes to the conversation's website. Elsewhere Claude goes by the marks, and has
-  // the words read before it does anything.
-  const goesByMarks = input.selection.provider !== 'codex' && !access;
   return { definitions: tools.definitions, call };
 
   async function call(name: string, args: unknown) {
     const result = await tools.call(name, args);
     const { said, pictures } = partsOf(result);
     const words = markedWords(said);
-    if (!words.length || (goesByMarks && unreadOf(run, words).length)) return result;
+    if (!words.length) return result;
+    if (goesByMarks(run) && unreadOf(run, words).length) {
+      noteWords(run, 'running');
+      return result;
+    }
     if (!(await permitsReading(run, words))) return { error: DECLINED.words };
     return new Pictured(withoutMarks(said), pictures);
   }

@@ -44,9 +44,10 @@ async function conversation(turns: Turn[], refused?: string) {
     'run-admission': () => ({ userId: 'robin' }),
     messages: () => ({
       chat: { id: chatId, site_id: null, title: 'Menu' },
-      messages: [{ id: randomUUID(), role: 'user', content: 'Add the menu' }],
+      messages: [...earlier, { id: randomUUID(), role: 'user', content: 'Add the menu' }],
     }),
     tool({ operation, id }) {
+      if (operation === 'tasks') return { tasks: [{ ...finished, byOthers: true }] };
       if (operation === 'create') return { task: finished };
       if (id === finished.id) return finished;
       if (operation === 'update') return { task: { ...action, revision: ++action.revision } };
@@ -54,6 +55,7 @@ async function conversation(turns: Turn[], refused?: string) {
     },
   };
   const sent: { path: string; body: unknown }[] = [];
+  const earlier: object[] = [];
   const started: ProviderRunOptions[] = [];
   const folder = await mkdtemp(join(tmpdir(), 'reply-'));
   /** From here nothing is saved. */
@@ -70,6 +72,7 @@ async function conversation(turns: Turn[], refused?: string) {
       setImmediate(turn, options);
       return () => {};
     },
+    permission: async () => 'allow',
     forgetProviderSession: vi.fn(),
     clearProviderSessions: vi.fn(),
   };
@@ -109,6 +112,15 @@ async function conversation(turns: Turn[], refused?: string) {
     aiTools,
     started,
     events,
+    /** The replies so far, as the next one finds them. */
+    keep() {
+      const saved = sent.filter(({ path }) => path.endsWith('/messages')).map(({ body }) => body);
+      const replies = saved.map((body) => ({
+        ...Object(body),
+        tool_activity: Object(body).toolActivity,
+      }));
+      earlier.splice(0, earlier.length, ...replies);
+    },
     /** A command on the website's server begins or ends. */
     showCommand: (state: ChannelState) => showCommand('command', state, 'wp  import\nmenu.xml'),
     writeAside: () => {
@@ -202,6 +214,26 @@ test('a reply names what it has written, and a window loaded anew is told while 
   reply.editsArrived();
   expect(reply.events.at(-1)).toMatchObject({ type: 'edits', edits: 'arrived' });
   expect(reply.toldAgain()).toEqual([]);
+});
+
+test('a reply is told which earlier ones may repeat what others wrote, until the person has read that', async () => {
+  const reply = await conversation([
+    calls('trellane_tasks', {}, 'They want soup'),
+    says('Soup it is'),
+    async (options) => {
+      await options.readOthers?.(options.repeated ?? []);
+      says('Done')(options);
+    },
+    says('Bye'),
+  ]);
+  for (let round = 0; round < 4; round++) {
+    await reply.start();
+    await reply.end();
+    reply.keep();
+  }
+  expect(reply.started.map(({ repeated }) => repeated)).toEqual([
+    ...[[], ['They want soup'], ['They want soup', 'Soup it is'], []],
+  ]);
 });
 
 test('a question to the person ends the work on Actions', async () => {

@@ -32,7 +32,13 @@ import { createEnding, lastLimit, settleTurn } from './ending.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './held-here.ts';
 import type { LoadedImages } from './images.ts';
 import type { KeptReplies } from './kept-replies.ts';
-import { interactionOf, permitsReading, readBeforeReply, readBetween } from './marked-words.ts';
+import {
+  interactionOf,
+  permitsAll,
+  readBeforeReply,
+  readBetween,
+  readRepeated,
+} from './marked-words.ts';
 import { lastRead } from './messages.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
@@ -211,6 +217,7 @@ async function startReply(run: Run) {
 
   const interaction = interactionOf(run, { website: website?.name, title: chat.title });
   await readBeforeReply(run, prepared, api);
+  const repeated = await readRepeated(run, prepared);
   let connected = false;
   const providerOptions: ProviderRunOptions = {
     signal,
@@ -223,7 +230,8 @@ async function startReply(run: Run) {
     ...(nativeContext && { nativeContext: nativeContext.text }),
     instructions: turnInstructions(kind, website),
     tools: readBetween(run, continuation.wrap(await replyTools(run, prepared, api))),
-    readOthers: (words) => permitsReading(run, words),
+    readOthers: (words) => permitsAll(run, words),
+    repeated,
     ...(session && { session }),
     onInteraction: (method, params) =>
       aiTools.providerInteraction(method, params, {

@@ -7,6 +7,7 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { CloudRequestError, SafeToolError } from '../../base/errors/index.ts';
 import { ask } from '../../cloud/call/index.ts';
+import { WORDS_DECLINED } from '../tool-group/index.ts';
 import type { AgentToolOptions } from './options.ts';
 
 export const DECLINED: Record<PermissionQuestion['kind'], string> = {
@@ -20,8 +21,7 @@ export const DECLINED: Record<PermissionQuestion['kind'], string> = {
     'The person declined this website as the staging website. Ask them which one to use instead.',
   repository:
     'The person declined this repository for this website. Ask them which one to use instead.',
-  words:
-    'What others have written there was not allowed, so nothing was begun with it. It is asked again the next time.',
+  words: WORDS_DECLINED,
 };
 
 /**

@@ -43,6 +43,9 @@ export const partsOf = (result: unknown): Pictured =>
 /** The service marks so what people have written who may not steer this computer. */
 export const MARK = 'byOthers';
 
+export const WORDS_DECLINED =
+  'What others have written there was not allowed, so nothing was begun with it. It is asked again the next time.';
+
 /** Each text that is marked so in a tool's answer. What only the service could have put there says nothing to people. */
 export function markedWords(said: unknown): string[] {
   if (Array.isArray(said)) return said.flatMap(markedWords);

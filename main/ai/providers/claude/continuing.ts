@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { composeBrightfenInstructions } from '../../../context/runtime-content/index.ts';
 import { projectMcp } from '../../tool-endpoint/index.ts';
-import { markedWords, partsOf, type ToolGroup } from '../../tool-group/index.ts';
+import { markedWords, partsOf, type ToolGroup, WORDS_DECLINED } from '../../tool-group/index.ts';
 import { chromeOperatorInstructions, chromeOperatorServer } from '../chrome-operator.ts';
-import { nativeAllowedTools } from './allowed-tools.ts';
+import { hasOwnRules, nativeAllowedTools } from './allowed-tools.ts';
 import { NATIVE_ARGUMENTS, WITHOUT_PERSONAL_SETUP } from './arguments.ts';
 import type { ClaudeParts } from './index.ts';
 import { admittedModel } from './model.ts';
@@ -43,6 +43,7 @@ export async function startContinuingClaude(
 
   const session = await openSession(parts, options, setup, effort);
   try {
+    if (!(await mayKnow(session, options, options.repeated))) throw new Error(WORDS_DECLINED);
     sessions.rememberProviderSession(descriptor, session);
     return session.send(options, false);
   } catch (error) {
@@ -138,10 +139,27 @@ function toolsOfTurn(
       turn.signal.throwIfAborted();
       const result = await turn.tools.call(name, args);
       turn.signal.throwIfAborted();
-      session.beginReadingOthers(markedWords(partsOf(result).said));
-      return result;
+      const words = markedWords(partsOf(result).said);
+      return (await mayKnow(session, turn, words)) ? result : { error: UNREAD };
     },
   };
+}
+
+/**
+ * Whether Claude may be told what others wrote. It asks before it does anything by that; but what the person has allowed it
+ * for longer runs unasked, and so they read it first.
+ */
+async function mayKnow(
+  session: ClaudeSession,
+  turn: SessionRunOptions,
+  words: readonly string[] = [],
+): Promise<boolean> {
+  if (!words.length) return true;
+  session.beginReadingOthers(words);
+  const asks = !session.hasRules && (session.isolated || !(await hasOwnRules(turn.cwd)));
+  if (asks || (await session.isRead(turn))) return true;
+  session.endReadingOthers(words);
+  return false;
 }
 
 const instructionsOf = ({ nativeContext, mode, instructions }: SessionRunOptions) =>

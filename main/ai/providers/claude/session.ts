@@ -73,6 +73,8 @@ const ENDS = {
 export class ClaudeSession implements RetainedSession {
   readonly isolated: boolean;
   auto: boolean;
+  /** The person has allowed it to do something again without a question. */
+  hasRules = false;
   /** What others wrote that Claude has been told, and its person has yet to read. */
   readonly #unread = new Set<string>();
   /** The turn that runs now. */
@@ -254,7 +256,8 @@ export class ClaudeSession implements RetainedSession {
       const serverCommand = commandsBehind(command, turn.options.cwd);
       const asked = { ...request, serverCommand };
       const given = await onInteraction(`claude/${request.subtype}`, asked);
-      if (switchesToAuto(given) && turn.asked.has(id)) this.auto = true;
+      if (changes(given, ({ mode }) => mode === 'auto') && turn.asked.has(id)) this.auto = true;
+      if (changes(given, ({ type }) => type === 'addRules')) this.hasRules = true;
       answer = controlAnswer(id, given);
     } catch (error) {
       const reason = error instanceof Error ? error.message : '';
@@ -297,10 +300,8 @@ export class ClaudeSession implements RetainedSession {
   }
 }
 
-/** The person let Claude decide by itself for the rest of the session. */
-const switchesToAuto = (answer: unknown) =>
+/** Whether the person has answered for longer than this once: Claude decides by itself, or does the same again unasked. */
+const changes = (answer: unknown, isSo: (change: JsonObject) => boolean) =>
   isObject(answer) &&
   Array.isArray(answer.updatedPermissions) &&
-  answer.updatedPermissions.some(
-    (change) => isObject(change) && change.type === 'setMode' && change.mode === 'auto',
-  );
+  answer.updatedPermissions.some((change) => isObject(change) && isSo(change));
