@@ -46,7 +46,20 @@ export async function taskOfChat(database: Database, chatId: string, userId: str
     .select(['id', 'writer_id'])
     .where('chat_id', '=', chatId)
     .where('writer_id', 'is not', null)
-    .where('position', '>', read?.position ?? 0)
+    .where(({ or, eb, exists, selectFrom }) =>
+      or([
+        eb('position', '>', read?.position ?? 0),
+        // A computer at work says its messages anew.
+        exists(
+          selectFrom('task_attempts')
+            .select('task_attempts.id')
+            .where('task_id', '=', task.id)
+            .where('role', '=', 'assistant')
+            .whereRef('user_id', '=', 'writer_id')
+            .where(sql<boolean>`coalesce(ended_at, now()) > ${read?.created_at ?? null}`),
+        ),
+      ]),
+    )
     .execute();
   const { given, may, worded } = await asReadBy(database, task, { userId });
   const since = worded.filter(({ created_at }) => !read || created_at > read.created_at);

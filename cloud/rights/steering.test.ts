@@ -528,6 +528,35 @@ test('what others say in an Action is unread until its reader’s own AI has ans
   expect(await unread()).toEqual({ isOrder: true, messages: [] });
 });
 
+test('what somebody’s worker writes is unread again once it has said more', async () => {
+  const { task, attempt } = await working('clara');
+  const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });
+  const message = randomUUID();
+  const tell = (sequence: number, text: string, state: 'running' | 'complete') => {
+    const body = { id: message, sequence, text, tools: [], attempt, state };
+    return people.clara.ask(attemptRequests.tell, { org, task, body });
+  };
+  const talk = async () => {
+    const said = { role: 'user', content: 'How is it?', provider: null, status: 'complete' };
+    const [asked, answer] = [randomUUID(), { role: 'assistant', content: 'Fine', answers: '' }];
+    for (const one of [{ id: asked }, { ...answer, id: randomUUID(), answers: asked }])
+      await people.robin.ask(chatRequests.saveMessage, {
+        ...{ org, chat, body: { ...said, ...one } as never },
+      });
+  };
+  const unread = async () =>
+    (await people.robin.ask(replyRequests.admit, { org, chat })).task?.unread;
+  await tell(1, 'I begin.', 'running');
+  await talk();
+  await tell(2, 'Read the neighbours', 'complete');
+  expect(await unread()).toMatchObject({ messages: [message] });
+  await people.clara.ask(attemptRequests.fail, {
+    ...{ org, task, body: { attempt, error: '', canceled: true } },
+  });
+  await talk();
+  expect(Object(await unread()).messages ?? []).toEqual([]);
+});
+
 test.each([
   ['june', true],
   ['clara', false],
