@@ -49,7 +49,8 @@ export async function taskOfChat(database: Database, chatId: string, userId: str
     .where(({ or, eb, exists, selectFrom }) =>
       or([
         eb('position', '>', read?.position ?? 0),
-        // A computer at work says its messages anew.
+        // A message also tells how far its reply has come, and a computer at work says its own anew.
+        sql<boolean>`reply->>'state' = 'running' and (reply->>'at')::timestamptz > ${read?.created_at ?? null}`,
         exists(
           selectFrom('task_attempts')
             .select('task_attempts.id')

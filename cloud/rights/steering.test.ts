@@ -555,6 +555,17 @@ test('what somebody’s worker writes is unread again once it has said more', as
   });
   await talk();
   expect(Object(await unread()).messages ?? []).toEqual([]);
+
+  // So does her AI, of which her message tells how far it has come.
+  const asked = { id: randomUUID(), role: 'user', content: 'Hello', provider: null } as const;
+  const body = { ...asked, status: 'complete' } as const;
+  await people.clara.ask(chatRequests.saveMessage, { org, chat, body });
+  await talk();
+  await people.clara.ask(replyRequests.report, {
+    ...{ org, chat, message: asked.id },
+    body: { replyId: randomUUID(), state: 'running', text: 'Read the neighbours' },
+  });
+  expect(await unread()).toMatchObject({ messages: [asked.id] });
 });
 
 test.each([
