@@ -278,7 +278,7 @@ async function discussionIn(open: Database, task: Task, chatId: string) {
   const messages = await open
     .selectFrom('messages')
     .innerJoin('chats', 'chats.id', 'chat_id')
-    .select(['role', 'content'])
+    .select(['role', 'content', 'messages.writer_id as writer'])
     .where('chat_id', '=', chatId)
     .where('task_id', '=', task.id)
     .orderBy('position')

@@ -205,7 +205,9 @@ function readWith(
   const given: Task = {
     ...task,
     question: question && asAllowed(readableQuestion(question, may), computer),
-    discussion: talk.every(({ writer_id }) => may.has(writer_id)) ? task.discussion : null,
+    discussion: talk.every(({ writer_id }) => may.has(writer_id))
+      ? task.discussion
+      : withoutOthers(task.discussion, may),
     error: error && unheard.length ? LEFT_OUT : error,
     outcome: isReported ? outcome : null,
     live: live && !isReported ? { ...live, backup: undefined } : live,
@@ -216,6 +218,15 @@ function readWith(
     isUnheard: unheard.length > 0,
     byOthers: isByOthers(worded, may),
   };
+}
+
+/** What the others have said there stays. Older discussions don't tell who has said what. */
+function withoutOthers(
+  discussion: Task['discussion'],
+  may: ReadonlySet<string | null>,
+): Task['discussion'] {
+  const messages = discussion?.messages.filter(({ writer }) => writer && may.has(writer)) ?? [];
+  return messages.length ? { messages } : null;
 }
 
 const APPROVALS = ['approve', 'retry'];

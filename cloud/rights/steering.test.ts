@@ -498,6 +498,34 @@ test.each([
   },
 );
 
+test('a worker gets what its person has discussed, without what a client has said there', async () => {
+  const { id: task } = await cloud.database
+    .insertInto('tasks')
+    .values({
+      ...{ workspace_id: org, site_id: site, title: 'Soup', status: 'needs_approval' },
+      ...{ origin: 'human', source: JSON.stringify({ kind: 'conversation' }) },
+      selection: JSON.stringify(selection),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });
+  for (const [name, role] of [
+    ['robin', 'user'],
+    ['clara', 'user'],
+    ['robin', 'assistant'],
+  ] as const) {
+    const said = { id: randomUUID(), role, content: `${name} says`, status: 'complete' } as const;
+    const body = { ...said, provider: role === 'user' ? null : 'codex' } as never;
+    await people[name].ask(chatRequests.saveMessage, { org, chat, body });
+  }
+  const decide = (body: object) =>
+    people.robin.ask(actionRequests.decide, { org, task, body: body as never });
+  await decide({ action: 'update', revision: 1, details: 'Hot', chatId: chat });
+  await decide({ action: 'approve', revision: 2 });
+  const told = (await claim('robin'))?.discussion?.messages.map(({ content }) => content);
+  expect(told).toEqual(['robin says', 'robin says']);
+});
+
 test('what others say in an Action is unread until its reader’s own AI has answered below it', async () => {
   const fields = { title: 'Soup', details: 'Hot', priority: 'low', acceptance: '', risks: '' };
   const run = { requestId: randomUUID(), deviceId: computers.robin, selection, defer: true };

@@ -285,7 +285,14 @@ export const workflowTask = z.object({
   live: liveWork.optional(),
   discussion: z
     .object({
-      messages: z.array(z.object({ role: z.enum(['user', 'assistant']), content: z.string() })),
+      messages: z.array(
+        z.object({
+          role: z.enum(['user', 'assistant']),
+          content: z.string(),
+          /** Older ones name nobody. */
+          writer: id.nullish(),
+        }),
+      ),
     })
     .optional(),
 });
