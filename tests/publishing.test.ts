@@ -528,6 +528,26 @@ test('an Action goes on when somebody has made its change on production meanwhil
   expect(bringing?.delivery?.artifact?.files).toEqual(files);
 });
 
+test('what can’t be prepared anew now stays on staging, and is published later', async () => {
+  const { commits, x, decide, on } = await twoInReview(world);
+  const files = [{ path: 'x.css', content: 'by hand' }];
+  const change = { branch: 'main', parent: commits[0], message: 'By hand', author: ANN, files };
+  await world.repository.commit(change);
+  const setStatus = (status: string) =>
+    world.cloud.database
+      .updateTable('websites')
+      // Only who restores a website ends that it is disabled.
+      .set((row) => ({ status, lifecycle_revision: row('lifecycle_revision', '+', 1) }))
+      .where('id', '=', world.staging)
+      .execute();
+  await setStatus('disabled');
+  expect(await decide(x, 'publish')).toMatchObject({ status: 403 });
+  expect(await on('staging')).toEqual(['after', 'after']);
+  await setStatus('verified');
+  expect(await decide(x, 'publish')).toMatchObject({ status: 200 });
+  expect(await claimed(world)).toMatchObject({ id: x, phase: 'prepare' });
+});
+
 test('what another repository holds is prepared anew for the website’s present one', async () => {
   const { x, decide } = await twoInReview(world);
   const { database } = world.cloud;

@@ -14,7 +14,7 @@ import {
 } from './branches/index.ts';
 import { endAttempt } from './failed.ts';
 import { changeTask, type StepChanges } from './steps.ts';
-import { type Task, taskOf } from './tasks.ts';
+import { demandStillAllowed, type Task, taskOf } from './tasks.ts';
 
 const MOST_BYTES = 256_000;
 /** What an attempt prepares in a folder of its own; a bound working copy compares every file. */
@@ -116,7 +116,8 @@ export async function publishWork(store: Store, task: Task, userId: string): Pro
   const { targetSiteId: triedOn, artifact, ...route } = tried ?? { mode: 'staging' };
   const live = { ...route, stage: 'production', ...(triedOn && { triedOn }) } as const;
   if (!artifact) return { changes: { phase: 'execute', delivery: live } };
-  const end = await publish(store, task, userId);
+  const begun = { ...task, user_id: userId, delivery: tried ?? live };
+  const end = await publish(store, task, userId, () => demandStillAllowed(store.database, begun));
   if (end.kind === 'anew') {
     const delivery = { ...(tried ?? live), artifact: end.artifact };
     // Another repository has nothing of it.

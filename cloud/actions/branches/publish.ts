@@ -33,6 +33,8 @@ export const publish = (
   store: Store,
   task: Pick<Task, 'id' | 'site_id' | 'title'>,
   userId: string,
+  /** Refuses to have it made anew, before it leaves the staging branch for that. */
+  demandAnew: () => Promise<void>,
 ): Promise<Published> =>
   onBranches(store, { siteId: task.site_id, userId }, async (branches) => {
     demandTwoBranches(branches);
@@ -64,6 +66,7 @@ export const publish = (
     if (waiting.length) throw waitsFor(waiting);
 
     const anew = async (change: ActionsChange): Promise<Published> => {
+      await demandAnew();
       const conflict = { open, before: staging.before, change, isOwn };
       const reason = await takeOffToMakeAnew(store, branches, conflict);
       return { kind: 'anew', reason, artifact: delivery.artifact };
