@@ -456,9 +456,11 @@ async function decideAtRandom(
     else if (broken && chance < 0.32) await decline(broken);
     else if (broken && chance < 0.5) {
       log.push(`retry ${broken.title}`);
+      // What has stayed there may have been built upon since.
+      const hasStayed = (await read(broken.id)).heldBy?.includes('main');
       await decide(broken.id, 'retry');
       const { phase, delivery } = (await read(broken.id)).task;
-      if (phase !== 'prepare' && delivery?.stage === 'production') note(broken);
+      if (!hasStayed && phase !== 'prepare' && delivery?.stage === 'production') note(broken);
       await follow(broken);
     } else if (waiting && chance < 0.5) await publish(waiting);
     else if (waiting && chance < 0.65) await decline(waiting);
