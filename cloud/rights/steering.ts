@@ -44,6 +44,9 @@ export async function steeringEach(
   writers: Iterable<string | null>,
 ): Promise<ReadonlySet<string | null>[]> {
   const all = [...new Set(writers)].filter((writer) => writer !== null);
+  // Mostly people's computers follow their own words alone.
+  const others = all.filter((writer) => works.some(({ workerId }) => workerId !== writer));
+  if (!others.length) return works.map(() => new Set(all));
   const siteIds = works.map(({ siteId }) => siteId);
   const sites = await database
     .selectFrom('websites')
@@ -53,7 +56,7 @@ export async function steeringEach(
   const hostings = new Map(sites.map(({ id, hosting_id }) => [id, hosting_id]));
   const accesses = new Map<string, Access | undefined>();
   for (const workspaceId of new Set(works.map((work) => work.workspaceId)))
-    for (const writer of all)
+    for (const writer of others)
       accesses.set(workspaceId + writer, await readAccess(database, workspaceId, writer));
   return works.map(({ workspaceId, siteId, workerId }) => {
     const hosting = hostings.get(siteId);

@@ -13,7 +13,7 @@ export function Input({ className, ...props }: ComponentProps<'input'>) {
   return (
     <>
       <input {...part('input', className)} {...props} />
-      <Unseen text={props.value} />
+      {props.type !== 'password' && <Unseen text={props.value} />}
     </>
   );
 }

@@ -26,3 +26,10 @@ test.each([
     expect(place.textContent).toContain('Shop⟨U+E0050⟩');
   },
 );
+
+test('a password stays hidden, whatever letters it has', async () => {
+  const place = document.createElement('div');
+  const field = <Input type="password" readOnly value={ofAnother} />;
+  await act(async () => createRoot(place).render(field));
+  expect(place.textContent).toBe('');
+});

@@ -12,6 +12,7 @@ import {
   DialogFooter,
   Failure,
   Form,
+  keyboardScroller,
   Label,
   Modal,
   SelectField,
@@ -205,7 +206,7 @@ function WhatItDoes({ action, onRead }: WhatItDoesProps) {
     <>
       <Failure text={error} retry={reload} />
       {text && (
-        <div className="max-h-60 overflow-auto rounded-md bg-side p-3">
+        <div ref={keyboardScroller} className="max-h-60 overflow-auto rounded-md bg-side p-3">
           <MarkdownText text={text} isOrder />
         </div>
       )}
