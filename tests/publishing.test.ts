@@ -487,6 +487,11 @@ test('what was made on production waits on staging once its Action is tried ther
 test.each([
   ['was declined', { status: 'declined' }, {}],
   ['has begun anew', { status: 'queued' }, { isLeft: true }],
+  [
+    'was stopped while it was published',
+    { status: 'backlog', delivery: sql<string>`jsonb_set(delivery, '{stage}', '"production"')` },
+    {},
+  ],
 ] as const)('what stood on a change whose Action %s is told so in true words', async (...row) => {
   const [, ended, left] = row;
   const { commits, x, decide, on } = await twoInReview(world, 'earlier');
@@ -510,6 +515,22 @@ test.each([
   expect(details.note).toBe(
     'It stood on a change of “Earlier” that was taken back. It is prepared anew without that.',
   );
+});
+
+test('what stands below another review can be prepared anew once that is declined', async () => {
+  const { commits, x, decide, on } = await twoInReview(world, 'earlier', 'between');
+  const { database } = world.cloud;
+  const made = (to = '') => sql<boolean>`open_changes @> ${JSON.stringify([{ to }])}`;
+  await database.updateTable('tasks').set({ status: 'declined' }).where(made(commits[1])).execute();
+  const between = database.selectFrom('tasks').select('id').where(made(commits[2]));
+  const { id } = await between.executeTakeFirstOrThrow();
+  const { status, error } = await decide(id, 'publish');
+  expect(status).toBe(409);
+  expect(error).toContain('Decline that, publish this, then reopen it.');
+  expect(await on('staging')).toEqual(['after', 'after']);
+  expect(await decide(x, 'decline')).toMatchObject({ status: 200 });
+  expect(await decide(id, 'publish')).toMatchObject({ status: 200 });
+  expect(await on('staging')).toEqual(['before', 'after']);
 });
 
 test('an Action goes on when somebody has made its change on production meanwhile', async () => {

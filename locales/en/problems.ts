@@ -220,6 +220,8 @@ export default {
     'The repository changed again and again while this was brought to the website. Compare {names} there with the repository, then retry this Action.',
   sameLinesInReview:
     '{names} changed the same lines and still waits for review. Publish or decline that first.',
+  sameLinesAbove:
+    'This can’t be prepared anew while {names} waits for review on the same lines. Decline that, publish this, then reopen it.',
   sameBranches:
     'Staging and production have the same branch, {branch}. Give staging a branch of its own in the website’s publishing settings, then try again.',
   branchesConflict:

@@ -143,6 +143,13 @@ const waitsFor = (changes: readonly ActionsChange[]) =>
     `${titlesOf(changes)} changed the same lines and still waits for review. Publish or decline that first.`,
   );
 
+/** Those can't be published before this one either. */
+const standsBelow = (changes: readonly ActionsChange[]) =>
+  new Refusal(
+    409,
+    `This can’t be prepared anew while ${titlesOf(changes)} waits for review on the same lines. Decline that, publish this, then reopen it.`,
+  );
+
 interface Conflict extends Pick<Staging, 'before' | 'open'> {
   /** The one that production can't take as it is. */
   change: ActionsChange;
@@ -159,19 +166,23 @@ async function takeOffToMakeAnew(
   const others = open.filter(
     (other) => !isOwn(other) && other.on.includes('staging') && !isPublished(other),
   );
-  const below = [];
+  const below: ActionsChange[] = [];
   for (const other of others) if (await standsOn(branches, change, other)) below.push(other);
   const waiting = below.filter(isInReview);
   if (waiting.length) throw waitsFor(waiting);
 
-  const isLeaving = (other: ActionsChange) => isOwn(other) || isGivenUp(other);
+  // What rests would be below the next version, too. It stays noted until its Action goes on.
+  const isLeaving = (other: ActionsChange) =>
+    isOwn(other) || !(isInReview(other) || isPublished(other));
   const next = await nextStaging(branches, open, isLeaving);
-  const stillThere = next.open.filter((other) => isOwn(other) && other.on.includes('staging'));
+  const stillThere = next.open.filter(
+    (other) => (isOwn(other) || below.includes(other)) && other.on.includes('staging'),
+  );
   if (stillThere.length) {
     const above = [];
-    for (const other of others)
+    for (const other of others.filter(isInReview))
       for (const part of stillThere) if (await standsOn(branches, other, part)) above.push(other);
-    if (above.length) throw waitsFor(above);
+    if (above.length) throw standsBelow(above);
   }
   const isKnown = below.length > 0 || change.isLost;
   if (stillThere.length || (!isKnown && (await standsOnForeign(branches, { change, next }))))
