@@ -96,9 +96,10 @@ export const failAttempt = (
     await leaveToLatest(open, task);
   });
 
-/** A folder below that of the WordPress, or that one itself. */
+/** A folder below that of the WordPress, or that one itself. Colleagues' agents read it, so that it has no room for a sentence. */
 const isPlace = (folder: string | undefined) =>
-  folder !== undefined && (folder === '' || isSafeSourcePath(folder));
+  folder !== undefined &&
+  (folder === '' || (isSafeSourcePath(folder) && /^[\p{L}\p{N}._/-]+$/u.test(folder)));
 
 const BEGINS_ANEW = 'This look at the website was cut off, and begins anew.';
 
