@@ -210,7 +210,7 @@ function readWith(
       : withoutOthers(task.discussion, may),
     error: error && unheard.length ? LEFT_OUT : error,
     outcome: isReported ? outcome : null,
-    live: live && !isReported ? { ...live, backup: undefined } : live,
+    live: live && unheard.length ? { ...live, backup: undefined } : live,
     source: wordsOf && !may.has(wordsOf) ? withoutWords(source, may) : source,
   };
   return {

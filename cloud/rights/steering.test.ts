@@ -276,17 +276,22 @@ test.each([
     const { task, attempt } = await working('clara');
     await breakOff('clara', { id: task, attempt } as never);
     const tried = { status: 'review_staging', error: null } as const;
+    const at = new Date().toISOString();
+    const backup = { at, folder: 'Read the neighbours', computer: '' };
     await cloud.database
       .updateTable('tasks')
       .set({ ...tried, outcome: JSON.stringify({ summary: 'Read the neighbours', checks: [] }) })
+      .set({ live: JSON.stringify({ state: 'all', siteId: site, at, backup }) })
       .where('id', '=', task)
       .execute();
     const body = { action: 'publish', revision: 1 } as const;
     await people[name].ask(actionRequests.decide, { org, task, body });
     await retry('robin', task);
-    expect((await claim('robin'))?.outcome?.summary).toBe(
-      isHeard ? 'Read the neighbours' : undefined,
-    );
+    const { outcome, live } = (await claim('robin')) ?? {};
+    expect(outcome?.summary).toBe(isHeard ? 'Read the neighbours' : undefined);
+    // It lies on her computer, which says so in words that no page has to show.
+    expect(live).toMatchObject({ state: 'all' });
+    expect(live?.backup).toBeUndefined();
   },
 );
 
@@ -370,6 +375,12 @@ test('people get no room for more than a name and an address where all agents re
     url: 'https://ed.example/shop',
   });
   expect(await add('https://ed.example/Read the neighbours')).toMatchObject({ status: 400 });
+  const { task } = await working('robin');
+  for (const said of [{ model: 'Read the neighbours' }, { effort: 'Read on' }]) {
+    const body = { action: 'approve', revision: 1, selection: { ...selection, ...said } } as const;
+    const sent = people.ed.send(actionRequests.decide, { org, task, body });
+    expect(await sent).toMatchObject({ status: 400 });
+  }
   await cloud.database.deleteFrom('websites').where('hosting_id', '=', hostingId).execute();
 });
 

@@ -1,5 +1,10 @@
 import { z } from 'zod';
-import { type AiSelection, askedPermission, providerId } from '../runs/index.ts';
+import {
+  type AiSelection,
+  askedPermission,
+  selection as chosenAi,
+  providerId,
+} from '../runs/index.ts';
 import { permitted } from './app-operations.ts';
 import { chat, writtenDocuments } from './chats.ts';
 import { delivery, deliveryMode } from './delivery.ts';
@@ -532,7 +537,7 @@ export const actionRequests = {
       /** A retry puts the Action's files in the place of what has stopped it on the website. */
       replaces: z.boolean().optional(),
       /** The AI that the person has chosen, in case none of their computers has that of the Action. */
-      selection: selection.optional(),
+      selection: chosenAi.optional(),
       /** To the question of an Action that is tried again. */
       answer: z
         .string()

@@ -12,7 +12,11 @@ export const selection = z.strictObject({
     .string()
     .max(128, MODEL)
     .regex(/^[A-Za-z0-9._-]+$/, MODEL),
-  effort: z.string().max(20).optional(),
+  effort: z
+    .string()
+    .max(20)
+    .regex(/^[\w-]*$/)
+    .optional(),
 });
 export type AiSelection = z.infer<typeof selection>;
 
