@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ActionFields, WorkflowTask } from '../../shared/cloud/index.ts';
 import type { TaskProposal } from '../chat/index.tsx';
-import { Button, Section, Textarea } from '../kit/index.ts';
+import { Button, readText, Section, Textarea } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { MarkdownText } from '../markdown/index.tsx';
 import { editableTask, taskNames } from './task.ts';
@@ -119,16 +119,16 @@ function Proposal({ task, proposal, disabled, onApply }: ProposalProps) {
         {t('actions.TaskPageApplyTaskUpdate')}
       </Button>
       {!isCurrent && <p className="text-muted">{t('actions.TaskPageTheTaskChangedAskForAn')}</p>}
-      <h3 className="font-semibold text-strong">{proposal.title}</h3>
+      <h3 className="font-semibold text-strong">{readText(proposal.title)}</h3>
       <MarkdownText text={proposal.details} isOrder />
       <p>
         {t('actions.TaskPagePriority2')} {taskNames(proposal.priority)}
       </p>
       <p className="whitespace-pre-wrap">
-        {t('actions.TaskPageAcceptance')} {proposal.acceptance}
+        {t('actions.TaskPageAcceptance')} {readText(proposal.acceptance)}
       </p>
       <p className="whitespace-pre-wrap">
-        {t('actions.TaskPageRisks')} {proposal.risks}
+        {t('actions.TaskPageRisks')} {readText(proposal.risks)}
       </p>
     </Section>
   );

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { TaskActivityFeed } from '../../shared/cloud/index.ts';
-import { Button } from '../kit/index.ts';
+import { Button, readText } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 
 type Question = NonNullable<TaskActivityFeed['question']>;
@@ -41,7 +41,7 @@ export function WorkerQuestion(props: WorkerQuestionProps) {
       <p className="text-muted">
         {isOwn ? t('chat.workerAsksOwn') : t('chat.workerAsks', { person })}
       </p>
-      <p className="wrap-anywhere whitespace-pre-line">{text}</p>
+      <p className="wrap-anywhere whitespace-pre-line">{readText(text)}</p>
       {answers.length > 0 && (
         <div className="answers">
           {answers.map((answer) => (
@@ -52,7 +52,7 @@ export function WorkerQuestion(props: WorkerQuestionProps) {
               disabled={isAnswered || !canAnswer}
               onClick={() => onAnswer(answer)}
             >
-              {answer}
+              {readText(answer)}
             </Button>
           ))}
         </div>
