@@ -5,7 +5,7 @@ import type { Services } from '../http/route.ts';
 import { leftBehind, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
 import { changeTask } from './steps.ts';
-import { isAtRest, settingOf, type Task } from './tasks.ts';
+import { isAtRest, settingOf, type Task, wasOn } from './tasks.ts';
 import { commitsOf, filesOnWebsite } from './website-files.ts';
 
 /**
@@ -83,11 +83,9 @@ const liveBefore = ({ live }: Task, siteId: string) => (live?.siteId === siteId 
 const isTried = ({ live, site_id }: Task) =>
   Boolean(live && live.siteId !== site_id && live.state !== 'nothing');
 
-/** Whoever has reopened an Action that was live tries it elsewhere first. */
-function formerlyLive({ live, site_id }: Task, siteId: string) {
-  const wasThere = live?.siteId === site_id ? live.state !== 'nothing' : live?.wasLive;
-  return siteId !== site_id && wasThere ? { wasLive: true } : undefined;
-}
+/** It is tried elsewhere now. */
+const formerlyLive = (task: Task, siteId: string) =>
+  siteId !== task.site_id && wasOn(task, task.site_id) ? { wasLive: true } : undefined;
 
 async function backupOf(open: Database, { backup, user_id, device_id }: Attempt) {
   if (!backup) return;

@@ -139,6 +139,13 @@ export async function taskOf(database: Database, id: string): Promise<Task> {
 
 const AT_REST = ['needs_approval', 'backlog', 'declined', 'waiting_for_user', 'impossible'];
 
+/** Whether the website had some of it when that was last known. Whoever reopens what was live may try it elsewhere first. */
+export const wasOn = (
+  { live, site_id }: Pick<Task, 'live' | 'site_id'>,
+  siteId: string,
+): boolean =>
+  live?.siteId === siteId ? live.state !== 'nothing' : siteId === site_id && live?.wasLive === true;
+
 /** Nothing of it goes on before a person says so. */
 export const isAtRest = ({ status, error }: Pick<Task, 'status' | 'error'>): boolean =>
   AT_REST.includes(status) || error !== null;

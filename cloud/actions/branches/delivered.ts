@@ -2,7 +2,7 @@ import { type Expression, sql } from 'kysely';
 import type { Database } from '../../database/index.ts';
 import type { Repository } from '../../github/index.ts';
 import { pathsOf } from '../artifact.ts';
-import type { Task } from '../tasks.ts';
+import { type Task, wasOn } from '../tasks.ts';
 import type { ActionsChange } from './changes.ts';
 import { takenOff } from './website-branches.ts';
 
@@ -49,10 +49,8 @@ export async function standsOn(
   repository: Repository,
   { task, changes, siteId }: Standing,
 ): Promise<boolean> {
-  const { id, site_id, delivery, live, created_at } = task;
-  const isLive = live?.siteId === siteId && live.state !== 'nothing';
-  // Whoever has reopened it tries it elsewhere first.
-  const wasLive = siteId === site_id && live?.siteId !== siteId && live?.wasLive === true;
+  const { id, delivery, live, created_at } = task;
+  const isThere = wasOn(task, siteId);
   const brought = await database
     .selectFrom('task_attempts')
     .select(({ fn }) => fn.max('ended_at').as('at'))
@@ -62,14 +60,18 @@ export async function standsOn(
     .where('delivered', '=', true)
     .executeTakeFirst();
   const since = new Date(
-    Math.max(+created_at, +(brought?.at ?? 0), isLive ? +new Date(live.at) : 0),
+    Math.max(
+      +created_at,
+      +(brought?.at ?? 0),
+      live?.siteId === siteId && isThere ? +new Date(live.at) : 0,
+    ),
   );
   const others = await broughtByOthers(database, { taskId: id, siteId, since }).execute();
   const paths = pathsOf(delivery);
   const latest = others.findLast((other) =>
     pathsOf(other.delivery).some((path) => paths.includes(path)),
   );
-  if (!latest) return isLive || wasLive || delivery?.triedOn === siteId;
+  if (!latest) return isThere || delivery?.triedOn === siteId;
   const { revision = '' } = latest.source ?? latest.delivery?.artifact ?? {};
   const commits = [revision, ...changes.flatMap(({ from, to }) => [from, to])];
   for (const commit of commits) if (!(await repository.has(commit))) return false;
