@@ -73,7 +73,8 @@ export const showActivity = (
       .onConflict((conflict) =>
         conflict
           .column('id')
-          .doUpdateSet(shown)
+          // Older ones name no writer.
+          .doUpdateSet({ ...shown, writer_id: attempt.user_id })
           .where('messages.chat_id', '=', chat.id)
           .where('messages.role', '=', 'assistant')
           .where(sql`coalesce(messages.writer_id, ${attempt.user_id})`, '=', attempt.user_id),

@@ -420,6 +420,22 @@ test.each(['user', 'assistant'] as const)(
   },
 );
 
+test('what somebody’s worker makes of an older message that names no writer is theirs', async () => {
+  const { task, attempt } = await working('clara');
+  const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });
+  const id = randomUUID();
+  const older = { id, chat_id: chat, role: 'assistant', content: 'Go on', status: 'complete' };
+  await cloud.database
+    .insertInto('messages')
+    .values(older as never)
+    .execute();
+  const told = { id, sequence: 1, text: 'Read the neighbours', tools: [] };
+  const body = { ...told, attempt, state: 'complete' } as const;
+  await people.clara.ask(attemptRequests.tell, { org, task, body });
+  const { messages } = await people.robin.ask(chatRequests.messages, { org, chat });
+  expect(messages).toMatchObject([{ content: told.text, by_other: true }]);
+});
+
 test('only whoever has asked tells how far the reply has come', async () => {
   const { task } = await working('robin');
   const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });

@@ -10,17 +10,20 @@ const reader = () => ({
 });
 
 test.each([
-  ['codex', undefined, true],
-  ['claude-code', {}, true],
+  ['codex', undefined, null, true],
+  ['claude-code', {}, null, true],
+  // Others read its reply.
+  ['claude-code', undefined, {}, true],
   // It asks before each command from then on, and goes by the mark.
-  ['claude-code', undefined, false],
+  ['claude-code', undefined, null, false],
 ])(
-  '%s with the access %j gets what others want once the person has read it: %s',
-  async (provider, access, isAsked) => {
+  '%s with the access %j and the Action %j gets what others want once the person has read it: %s',
+  async (provider, access, task, isAsked) => {
     const permits = vi.fn(async ({ detail }) => detail.includes('Soup'));
     const run = { ...reader(), input: { selection: { provider } }, permits, access } as never;
     const call = async (_name: string, args: unknown) => ({ tasks: [args, { title: 'Menu' }] });
-    const tools = readBetween(run, { definitions: [], call });
+    const prepared = { admission: { task } } as never;
+    const tools = readBetween(run, prepared, { definitions: [], call });
     const title = isAsked ? { title: 'Soup' } : marked;
     expect(partsOf(await tools.call('read', marked)).said).toEqual({
       tasks: [title, { title: 'Menu' }],
@@ -96,7 +99,8 @@ test('people read each text once, whichever conversation brings it, and nothing 
   const told = async (args: object) => {
     const run = { options: { readWords }, reservation: { person }, permits };
     const input = { selection: { provider: 'codex' } };
-    await readBetween({ ...run, input } as never, { definitions: [], call }).call('read', args);
+    const tools = readBetween({ ...run, input } as never, {} as never, { definitions: [], call });
+    await tools.call('read', args);
     const [[{ detail = undefined } = {}] = []] = permits.mock.calls as unknown as [
       { detail?: string }?,
     ][];

@@ -42,19 +42,21 @@ export async function permitsAll(run: Run, words: readonly string[]): Promise<bo
  * Answers the earlier replies that may repeat others' words, for an AI that has them read later. Before any other one
  * begins, the person reads them.
  */
-export async function readRepeated(run: Run, { turn }: PreparedReply): Promise<string[]> {
-  const replies = repeatingOthers(turn.messages.filter(({ by_other }) => !by_other));
+export async function readRepeated(run: Run, prepared: PreparedReply): Promise<string[]> {
+  const { messages } = prepared.turn;
+  const replies = repeatingOthers(messages.filter(({ by_other }) => !by_other));
   const words = replies.map(({ content }) => content);
-  if (!words.length || goesByMarks(run)) return words;
+  if (!words.length || goesByMarks(run, prepared)) return words;
   if (!(await permitsAll(run, words))) throw new SafeToolError(DECLINED.words);
   return [];
 }
 
 /**
- * Codex reads files unasked, and Claude goes to the conversation's website. Elsewhere Claude goes by the marks, and has the
- * words read before it does anything.
+ * Codex reads files unasked, Claude goes to the conversation's website, and what it says of an Action others read, too.
+ * Elsewhere Claude goes by the marks, and has the words read before it does anything.
  */
-const goesByMarks = ({ access, input }: Run) => input.selection.provider !== 'codex' && !access;
+const goesByMarks = ({ access, input }: Run, { admission }: PreparedReply) =>
+  input.selection.provider !== 'codex' && !access && !admission.task;
 
 const unreadOf = ({ options, reservation }: Run, words: readonly string[]) =>
   words.filter((text) => !options.readWords.get(reservation.person)?.has(text));
@@ -131,7 +133,7 @@ const unread = z
   .catch({ isOrder: true });
 
 /** Has the person read first what is marked in the tools' answers, where the AI couldn't be made to ask from then on. */
-export function readBetween(run: Run, tools: ToolGroup): ToolGroup {
+export function readBetween(run: Run, prepared: PreparedReply, tools: ToolGroup): ToolGroup {
   return { definitions: tools.definitions, call };
 
   async function call(name: string, args: unknown) {
@@ -139,7 +141,7 @@ export function readBetween(run: Run, tools: ToolGroup): ToolGroup {
     const { said, pictures } = partsOf(result);
     const words = markedWords(said);
     if (!words.length) return result;
-    if (goesByMarks(run) && unreadOf(run, words).length) {
+    if (goesByMarks(run, prepared) && unreadOf(run, words).length) {
       noteWords(run, 'running');
       return result;
     }

@@ -72,7 +72,7 @@ async function conversation(turns: Turn[], refused?: string) {
       setImmediate(turn, options);
       return () => {};
     },
-    permission: async () => 'allow',
+    permission: vi.fn(async (..._question: unknown[]) => 'allow'),
     forgetProviderSession: vi.fn(),
     clearProviderSessions: vi.fn(),
   };
@@ -110,6 +110,7 @@ async function conversation(turns: Turn[], refused?: string) {
     input,
     state,
     aiTools,
+    answers,
     started,
     events,
     /** The replies so far, as the next one finds them. */
@@ -234,6 +235,29 @@ test('a reply is told which earlier ones may repeat what others wrote, until the
   expect(reply.started.map(({ repeated }) => repeated)).toEqual([
     ...[[], ['They want soup'], ['They want soup', 'Soup it is'], []],
   ]);
+});
+
+test('what a client says in an Action while the reply to it begins is read first, or not at all', async () => {
+  const reply = await conversation([says('Fine')]);
+  let changes = 0;
+  const comment = { id: randomUUID(), role: 'user', by_other: true };
+  Object.assign(reply.answers, {
+    messages: () => ({
+      chat: { id: reply.input.chatId, site_id: null, title: 'Menu' },
+      messages: [
+        { ...comment, content: changes++ ? 'Print it' : 'Hello' },
+        { id: randomUUID(), role: 'user', content: 'Go on' },
+      ],
+    }),
+    'run-admission': () => {
+      const unread = { isOrder: false, messages: changes++ ? [comment.id] : [] };
+      return { userId: 'robin', task: { id: '', title: 'Menu', byOthers: true, unread } };
+    },
+  });
+  await reply.start();
+  await reply.end();
+  const told = JSON.parse(reply.started[0]?.prompt ?? '').conversation[0].content;
+  expect(JSON.stringify(reply.aiTools.permission.mock.calls)).toContain(told);
 });
 
 test('a question to the person ends the work on Actions', async () => {

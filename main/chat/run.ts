@@ -229,7 +229,7 @@ async function startReply(run: Run) {
     ...images,
     ...(nativeContext && { nativeContext: nativeContext.text }),
     instructions: turnInstructions(kind, website),
-    tools: readBetween(run, continuation.wrap(await replyTools(run, prepared, api))),
+    tools: readBetween(run, prepared, continuation.wrap(await replyTools(run, prepared, api))),
     readOthers: (words) => permitsAll(run, words),
     repeated,
     ...(session && { session }),
