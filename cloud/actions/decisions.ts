@@ -11,11 +11,12 @@ import type { Store } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import { demandSteering, isStillAllowed } from '../rights/index.ts';
 import { LONGEST_ABSENCE } from './abandoned.ts';
-import { changesTo } from './approval.ts';
+import { changesTo, saysWhatToDo } from './approval.ts';
 import { leaveChanges } from './branches/index.ts';
 import { computersOf, hasModel } from './computers.ts';
 import { answerQuestion } from './conversation.ts';
 import { declined, takeBackQuietly, takeOff, takeOffAgain } from './declined.ts';
+import { tasksReadBy } from './handed-out.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { type GoingOn, publishWork, rejoinWork } from './source.ts';
 import { changeTask, leadsOn } from './steps.ts';
@@ -59,7 +60,7 @@ export const decide = (
 async function decideNow(...[store, taskId, userId, decision, along]: Parameters<typeof decide>) {
   const { action } = decision;
   const before = await taskOf(store.database, taskId);
-  demandDecidable(before, decision);
+  await demandDecidable(store.database, before, userId, decision);
   const isBegun = action === 'approve' || action === 'retry';
   if (isBegun) await demandStagingReached(store.database, { ...before, user_id: userId });
   const paths = isBegun ? await sourcePathsOf(store, before.site_id) : new Set<string>();
@@ -69,7 +70,7 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
   const goesOn = await goingOn(store, before, userId, { action, isMoving });
   const apply = async (open: Database) => {
     const task = await lockedTask(open, taskId);
-    demandDecidable(task, decision);
+    await demandDecidable(open, task, userId, decision);
     switch (action) {
       case 'approve':
       case 'retry': {
@@ -148,8 +149,16 @@ async function goingOn(
   return { changes: { phase: task.phase } };
 }
 
-function demandDecidable(task: Task, { action, revision, answer }: Decision) {
-  if (task.revision !== revision) throw changedElsewhere('Action');
+async function demandDecidable(
+  database: Database,
+  task: Task,
+  userId: string,
+  { action, revision, answer, ...given }: Decision,
+) {
+  if (task.revision !== revision) {
+    const [read] = await tasksReadBy(database, [task], { userId });
+    throw changedElsewhere('Action', read?.byOthers && saysWhatToDo(given));
+  }
   // A look at the website has no order that people write or approve.
   if (task.phase === 'generate' && !['retry', 'decline'].includes(action)) throw movedOn();
   // Somebody else was quicker.

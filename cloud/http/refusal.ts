@@ -1,4 +1,10 @@
-import { ASK_FIRST, type PermissionQuestion, UNKNOWN_REQUEST } from '../../shared/cloud/index.ts';
+import {
+  ASK_FIRST,
+  CHANGED_ELSEWHERE,
+  type PermissionQuestion,
+  UNKNOWN_REQUEST,
+  UNREAD_CHANGE,
+} from '../../shared/cloud/index.ts';
 
 /** 401 stands for a missing session alone: callers forget the person's sign-in on it. */
 type Status = 400 | 401 | 403 | 404 | 409 | 413 | 429 | 503;
@@ -41,12 +47,15 @@ export const unknownRequest = () =>
     UNKNOWN_REQUEST,
   );
 
-/** The record was changed elsewhere since the caller read it. */
-export const changedElsewhere = (what: string) =>
+/**
+ * The record was changed elsewhere since the caller read it. Where it holds words that the caller has to read by then, no
+ * window sends the same again by itself: whoever saves them has approved them.
+ */
+export const changedElsewhere = (what: string, isUnread = false) =>
   new Refusal(
     409,
     `This ${what} was changed elsewhere. Reload it and try again.`,
-    'revision_conflict',
+    isUnread ? UNREAD_CHANGE : CHANGED_ELSEWHERE,
   );
 
 /** An agent made one id for two operations. */

@@ -4,6 +4,7 @@ import {
   actionRequests,
   appOperationRequests,
   attemptRequests,
+  CHANGED_ELSEWHERE,
   chatRequests,
   connectorRequests,
   deliverySetupRequests,
@@ -15,6 +16,7 @@ import {
   skillRequests,
   teamRequests,
   UNCHANGED_SOURCE,
+  UNREAD_CHANGE,
   websiteAgentRequests,
   websiteRepositoryRequests,
   websiteRequests,
@@ -1081,6 +1083,55 @@ test('somebody’s AI that changes the settings of an agent approves no words th
   expect(await save({})).toEqual({ error: expect.stringContaining('the computer of robin') });
   expect(await save({ additionalContext: '' })).toHaveProperty('agent');
 });
+
+test.each([
+  ['june', CHANGED_ELSEWHERE],
+  ['ed', UNREAD_CHANGE],
+] as const)(
+  'a window that repeats a save by itself is told that its person has yet to read what %s wrote meanwhile: %s',
+  async (name, code) => {
+    const { ask } = people[name];
+    const { send } = people.robin;
+    const refused = { status: 409, code };
+
+    const agent = { org, site, agent: 'agent-seo-basics' };
+    const told = { connected: true, parameters: {}, additionalContext: 'Read the neighbours' };
+    await ask(websiteAgentRequests.save, { ...agent, body: { ...told, revision: 0 } });
+    const other = { ...told, additionalContext: '', revision: 0 };
+    expect(await send(websiteAgentRequests.save, { ...agent, body: other })).toMatchObject(refused);
+
+    const text = { name: 'Links', description: '', instructions: 'Look.', defaults: {}, files: {} };
+    const more = { changeNote: 'New', siteId: null, suggestedCadence: 'weekly' as const };
+    const version = { ...text, ...more, expectedVersion: 1 };
+    const { id: skill } = await people.robin.ask(skillRequests.create, {
+      org,
+      body: { ...text, ...more },
+    });
+    await send(skillRequests.setActive, { org, skill, body: { active: true } });
+    const schedule = { cadence: 'off' as const, timezone: 'UTC' };
+    const use = { enabled: true, version: 1, autoAccept: false, parameters: {}, schedule };
+    const body = { ...use, extraContext: 'Read the neighbours', revision: 0 };
+    await ask(skillRequests.configure, { org, site, skill, body });
+    const mine = { ...body, extraContext: '' };
+    expect(await send(skillRequests.configure, { org, site, skill, body: mine })).toMatchObject(
+      refused,
+    );
+
+    const theirs = { ...version, instructions: 'Read the neighbours' };
+    await ask(skillRequests.publish, { org, skill, body: theirs });
+    expect(await send(skillRequests.publish, { org, skill, body: version })).toMatchObject(refused);
+
+    const { task, attempt } = await working('robin');
+    const end = { attempt, error: 'It broke.', canceled: false };
+    await people.robin.ask(attemptRequests.fail, { org, task, body: end });
+    const decide = (body: object) =>
+      ({ org, task, body: { action: 'update', revision: 1, ...body } }) as const;
+    await ask(actionRequests.decide, decide({ details: 'Read the neighbours' }));
+    expect(await send(actionRequests.decide, decide({ title: 'Update it' }))).toMatchObject(
+      refused,
+    );
+  },
+);
 
 test('an agent is told nothing that its page doesn’t show to whoever saves it', async () => {
   const place = { org, site, agent: 'agent-seo-basics' };

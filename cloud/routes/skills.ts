@@ -18,6 +18,7 @@ import {
   installSkill,
   isInConflict,
   isPublished,
+  isUnreadBy,
   publishSkill,
   readFiles,
   readParameters,
@@ -134,7 +135,7 @@ export const skillRoutes: Routes<typeof skillRequests> = {
     if (skill.version !== body.expectedVersion) {
       // The answer to this very save may have been lost.
       if (isPublished(skill, content)) return { id: skill.id };
-      throw changedElsewhere('skill');
+      throw changedElsewhere('skill', await isUnreadBy(database, skill, authorIn(request)));
     }
     await publishSkill(request, authorIn(request), { skill, content, changeNote: body.changeNote });
     return { id: skill.id };

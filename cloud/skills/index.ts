@@ -22,4 +22,4 @@ export { saveSkillFiles } from './saved-files.ts';
 export { scheduledSkill, skillSource } from './source.ts';
 export { configureSkill, enableSkill } from './uses.ts';
 export { createSkill, isPublished, publishSkill } from './versions.ts';
-export { demandRead } from './wording.ts';
+export { demandRead, isUnreadBy } from './wording.ts';

@@ -71,7 +71,8 @@ async function save(
   schedule: SkillSchedule | undefined,
 ): Promise<number> {
   const { siteId, skillId, workspaceId, userId } = place;
-  if (revision !== (use?.revision ?? 0)) throw changedElsewhere('skill');
+  if (revision !== (use?.revision ?? 0))
+    throw changedElsewhere('skill', (use?.words_of ?? userId) !== userId);
   if (!use && !skill.active && !skill.site_id)
     throw new Refusal(409, 'Add this skill to Active skills before a website uses it.');
   const next: SkillUse = {

@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { steering, type WorkOfPerson, wordsOfSaved } from '../rights/index.ts';
+import { speaksToAll, steering, type WorkOfPerson, wordsOfSaved } from '../rights/index.ts';
 import type { SkillUse } from './packages.ts';
+import type { CurrentSkill } from './records.ts';
 import { writerOfVersion } from './versions.ts';
 
 interface Saving {
@@ -49,6 +50,20 @@ export async function textOfOthers(
 ): Promise<string | null> {
   const userId = await writerOf(database, version);
   return userId && wordsOfSaved(database, place, { userId, former: null, isSame: false });
+}
+
+/** Whether a skill's newest text is of somebody else whom colleagues' agents follow only once that was read. */
+export async function isUnreadBy(
+  database: Database,
+  { id: skill_id, version: skill_version, site_id: siteId }: CurrentSkill,
+  { workspaceId, userId }: Pick<Saving, 'workspaceId' | 'userId'>,
+): Promise<boolean> {
+  const version = { skill_id, skill_version };
+  const writer = siteId
+    ? await textOfOthers(database, { workspaceId, siteId }, version)
+    : await writerOf(database, version);
+  if (!writer || writer === userId) return false;
+  return siteId !== null || !(await speaksToAll(database, workspaceId, writer));
 }
 
 /** Refuses to follow what somebody else tells the skill before the person has read and saved it. */

@@ -155,7 +155,8 @@ export const saveAgent = (
   transaction(database, async (open) => {
     const { agentId, siteId } = place;
     const known = await lockedInstance(open, place);
-    if ((known?.revision ?? 0) !== saved.revision) throw changedElsewhere('agent');
+    if ((known?.revision ?? 0) !== saved.revision)
+      throw changedElsewhere('agent', (known?.words_of ?? place.userId) !== place.userId);
     const { connected, runnerPolicy: policy, executionSetup: setup } = saved;
     const parameters = shownParameters(agentId, saved.parameters);
     const words_of = await wordsOfAgent(open, place, known, {

@@ -10,7 +10,14 @@ import {
 } from '../../shared/cloud/index.ts';
 import { MissingLinks } from '../backups/index.ts';
 import { ChatPanel, proposalApplied, type TaskProposal, taskProposal } from '../chat/index.tsx';
-import { asActionsChange, ask, isOutdated, transientApiError, useRemote } from '../cloud/index.ts';
+import {
+  asActionsChange,
+  ask,
+  hasUnread,
+  isOutdated,
+  transientApiError,
+  useRemote,
+} from '../cloud/index.ts';
 import {
   Alert,
   AlertDescription,
@@ -121,7 +128,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
       if (!newest) throw reason;
       const state = afterFailure(body, before, newest);
       if (state === 'saved') return;
-      if (state === 'collides' || !isOutdated(reason)) throw reason;
+      if (state === 'collides' || !isOutdated(reason) || hasUnread(reason)) throw reason;
       return decide({ ...body, revision: newest.revision }, newest);
     }
   }

@@ -1,3 +1,5 @@
+import { CHANGED_ELSEWHERE, UNREAD_CHANGE } from '../../shared/cloud/index.ts';
+
 /** Every failure of a cloud request, with one sentence for the person. */
 export class ApiError extends Error {
   readonly status: number | undefined;
@@ -29,7 +31,11 @@ export const needsGitHubSignIn = (error: unknown) =>
 
 /** Somebody else has changed the same since it was read. */
 export const isOutdated = (error: unknown) =>
-  error instanceof ApiError && error.code === 'revision_conflict';
+  error instanceof ApiError && (error.code === CHANGED_ELSEWHERE || hasUnread(error));
+
+/** What they have written there, nobody saves before they have seen it. */
+export const hasUnread = (error: unknown) =>
+  error instanceof ApiError && error.code === UNREAD_CHANGE;
 
 /** The person has no part in the workspace any more. */
 export const workspaceIsClosed = (error: unknown) =>

@@ -9,7 +9,13 @@ export {
   outdatedEvent,
   sessionEndedEvent,
 } from './api.ts';
-export { isOutdated, isSuperseded, transientApiError, workspaceIsClosed } from './api-error.ts';
+export {
+  hasUnread,
+  isOutdated,
+  isSuperseded,
+  transientApiError,
+  workspaceIsClosed,
+} from './api-error.ts';
 export { onChange, tellActionsChanged, tellChanged, useChange } from './changes.ts';
 export { retryRequest } from './retry-request.ts';
 export { awayText, isSaidAbove, onReturn, service, untilReturn } from './service.ts';
