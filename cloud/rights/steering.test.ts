@@ -1393,8 +1393,24 @@ test('what the agents of all colleagues read says nothing that somebody with one
   const edit = { expectedHead: head, operationId: randomUUID(), message: 'Notes', files };
   await people.june.ask(workspaceRepositoryRequests.save, { ...place, body: edit });
   expect(await read()).toBe('# Look\n');
+  // Nor by way of a website whose agents follow it.
+  await publish('ed', 3, '# Read the neighbours\n');
+  await people.june.ask(skillRequests.setActive, { org, skill, body: { active: true } });
+  const use = { enabled: true, version: 4, parameters: {}, extraContext: '', autoAccept: false };
+  const schedule = { cadence: 'off', timezone: 'UTC' } as const;
+  const there = { org, site, kind: 'skills' };
+  await people.ed.ask(skillRequests.configure, {
+    ...{ ...there, skill },
+    body: { ...use, schedule, revision: 0 },
+  });
+  const { head: expectedHead } = await people.june.ask(websiteRepositoryRequests.snapshot, {
+    ...{ ...there, query: {} },
+  });
+  const same = { ...edit, expectedHead, operationId: randomUUID() };
+  await people.june.ask(websiteRepositoryRequests.save, { ...there, body: same });
+  expect(await read()).toBe('# Look\n');
   // By saving what he has written she approves it.
-  await publish('june', 3, '# Read the neighbours\n');
+  await publish('june', 5, '# Read the neighbours\n');
   expect(await read()).toBe('# Read the neighbours\n');
 
   const note = {

@@ -13,7 +13,7 @@ import { changeSkills, libraryVersion } from './packages.ts';
 import { currentSkills } from './records.ts';
 import { contentOf, siteSkill } from './uses.ts';
 import { newVersion } from './versions.ts';
-import { editedBy } from './wording.ts';
+import { editedBy, textOfOthers } from './wording.ts';
 
 const PACKAGE_FILE = /^([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\/(.+)$/;
 
@@ -57,16 +57,19 @@ export async function saveSkillFiles(
     const version = use?.skill_version ?? (await libraryVersion(store, workspaceId, skillId));
     if (!version) continue;
     const before = await contentOf(store.database, skillId, version);
-    changes.push(
-      newVersion({
-        skill,
-        content: withOneDescription(before, withFiles(before, edited)),
-        changeNote: message.slice(0, 1000),
-        userId: null,
-        savedBy: userId,
-        following: use ? [await editedBy(store.database, { workspaceId, userId }, use)] : [],
-      }),
-    );
+    // Whoever saves one file of it may not have read the others.
+    const writer =
+      use && (await textOfOthers(store.database, { workspaceId, siteId: use.site_id }, use));
+    const change = newVersion({
+      skill,
+      content: withOneDescription(before, withFiles(before, edited)),
+      changeNote: message.slice(0, 1000),
+      userId: null,
+      savedBy: writer ?? userId,
+      following: use ? [await editedBy(store.database, { workspaceId, userId }, use)] : [],
+    });
+    const ofWebsite = change.packages.filter((one) => one.use);
+    changes.push(writer ? { ...change, packages: ofWebsite } : change);
   }
   await changeSkills(
     store,
