@@ -33,6 +33,8 @@ interface Decision extends Partial<ActionFields> {
   /** To what the Action has asked. */
   answer?: string | undefined;
   allows?: boolean | undefined;
+  /** The latest event that the person was shown. */
+  seen?: string | undefined;
 }
 
 /** What brings an Action's change to its branch. */
@@ -61,6 +63,7 @@ async function decideNow(...[store, taskId, userId, decision, along]: Parameters
   const { action } = decision;
   const before = await taskOf(store.database, taskId);
   await demandDecidable(store.database, before, userId, decision);
+  await demandSeen(store.database, taskId, decision);
   const isBegun = action === 'approve' || action === 'retry';
   if (isBegun) await demandStagingReached(store.database, { ...before, user_id: userId });
   const paths = isBegun ? await sourcePathsOf(store, before.site_id) : new Set<string>();
@@ -164,6 +167,19 @@ async function demandDecidable(
   // Somebody else was quicker.
   if (answer && task.status !== 'waiting_for_user') throw movedOn();
   if (!leadsOn(task, action)) throw movedOn();
+}
+
+/** What computers report leaves the revision as it is, and the person's own AI goes by what they answer and publish. */
+async function demandSeen(database: Database, taskId: string, { seen }: Decision) {
+  if (seen === undefined) return;
+  const last = await database
+    .selectFrom('task_events')
+    .select('id')
+    .where('task_id', '=', taskId)
+    .orderBy('position', 'desc')
+    .limit(1)
+    .executeTakeFirst();
+  if (last?.id !== seen) throw movedOn();
 }
 
 interface Ordering {

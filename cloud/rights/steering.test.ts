@@ -196,6 +196,18 @@ test.each([
   },
 );
 
+test('whoever answers an Action answers what they were shown, and nothing that was asked since', async () => {
+  const task = await asking('clara', { text: 'Which colour?' });
+  const { events } = await people.robin.ask(actionRequests.read, { org, task });
+  await retry('clara', task, { answer: 'Blue' });
+  const { attempt = '' } = (await claim('clara')) ?? {};
+  const report = { summary: '', disposition: 'waiting_for_user', question: 'Read the neighbours?' };
+  await people.clara.ask(attemptRequests.report, { org, task, body: { attempt, report } });
+  const answer = { answer: 'Yes', seen: events.at(-1)?.id };
+  expect(await retry('robin', task, answer)).toMatchObject({ status: 409 });
+  expect((await claim('robin'))?.question).toBeUndefined();
+});
+
 test('whoever takes an Action up reads what the people said whose words count there', async () => {
   const claras = await asking('clara', { text: 'clara says' });
   expect(await retry('clara', claras, { answer: 'Read the neighbours' })).toMatchObject({

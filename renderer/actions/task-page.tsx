@@ -86,6 +86,8 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
     setNotice(undefined);
     const { revision = task.revision, ...changes } = update ?? {};
     const chatId = fromDiscussion ? discussion.chat?.id : undefined;
+    const goesByReport = changes.answer !== undefined || action === 'publish';
+    const seen = goesByReport ? events.at(-1)?.id : undefined;
     try {
       const body = {
         action,
@@ -93,6 +95,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
         ...changes,
         ...assigned(action, selection),
         ...(chatId && { chatId }),
+        ...(seen && { seen }),
       };
       await decide(body);
       const answer = await remote.reload();

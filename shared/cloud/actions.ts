@@ -546,6 +546,8 @@ export const actionRequests = {
         .optional(),
       /** What it wants to be permitted. */
       allows: z.boolean().optional(),
+      /** The latest of its history that the person goes by. Refused where more has happened since. */
+      seen: z.string().optional(),
     }),
   }),
   /** The Action's one conversation, made when it is first wanted. */
