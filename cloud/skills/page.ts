@@ -29,6 +29,7 @@ export async function skillPage(
     .selectFrom('skill_versions')
     .selectAll()
     .where('skill_id', '=', skillId)
+    .$if(access.shared && !skill.site_id, (all) => all.where('version', '=', skill.version))
     .orderBy('version', 'desc')
     .execute();
   return {

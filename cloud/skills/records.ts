@@ -5,23 +5,37 @@ import type { Access } from '../rights/index.ts';
 import type { SkillContent } from './content.ts';
 import type { SkillUse } from './packages.ts';
 
-/** The skills of a workspace in their current versions without their texts, the oldest first. */
-export const skillRows = (database: Database, workspaceId: string) =>
+/**
+ * The skills of a workspace in their current versions without their texts, the oldest first. Those that only some websites
+ * use are as these have them: agents write into a version what concerns the website that they work for.
+ */
+export const skillRows = (database: Database, workspaceId: string, usedBy?: readonly string[]) =>
   database
     .selectFrom('skills')
     .innerJoin('skill_versions', (join) =>
       join
         .onRef('skill_versions.skill_id', '=', 'skills.id')
-        .onRef('skill_versions.version', '=', 'skills.version'),
+        .on('skill_versions.version', '=', ({ fn, ref, selectFrom }) =>
+          usedBy?.length
+            ? fn.coalesce(
+                selectFrom('site_skills')
+                  .select((use) => use.fn.max('skill_version').as('version'))
+                  .whereRef('skill_id', '=', 'skills.id')
+                  .where('site_id', 'in', usedBy),
+                'skills.version',
+              )
+            : ref('skills.version'),
+        ),
     )
-    .select(['skills.id', 'name', 'skills.version', 'active', 'kind', 'site_id', 'description'])
+    .select(['skills.id', 'name', 'skill_versions.version'])
+    .select(['active', 'kind', 'site_id', 'description'])
     .where('workspace_id', '=', workspaceId)
     .orderBy('skills.created_at')
     .orderBy('skills.id');
 
 /** With everything that they say. */
-export const currentSkills = (database: Database, workspaceId: string) =>
-  skillRows(database, workspaceId)
+export const currentSkills = (...of: Parameters<typeof skillRows>) =>
+  skillRows(...of)
     .select(['category', 'catalog_key', 'package_version', 'skills.author_id'])
     .select(['instructions', 'files', 'defaults', 'capabilities', 'suggested_cadence']);
 
@@ -79,7 +93,8 @@ export async function visibleSkills(
   siteIds: readonly string[],
 ): Promise<{ skills: CurrentSkill[]; uses: SkillUse[] }> {
   const uses = await siteSkills(database, siteIds);
-  const skills = await currentSkills(database, access.workspaceId).execute();
+  const usedBy = access.shared ? siteIds : undefined;
+  const skills = await currentSkills(database, access.workspaceId, usedBy).execute();
   return { skills: skills.filter(isVisible(access, siteIds, uses)), uses };
 }
 

@@ -122,7 +122,17 @@ test('somebody to whom a website is shared reads the skills that it uses, and no
   await cloud.database.insertInto('resource_grants').values(grant).execute();
   const { skills } = await guest.ask(skillRequests.library, { org, query: {} });
   expect(skills.map(({ id }) => id)).toEqual([used]);
+  // Agents write into it what concerns another client's website.
+  await attach(used, blog);
+  const place = { org, site: blog, kind: 'skills' };
+  const { head } = await owner.ask(websiteRepositoryRequests.snapshot, { ...place, query: {} });
+  const data = Buffer.from('# The blog’s password\n').toString('base64');
+  const files = [{ path: `${used}/SKILL.md`, executable: false, data }];
+  const edit = { expectedHead: head, operationId: randomUUID(), message: 'Note it', files };
+  await owner.ask(websiteRepositoryRequests.save, { ...place, body: edit });
   const page = await guest.ask(skillRequests.page, { org, skill: used });
+  const all = [page, await guest.ask(skillRequests.ofWebsite, { org, site: shop })];
+  expect(JSON.stringify(all)).not.toContain('password');
   expect(page).toMatchObject({ canManage: false, sites: [{ id: shop, runs_live: true }] });
   expect((await guest.send(skillRequests.page, { org, skill: other })).status).toBe(404);
 });

@@ -127,7 +127,10 @@ export async function readSnapshot(
           ...(awaits_access && allSites.length > 0 && { awaits_access: true }),
         })),
     invites: access.shared ? [] : lists.invites,
-    skills: lists.skills.filter(isVisible(access, [...seen], siteSkills)),
+    skills: lists.skills
+      .filter(isVisible(access, [...seen], siteSkills))
+      // What one says for other websites is theirs.
+      .map((skill) => (access.shared ? { ...skill, description: '' } : skill)),
     skill_catalog: bundle.library.map(({ key, name, version, kind, category, description }) => ({
       key,
       name,
