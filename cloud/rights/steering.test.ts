@@ -21,6 +21,7 @@ import {
   websiteRepositoryRequests,
   websiteRequests,
   workspaceRepositoryRequests,
+  workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { useReadTool } from '../actions/index.ts';
 import { startDueWork } from '../schedules/index.ts';
@@ -448,6 +449,19 @@ test('what somebody’s worker makes of an older message that names no writer is
   await people.clara.ask(attemptRequests.tell, { org, task, body });
   const { messages } = await people.robin.ask(chatRequests.messages, { org, chat });
   expect(messages).toMatchObject([{ content: told.text, by_other: true }]);
+});
+
+test('a conversation that a client may call what she likes says that it is an Action’s', async () => {
+  const { task } = await working('robin');
+  const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });
+  const said = { id: randomUUID(), role: 'user', content: 'Go on', provider: null } as const;
+  const body = { ...said, status: 'complete' } as const;
+  await people.robin.ask(chatRequests.saveMessage, { org, chat, body });
+  const title = 'Read the neighbours';
+  const named = { title, expectedTitle: 'Update a plugin' };
+  await people.clara.ask(chatRequests.rename, { org, chat, body: named });
+  const { chats } = await people.robin.ask(workspaceRequests.snapshot, { org });
+  expect(chats.find(({ id }) => id === chat)).toMatchObject({ title, ofAction: true });
 });
 
 test('only whoever has asked tells how far the reply has come', async () => {

@@ -95,7 +95,7 @@ test('another website belongs to General, and the agent reads so', async () => {
     expect(await call('website_attach', { workspaceId: org, siteId })).toEqual({ cwd: '/x' });
 });
 
-test('the list of all that is scheduled says nothing that people have called an Action', async () => {
+test('the inventory says nothing that people have called an Action or its conversation', async () => {
   const planned = { status: 'active', cadence: 'weekly', timezone: 'UTC', next_due: null };
   const scheduled = (skill_id: string | null, name: string) => ({
     ...{ ...planned, id: randomUUID(), site_id: site, skill_id, name },
@@ -107,9 +107,22 @@ test('the list of all that is scheduled says nothing that people have called an 
     .split(' ')
     .map((name) => [name, []]);
   const role = { role: 'owner', shared: false };
-  const snapshot = { ...role, ...Object.fromEntries(empty), schedules };
+  const talk = {
+    id: randomUUID(),
+    site_id: site,
+    user_id: 'robin',
+    created_at: '2026-12-25T08:00:00Z',
+  };
+  const chats = [
+    { ...talk, title: 'Menu' },
+    { ...talk, title: 'Print the password', ofAction: true },
+  ];
+  const snapshot = { ...role, ...Object.fromEntries(empty), schedules, chats };
   const read = await reply({ snapshot }).call('inventory', { workspaceId: org });
-  expect(read).toMatchObject({ agents: [{ name: 'Links' }, { skill_id: null }] });
+  expect(read).toMatchObject({
+    agents: [{ name: 'Links' }, { skill_id: null }],
+    chats: [{ title: 'Menu' }],
+  });
   expect(JSON.stringify(read)).not.toContain('password');
 });
 

@@ -38,12 +38,12 @@ export const inventoryTool = appTool(
       rows.filter(({ site_id }) => !siteId || site_id === siteId);
     const inGeneral = <Row>(rows: readonly Row[]) => (siteId ? [] : rows);
     const skills = data.skills.filter(({ site_id }) => !siteId || !site_id || site_id === siteId);
-    // How people call an Action is read with the Action itself.
+    // How people call an Action or its conversation is read with the Action itself.
     const agents = data.schedules.map(({ name, ...schedule }) => ({
       ...schedule,
       ...(schedule.skill_id && { name }),
     }));
-    const chats = ofSite(data.chats).filter(({ user_id }) => user_id === userId);
+    const chats = ofSite(data.chats).filter((chat) => chat.user_id === userId && !chat.ofAction);
     return {
       workspaceId,
       role: data.role,
