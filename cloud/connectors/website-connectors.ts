@@ -30,7 +30,7 @@ export async function websiteConnectors(
   return {
     canEdit: await mayChoose(database, access, site),
     disabled: site.status === 'disabled',
-    connectors: await entries(services, access.workspaceId, siteId),
+    connectors: await entries(services, access, siteId),
     figmaReferences: await toldReferences(database, siteId),
   };
 }
@@ -45,9 +45,10 @@ export async function accountToChooseFrom(
   return accountOf(database, access.workspaceId, { accountId: account, provider });
 }
 
+/** Somebody who is no member knows of no account but the one that the website uses. */
 async function entries(
   services: Stored,
-  workspaceId: string,
+  { workspaceId, shared }: Access,
   siteId: string,
 ): Promise<SiteConnectorEntry[]> {
   const { database } = services;
@@ -98,7 +99,7 @@ async function entries(
               attention: attentionOf(binding, account?.status),
             }
           : null,
-        accounts: own,
+        accounts: shared ? own.filter(({ id }) => id === binding?.account_id) : own,
         // Which of several is meant, only a person knows.
         ...(!binding && suggested && usable.length === 1 && { suggestedAccountId: suggested.id }),
       },
@@ -165,7 +166,7 @@ export async function saveConnectorSettings(
         .executeTakeFirst();
       if (!stored) throw settingsChanged();
       const within = { ...services, database: open };
-      const entry = (await entries(within, access.workspaceId, siteId)).find(
+      const entry = (await entries(within, access, siteId)).find(
         (candidate) => candidate.provider === provider,
       );
       if (!entry) throw unknownConnector();

@@ -1002,6 +1002,26 @@ test('somebody who sees the only website of a workspace writes no notes for the 
   expect(await save('june', 'Our designs')).toMatchObject({ status: 200 });
 });
 
+test('a client learns nothing of the accounts that other websites use', async () => {
+  const label = 'owner@other-client.example';
+  await cloud.database
+    .insertInto('connector_accounts')
+    .values({
+      workspace_id: org,
+      provider: 'figma',
+      subject: label,
+      label,
+      connected_at: new Date(),
+    })
+    .execute();
+  const reads = async (name: Name) =>
+    JSON.stringify(await people[name].ask(connectorRequests.ofWebsite, { org, site })).includes(
+      label,
+    );
+  expect([await reads('june'), await reads('clara')]).toEqual([true, false]);
+  await cloud.database.deleteFrom('connector_accounts').execute();
+});
+
 test('a look at a website stays with its computer, for the answers of those who may steer that', async () => {
   const look = async () => {
     const task = await asking('robin');
