@@ -120,7 +120,7 @@ async function order({ store, task, userId, place, source, waiting }: Order) {
         .where('waiting', '=', true)
         .returningAll()
         .executeTakeFirst());
-    if (joined) return recordEvent(open, joined, 'progress', { note });
+    if (joined) return recordEvent(open, joined, 'queued', { note });
     const removal = await open
       .insertInto('tasks')
       .values({

@@ -306,6 +306,8 @@ async function withProgress(
         .select((event) => event.ref('details', '->>').key('note').$castTo<string>().as('note'))
         .where('task_id', 'in', ids)
         .where((event) => event(event.ref('details', '->>').key('note'), 'is not', null))
+        // These notes tell people of other Actions, by whatever somebody has called those.
+        .where('kind', 'not in', ['queued', 'publish'])
         .orderBy('task_id')
         .orderBy('position', 'desc')
         .execute()

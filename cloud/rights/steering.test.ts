@@ -572,6 +572,20 @@ test.each([
   },
 );
 
+test.each(['publish', 'queued'] as const)(
+  'an agent reads of an Action nothing that another one is called where it was %s',
+  async (kind) => {
+    const { task } = await working('robin');
+    const note = 'It stood on a change of “Read the neighbours” that was taken back.';
+    await cloud.database
+      .insertInto('task_events')
+      .values({ task_id: task, kind, revision: 1, details: JSON.stringify({ note }) })
+      .execute();
+    for (const read of [agentDoes('robin', 'tasks'), agentDoes('robin', 'task', { id: task })])
+      expect(JSON.stringify(await read)).not.toContain('neighbours');
+  },
+);
+
 test('a worker gets what its person has discussed, without what a client has said there', async () => {
   const { id: task } = await cloud.database
     .insertInto('tasks')
