@@ -74,16 +74,15 @@ test('whoever brings a website back learns of all that may change it, and no nam
   const task = await database
     .selectFrom('tasks')
     .innerJoin('websites', 'websites.id', 'site_id')
-    .select(['tasks.id as task_id', 'site_id', 'title'])
+    .select(['tasks.id as task_id', 'site_id'])
     .where('websites.name', '=', 'Harbor Bakery')
     .executeTakeFirstOrThrow();
-  const { title, ...place } = task;
-  const attempt = { ...place, phase: 'execute', device_id: randomUUID() } as const;
+  const attempt = { ...task, phase: 'execute', device_id: randomUUID() } as const;
   await database
     .insertInto('task_attempts')
     .values({ ...attempt, user_id: await idOf(EXAMPLE_ACCOUNT) })
     .execute();
-  expect(await othersAtWork(database, own)).toEqual([`the Action “${title}”`]);
+  expect(await othersAtWork(database, own)).toEqual([expect.stringMatching(/ in an Action$/)]);
   await database.deleteFrom('task_attempts').execute();
 
   await access(EXAMPLE_CLIENT, 'Harbor Bakery shop');

@@ -38,9 +38,8 @@ export async function othersAtWork(database: Database, run: string): Promise<str
   const holders = await presentAccesses(database)
     .innerJoin('users', 'users.id', 'project_runs.user_id')
     .leftJoin('task_attempts', 'run_id', 'project_runs.id')
-    .leftJoin('tasks', 'tasks.id', 'task_id')
     .clearSelect()
-    .select(['users.name', 'tasks.title', 'project_runs.chat_id', 'project_runs.workspace_id'])
+    .select(['users.name', 'task_id', 'project_runs.chat_id', 'project_runs.workspace_id'])
     .where(isSamePlace(sql.ref('project_runs.site_id'), own.site_id))
     .where('project_runs.id', '!=', run)
     .where(({ or, eb }) =>
@@ -56,7 +55,8 @@ export async function othersAtWork(database: Database, run: string): Promise<str
   const preparing = await database
     .selectFrom('task_attempts')
     .innerJoin('tasks', 'tasks.id', 'task_id')
-    .select(['tasks.title', 'tasks.workspace_id'])
+    .innerJoin('users', 'users.id', 'task_attempts.user_id')
+    .select(['users.name', 'tasks.workspace_id'])
     .where(isSamePlace(sql.ref('task_attempts.site_id'), own.site_id))
     .where('task_attempts.phase', 'in', ['execute', 'prepare'])
     .where('ended_at', 'is', null)
@@ -78,16 +78,15 @@ export async function othersAtWork(database: Database, run: string): Promise<str
     )
     .where('run_id', 'is distinct from', run)
     .execute();
+  // An AI reads it, and whoever works there may call an Action what they like.
   const names = [
-    ...holders.map(({ name, title, chat_id, workspace_id }) => ({
+    ...holders.map(({ name, task_id, chat_id, workspace_id }) => ({
       workspace_id,
-      text: title
-        ? `the Action “${title}”`
-        : `${name} in ${chat_id ? 'a conversation' : 'a terminal'}`,
+      text: `${name} in ${task_id ? 'an Action' : chat_id ? 'a conversation' : 'a terminal'}`,
     })),
-    ...preparing.map(({ title, workspace_id }) => ({
+    ...preparing.map(({ name, workspace_id }) => ({
       workspace_id,
-      text: `the Action “${title}”`,
+      text: `${name} in an Action`,
     })),
     ...commands.map(({ name, workspace_id }) => ({
       workspace_id,
