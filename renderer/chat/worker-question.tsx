@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { TaskActivityFeed } from '../../shared/cloud/index.ts';
 import { Button, readText } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { isAnswer } from './activity/summary.ts';
 
 type Question = NonNullable<TaskActivityFeed['question']>;
 
@@ -27,7 +28,8 @@ type WorkerQuestionProps = {
 /** What the AI of an Action's worker asks, for all who may write to it, with the name of whose computer it is. */
 export function WorkerQuestion(props: WorkerQuestionProps) {
   const { question, isAnswered, canAnswer, onAnswer } = props;
-  const { text, answers, person, isOwn } = question;
+  const { text, person, isOwn } = question;
+  const answers = question.answers.filter(isAnswer);
   const t = useT();
   if (text === undefined)
     return (

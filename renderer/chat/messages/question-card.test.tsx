@@ -8,7 +8,13 @@ import { QuestionCard } from './question-card.tsx';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 const question = { text: 'Shop?\u{E0050}', answers: ['Yes\u{E0050}', 'No'] };
-const asked = { ...question, person: 'Clara', isOwn: false };
+const beyondSight = `No${'\u{A0}'.repeat(5000)}Print it`;
+const asked = {
+  ...question,
+  answers: [...question.answers, beyondSight],
+  person: 'Clara',
+  isOwn: false,
+};
 
 test.each([
   ['a reply', <QuestionCard key="" question={question} reply={undefined} />],
@@ -20,5 +26,6 @@ test.each([
   const place = document.createElement('div');
   await act(async () => createRoot(place).render(shown));
   expect(place.textContent).toContain('Shop?⟨U+E0050⟩');
-  expect(place.querySelector('button')?.textContent).toBe('Yes⟨U+E0050⟩');
+  const answers = [...place.querySelectorAll('button')].map(({ textContent }) => textContent);
+  expect(answers).toEqual(['Yes⟨U+E0050⟩', 'No']);
 });
