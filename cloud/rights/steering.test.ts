@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import {
   actionRequests,
@@ -24,6 +25,7 @@ import {
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { useReadTool } from '../actions/index.ts';
+import { transaction } from '../database/index.ts';
 import { startDueWork } from '../schedules/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { demandSteering, steering } from './steering.ts';
@@ -642,6 +644,26 @@ test('what others say in an Action is unread until its reader’s own AI has ans
   const words = { action: 'update', revision: 1, details: 'Read the neighbours' } as const;
   await people.clara.ask(actionRequests.decide, { org, task, body: words });
   expect(await unread()).toEqual({ isOrder: true, messages: [] });
+});
+
+test('what a client’s message still brings along when its reader writes is unread, too', async () => {
+  const { task } = await working('robin');
+  const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });
+  const said = { id: randomUUID(), role: 'user', content: 'With a photo' } as const;
+  const arrival = transaction(cloud.database, async (open) => {
+    const writer = { chat_id: chat, writer_id: people.clara.user.id };
+    await open
+      .insertInto('messages')
+      .values({ ...said, ...writer, status: 'complete' })
+      .execute();
+    await pause(500);
+  });
+  const asked = { ...said, id: randomUUID(), provider: null, status: 'complete' } as const;
+  await pause(100);
+  await people.robin.ask(chatRequests.saveMessage, { org, chat, body: asked });
+  const begun = await people.robin.ask(replyRequests.admit, { org, chat });
+  await arrival;
+  expect(begun.task?.unread).toMatchObject({ messages: [said.id] });
 });
 
 test('what somebody’s worker writes is unread again once it has said more', async () => {

@@ -280,6 +280,8 @@ async function save(
   message: NewMessage,
 ): Promise<{ holder: string; isNew: boolean }> {
   const { id, role, content, images, provider, model = null, status } = message;
+  // Whatever has an earlier place is there by then: whoever has it answered has read that.
+  await open.selectFrom('chats').select('id').where('id', '=', chatId).forUpdate().execute();
   const saved = await open
     .insertInto('messages')
     .values({
