@@ -16,7 +16,7 @@ import { leaveChanges } from './branches/index.ts';
 import { computersOf, hasModel } from './computers.ts';
 import { answerQuestion } from './conversation.ts';
 import { declined, takeBackQuietly, takeOff, takeOffAgain } from './declined.ts';
-import { tasksReadBy } from './handed-out.ts';
+import { isRewordedSince } from './handed-out.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { type GoingOn, publishWork, rejoinWork } from './source.ts';
 import { changeTask, leadsOn } from './steps.ts';
@@ -159,8 +159,9 @@ async function demandDecidable(
   { action, revision, answer, ...given }: Decision,
 ) {
   if (task.revision !== revision) {
-    const [read] = await tasksReadBy(database, [task], { userId });
-    throw changedElsewhere('Action', read?.byOthers && saysWhatToDo(given));
+    const isApproval = action !== 'update' || saysWhatToDo(given);
+    const isUnread = isApproval && (await isRewordedSince(database, task, { userId, revision }));
+    throw changedElsewhere('Action', isUnread);
   }
   // A look at the website has no order that people write or approve.
   if (task.phase === 'generate' && !['retry', 'decline'].includes(action)) throw movedOn();

@@ -3,7 +3,7 @@ import type { ActionQuestion, ActionSource } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database, Tables } from '../database/index.ts';
-import { steeringEach, type WorkOfPerson } from '../rights/index.ts';
+import { steering, steeringEach, type WorkOfPerson } from '../rights/index.ts';
 import { peopleIn, readableQuestion, unanswered } from './questions.ts';
 import { recoveryOf } from './recovery.ts';
 import { type Task, taskRecord } from './tasks.ts';
@@ -243,11 +243,25 @@ function isByOthers(
   return false;
 }
 
+/** Whether somebody whom the person's computer may not follow has worded it anew since that revision. */
+export async function isRewordedSince(
+  database: Database,
+  task: Task,
+  { userId, revision }: Computer & Pick<Task, 'revision'>,
+): Promise<boolean> {
+  const changes = await wordedBy(database, [task.id]);
+  const writers = changes.flatMap((change) =>
+    change.kind === 'update' && change.revision > revision ? change.writer_id : [],
+  );
+  const may = await steering(database, workOn(task, { userId }), writers);
+  return writers.some((writer) => !may.has(writer));
+}
+
 /** Who has written what is to be done, or approved it as it stood, the last one first. */
 const wordedBy = (open: Database, ids: readonly string[]) =>
   open
     .selectFrom('task_events')
-    .select(['task_id', 'kind', 'writer_id', 'created_at'])
+    .select(['task_id', 'kind', 'revision', 'writer_id', 'created_at'])
     .where('task_id', 'in', ids)
     .where('kind', 'in', ['generated', 'update', ...APPROVALS])
     .where('writer_id', 'is not', null)

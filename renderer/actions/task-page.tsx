@@ -48,6 +48,7 @@ import { TaskParameters } from './task-parameters.tsx';
 import { TaskParts } from './task-parts.tsx';
 import { type Answer, TaskQuestion } from './task-question.tsx';
 import { stateOf, TaskState } from './task-state.tsx';
+import { useFoundRevision } from './use-found-revision.ts';
 import { afterFailure, useTaskDraft } from './use-task-draft.ts';
 
 type Update = Partial<ActionFields> & Answer & Pick<Decision, 'replaces'> & { revision?: number };
@@ -62,6 +63,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const { selection } = useAi();
   const isWindowBusy = useWindowState(({ busy }) => busy);
   const remote = useRemote(actionRequests.read, { org: orgId, task: taskId }, asActionsChange);
+  const { found, look } = useFoundRevision(remote.reload);
   const { task, events = [] } = remote.value ?? {};
   const site = data.sites.find(({ id }) => id === task?.site_id);
   const website = remote.value?.website?.name ?? site?.name;
@@ -98,7 +100,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
         ...(seen && { seen }),
       };
       await decide(body);
-      const answer = await remote.reload();
+      const answer = await look();
       written.discard();
       discussion.dropProposal();
       // Where it could not be published as it was, its history says why.
@@ -114,6 +116,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
       return true;
     } catch (reason) {
       setFailure((reason as Error).message);
+      void look();
       return false;
     } finally {
       setPending(false);
@@ -122,6 +125,14 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
 
   /** What somebody else has changed meanwhile stays, and what was saved without an answer is no failure. */
   async function decide(body: Decision, before = task): Promise<void> {
+    const approves = body.action === 'approve' || body.action === 'retry';
+    if (approves && found !== undefined && found !== body.revision)
+      try {
+        return await sendDecision(orgId, taskId, { ...body, revision: found });
+      } catch (reason) {
+        // Colleagues may have changed it as they like.
+        if (!isOutdated(reason) || hasUnread(reason)) throw reason;
+      }
     try {
       await sendDecision(orgId, taskId, body);
     } catch (reason) {
