@@ -144,6 +144,24 @@ test('what a person has yet to read is not saved with their own words before it 
   expect(draft.fields).toEqual({ name: 'Mine', note: 'Theirs', revision: 2 });
 });
 
+test('what came into an open form by itself is sent on the version that its person began to look at', async () => {
+  await show('skill');
+  await type('Mine');
+  await show('skill', 2, { note: 'Theirs' });
+  const send = vi.fn().mockRejectedValueOnce(new Error(UNREAD));
+  await act(() => expect(draft.save(send)).rejects.toThrow(UNREAD));
+  const whole = { name: 'Mine', note: 'Theirs', revision: 1 };
+  expect(send).toHaveBeenLastCalledWith(whole);
+  await act(() => draft.save(send));
+  expect(send).toHaveBeenLastCalledWith({ ...whole, revision: 2 });
+
+  // What colleagues wrote who are followed anyway goes along at once.
+  await show('skill', 3, { note: 'Theirs again' });
+  send.mockRejectedValueOnce(new Error(OUTDATED));
+  await act(() => draft.save(send));
+  expect(send).toHaveBeenLastCalledWith({ ...whole, note: 'Theirs again', revision: 3 });
+});
+
 test('what both have changed is never replaced unasked', async () => {
   await show('skill');
   await type('Mine');
