@@ -6,6 +6,7 @@ import {
   type ActionFields,
   type ListedAction,
 } from '../../shared/cloud/index.ts';
+import { hasUnread } from '../cloud/index.ts';
 import {
   Button,
   Empty,
@@ -53,7 +54,13 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
   ) =>
     operate(async () => {
       const body = { action, revision, ...changes, ...assigned(action, selection) };
-      await sendDecision(orgId, id, body);
+      try {
+        await sendDecision(orgId, id, { ...body, isListed: true });
+      } catch (reason) {
+        if (!hasUnread(reason)) throw reason;
+        // Whoever approves what a client wants done reads it there first.
+        return onTask(id);
+      }
       await reload();
     });
 
