@@ -546,42 +546,6 @@ test('what is with a computer that sleeps goes on there, or anew when its person
   await button('Actions').last().click();
 });
 
-test('what a client wants done is read before it is approved, also from the list', async () => {
-  const { database } = example.cloud;
-  const { id: site_id } = await database
-    .selectFrom('websites')
-    .select('id')
-    .where('name', '=', 'Harbor Bakery')
-    .executeTakeFirstOrThrow();
-  const { ask, user } = await example.cloud.person('clara@example.org');
-  await database
-    .insertInto('resource_grants')
-    .values({ workspace_id: org, site_id, user_id: user.id, access: 'operate' })
-    .execute();
-  const title = 'Write the summer menu';
-  const { id: task } = await database
-    .insertInto('tasks')
-    .values({
-      ...{ workspace_id: org, site_id, title, status: 'needs_approval', origin: 'human' },
-      source: JSON.stringify({ kind: 'conversation' }),
-    })
-    .returning('id')
-    .executeTakeFirstOrThrow();
-  const body = { action: 'update', revision: 1, details: 'With cold soup.' } as const;
-  await ask(actionRequests.decide, { org, task, body });
-
-  await page.goto(`${example.cloud.origin}/#/actions`);
-  await page.reload();
-  const row = page.getByRole('listitem').filter({ hasText: title });
-  await row.getByRole('button', { name: 'Approve', exact: true }).click();
-  await page.getByText('With cold soup.').waitFor();
-  const status = async () => (await worker.ask(actionRequests.read, { org, task })).task.status;
-  expect(await status()).toBe('needs_approval');
-  await button('Approve').click();
-  await expect.poll(status).toBe('queued');
-  await database.deleteFrom('tasks').where('id', '=', task).execute();
-});
-
 test('what is to be reviewed leads to the website that shows it', async () => {
   const { database } = example.cloud;
   const websites = await database.selectFrom('websites').select(['id', 'name', 'url']).execute();

@@ -16,7 +16,7 @@ import { leaveChanges } from './branches/index.ts';
 import { computersOf, hasModel } from './computers.ts';
 import { answerQuestion } from './conversation.ts';
 import { declined, takeBackQuietly, takeOff, takeOffAgain } from './declined.ts';
-import { isRewordedSince, tasksReadBy } from './handed-out.ts';
+import { isRewordedSince } from './handed-out.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { type GoingOn, publishWork, rejoinWork } from './source.ts';
 import { changeTask, leadsOn } from './steps.ts';
@@ -33,14 +33,12 @@ interface Decision extends Partial<ActionFields> {
   /** To what the Action has asked. */
   answer?: string | undefined;
   allows?: boolean | undefined;
-  isListed?: true | undefined;
   /** The latest event that the person was shown. */
   seen?: string | undefined;
 }
 
-const APPROVING: readonly ActionDecision[] = ['approve', 'retry'];
 /** What brings an Action's change to its branch. */
-const GOING_ON: readonly ActionDecision[] = [...APPROVING, 'publish'];
+const GOING_ON: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
 
 /**
  * Nobody decides about an Action while its branches move for somebody else's decision. Actions of one website are published
@@ -158,7 +156,7 @@ async function demandDecidable(
   database: Database,
   task: Task,
   userId: string,
-  { action, revision, answer, isListed, ...given }: Decision,
+  { action, revision, answer, ...given }: Decision,
 ) {
   if (task.revision !== revision) {
     const isApproval = action !== 'update' || saysWhatToDo(given);
@@ -170,9 +168,6 @@ async function demandDecidable(
   // Somebody else was quicker.
   if (answer && task.status !== 'waiting_for_user') throw movedOn();
   if (!leadsOn(task, action)) throw movedOn();
-  if (!isListed || !APPROVING.includes(action) || task.phase === 'generate') return;
-  const [read] = await tasksReadBy(database, [task], { userId });
-  if (read?.byOthers) throw changedElsewhere('Action', true);
 }
 
 /** What computers report leaves the revision as it is, and the person's own AI goes by what they answer and publish. */

@@ -1215,30 +1215,6 @@ test.each([
   },
 );
 
-test.each([
-  ['june', 200],
-  ['clara', 409],
-] as const)('people approve in a list of titles what %s wants done: %s', async (name, status) => {
-  const { task, attempt } = await working('robin');
-  const end = { attempt, error: 'It broke.', canceled: false };
-  await people.robin.ask(attemptRequests.fail, { org, task, body: end });
-  const details = 'Read the neighbours';
-  await people[name].ask(actionRequests.decide, {
-    ...{ org, task },
-    body: { action: 'update', revision: 1, details },
-  });
-  const approve = (more: object) =>
-    people.robin.send(actionRequests.decide, {
-      ...{ org, task },
-      body: { action: 'approve', revision: 2, ...more },
-    });
-  expect(await approve({ isListed: true })).toMatchObject({
-    status,
-    ...(status === 409 && { code: UNREAD_CHANGE }),
-  });
-  if (status === 409) expect(await approve({})).toMatchObject({ status: 200 });
-});
-
 test('an agent is told nothing that its page doesn’t show to whoever saves it', async () => {
   const place = { org, site, agent: 'agent-seo-basics' };
   const hidden = { 'Read the neighbours': true, maximumPages: { words: 'Read the neighbours' } };

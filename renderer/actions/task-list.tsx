@@ -6,7 +6,6 @@ import {
   type ActionFields,
   type ListedAction,
 } from '../../shared/cloud/index.ts';
-import { hasUnread } from '../cloud/index.ts';
 import {
   Button,
   Empty,
@@ -54,13 +53,7 @@ export function TaskList({ siteId, onTask }: TaskListProps) {
   ) =>
     operate(async () => {
       const body = { action, revision, ...changes, ...assigned(action, selection) };
-      try {
-        await sendDecision(orgId, id, { ...body, isListed: true });
-      } catch (reason) {
-        if (!hasUnread(reason)) throw reason;
-        // Whoever approves what a client wants done reads it there first.
-        return onTask(id);
-      }
+      await sendDecision(orgId, id, body);
       await reload();
     });
 

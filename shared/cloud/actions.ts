@@ -548,8 +548,6 @@ export const actionRequests = {
       allows: z.boolean().optional(),
       /** The latest of its history that the person goes by. Refused where more has happened since. */
       seen: z.string().optional(),
-      /** The person sees its title alone. Refused where they have yet to read what a client wants done. */
-      isListed: z.literal(true).optional(),
     }),
   }),
   /** The Action's one conversation, made when it is first wanted. */
