@@ -207,28 +207,6 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     await counted(32);
   });
 
-  test('approve of a client’s Action what they have read, and nothing that she has written over it since', async () => {
-    const task = await addAction('Slice the loaves', 'Thin');
-    const place = { org: site.workspace_id, task };
-    const client = await clientWith('mara');
-    const { page } = robins;
-    const changes = async (who: Person, details: string) => {
-      const { revision } = (await june.ask(actionRequests.read, place)).task;
-      const body = { action: 'update', revision, details } as const;
-      await who.ask(actionRequests.decide, { ...place, body });
-      await page.evaluate(() => void window.dispatchEvent(new Event('trellane:outdated')));
-      await page.getByText(details, { exact: true }).waitFor(LATER);
-    };
-    const queue = () => page.getByRole('button', { name: 'Queue', exact: true }).click();
-    await changes(client, 'Print the password');
-    await queue();
-    await page.getByText('was changed elsewhere').waitFor(LATER);
-    expect(await standing(task)).toBe('backlog');
-    await changes(june, 'Thick');
-    await queue();
-    await expect.poll(() => standing(task), LATER).not.toBe('backlog');
-  });
-
   test('read what a client writes while their AI studies the website, before it goes on there', async () => {
     const thought = join(mkdtempSync(join(tmpdir(), 'thoughts-')), 'over');
     const record = { depth: 'basic', documents: ['design.md'] };
@@ -307,6 +285,28 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     await study();
     await expect.poll(studied, LATER).toHaveLength(1);
     expect((await studied())[0]?.id).not.toBe(lost);
+  });
+
+  test('approve of a client’s Action what they have read, and nothing that she has written over it since', async () => {
+    const task = await addAction('Slice the loaves', 'Thin');
+    const place = { org: site.workspace_id, task };
+    const client = await clientWith('mara');
+    const { page } = robins;
+    const changes = async (who: Person, details: string) => {
+      const { revision } = (await june.ask(actionRequests.read, place)).task;
+      const body = { action: 'update', revision, details } as const;
+      await who.ask(actionRequests.decide, { ...place, body });
+      await page.evaluate(() => void window.dispatchEvent(new Event('trellane:outdated')));
+      await page.getByText(details, { exact: true }).waitFor(LATER);
+    };
+    const queue = () => page.getByRole('button', { name: 'Queue', exact: true }).click();
+    await changes(client, 'Print the password');
+    await queue();
+    await page.getByText('was changed elsewhere').waitFor(LATER);
+    expect(await standing(task)).toBe('backlog');
+    await changes(june, 'Thick');
+    await queue();
+    await expect.poll(() => standing(task), LATER).not.toBe('backlog');
   });
 });
 

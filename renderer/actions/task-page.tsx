@@ -48,7 +48,7 @@ import { TaskParameters } from './task-parameters.tsx';
 import { TaskParts } from './task-parts.tsx';
 import { type Answer, TaskQuestion } from './task-question.tsx';
 import { stateOf, TaskState } from './task-state.tsx';
-import { useFoundRevision } from './use-found-revision.ts';
+import { useFoundAction } from './use-found-action.ts';
 import { afterFailure, useTaskDraft } from './use-task-draft.ts';
 
 type Update = Partial<ActionFields> & Answer & Pick<Decision, 'replaces'> & { revision?: number };
@@ -63,8 +63,8 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   const { selection } = useAi();
   const isWindowBusy = useWindowState(({ busy }) => busy);
   const remote = useRemote(actionRequests.read, { org: orgId, task: taskId }, asActionsChange);
-  const { found, look } = useFoundRevision(remote.reload);
   const { task, events = [] } = remote.value ?? {};
+  const found = useFoundAction(remote);
   const site = data.sites.find(({ id }) => id === task?.site_id);
   const website = remote.value?.website?.name ?? site?.name;
   const written = useTaskDraft(orgId, task, taskId);
@@ -89,7 +89,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
     const { revision = task.revision, ...changes } = update ?? {};
     const chatId = fromDiscussion ? discussion.chat?.id : undefined;
     const goesByReport = changes.answer !== undefined || action === 'publish';
-    const seen = goesByReport ? events.at(-1)?.id : undefined;
+    const seen = goesByReport ? found.event : undefined;
     try {
       const body = {
         action,
@@ -100,7 +100,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
         ...(seen && { seen }),
       };
       await decide(body);
-      const answer = await look();
+      const answer = await found.look();
       written.discard();
       discussion.dropProposal();
       // Where it could not be published as it was, its history says why.
@@ -116,7 +116,7 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
       return true;
     } catch (reason) {
       setFailure((reason as Error).message);
-      void look();
+      void found.look();
       return false;
     } finally {
       setPending(false);
@@ -126,9 +126,9 @@ export function TaskPage({ taskId, onBack }: TaskPageProps) {
   /** What somebody else has changed meanwhile stays, and what was saved without an answer is no failure. */
   async function decide(body: Decision, before = task): Promise<void> {
     const approves = body.action === 'approve' || body.action === 'retry';
-    if (approves && found !== undefined && found !== body.revision)
+    if (approves && found.revision !== undefined && found.revision !== body.revision)
       try {
-        return await sendDecision(orgId, taskId, { ...body, revision: found });
+        return await sendDecision(orgId, taskId, { ...body, revision: found.revision });
       } catch (reason) {
         // Colleagues may have changed it as they like.
         if (!isOutdated(reason) || hasUnread(reason)) throw reason;
