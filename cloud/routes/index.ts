@@ -78,6 +78,9 @@ import { gitHubRoutes, handOverRoutes, websiteSourceRoutes } from './website-sou
 import { websiteRoutes } from './websites.ts';
 import { workspaceRoutes } from './workspaces.ts';
 
+export { APP_OPERATIONS } from './app-operations.ts';
+export { REPEATING_OPERATIONS } from './repeating-operations.ts';
+
 /** Each row of a family with its route. */
 const family = <Rows extends Record<string, CloudRequest>>(rows: Rows, routes: Routes<Rows>) =>
   Object.entries(rows).map(

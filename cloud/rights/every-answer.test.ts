@@ -1,0 +1,230 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { z } from 'zod';
+import {
+  actionRequests,
+  appOperationRequests,
+  attemptRequests,
+  type CloudRequest,
+  chatRequests,
+  documentRequests,
+} from '../../shared/cloud/index.ts';
+import { readToolDefinitions } from '../actions/index.ts';
+import { PROJECT_OPERATIONS } from '../agent-tools/index.ts';
+import { APP_OPERATIONS, REPEATING_OPERATIONS, ROUTES } from '../routes/index.ts';
+import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { inputsOf, sampleOf, schemaOf } from '../test-requests.ts';
+import { fillTables, type Place, wordsIn } from '../test-rows.ts';
+
+// Robin, the client Clara and Ed, who is in the team, have one website each on Robin's server; Clara and Ed reach no
+// other one. Stan has a workspace of his own.
+const NAMES = ['robin', 'clara', 'ed', 'stan'] as const;
+type Name = (typeof NAMES)[number];
+const [studio, elsewhere] = [randomUUID(), randomUUID()];
+const [hosting, stansHosting] = [randomUUID(), randomUUID()];
+const people = {} as Record<Name, Person>;
+const places = {} as Record<Name, Place>;
+let cloud: TestCloud;
+
+beforeAll(async () => {
+  cloud = await startTestCloud();
+  const { database } = cloud;
+  for (const id of [studio, elsewhere])
+    await database.insertInto('workspaces').values({ id, name: 'Studio' }).execute();
+  for (const name of NAMES) {
+    const person = await cloud.person(`${name}@example.com`);
+    people[name] = person;
+    const isStan = name === 'stan';
+    const place = {
+      workspaces: isStan ? elsewhere : studio,
+      hostings: isStan ? stansHosting : hosting,
+      websites: randomUUID(),
+      users: person.user.id,
+    };
+    places[name] = { name, deviceId: randomUUID(), ids: place };
+    const of = { workspace_id: place.workspaces, user_id: person.user.id };
+    if (name !== 'clara')
+      await database
+        .insertInto('members')
+        .values({ ...of, role: name === 'ed' ? 'editor' : 'owner' })
+        .execute();
+    if (name === 'robin' || isStan)
+      await database
+        .insertInto('hostings')
+        .values({
+          ...{ id: place.hostings, workspace_id: place.workspaces, provider: 'manual' },
+          name: `<${name}:hostings.name>`,
+        })
+        .execute();
+    await database
+      .insertInto('websites')
+      .values({
+        ...{ id: place.websites, workspace_id: place.workspaces, hosting_id: place.hostings },
+        name: `<${name}:websites.name>`,
+        url: `http://127.0.0.1:9/<${name}:websites.url>`,
+        connection: JSON.stringify({ sitePath: `/<${name}:websites.connection>` }),
+        // Whoever works on a website that others are tied to still learns nothing of those.
+        production_site_id: name === 'ed' ? (places.robin.ids.websites ?? null) : null,
+      })
+      .execute();
+    if (name === 'clara' || name === 'ed')
+      await database
+        .insertInto('resource_grants')
+        .values({ ...of, site_id: place.websites, hosting_id: null, access: 'operate' })
+        .execute();
+    const { chats = null } = places.robin.ids;
+    await fillTables(database, places[name], {
+      chats: { task_id: null },
+      // Robin's conversation has worked on it.
+      ...(name === 'clara' && { tasks: { conversation_id: chats, taken_up_in: chats } }),
+    });
+    const content = `<${name}:documents.content>`;
+    const body = { path: 'a.md', title: `<${name}:documents.title>`, content };
+    const website = { org: place.workspaces, site: place.websites };
+    await person.ask(documentRequests.save, { ...website, body });
+  }
+
+  // A skill of the library, which has a newer text for Robin's website than Clara's uses.
+  const skill = { id: randomUUID(), workspace_id: studio, version: 2, active: true };
+  const saved = { skill_id: skill.id };
+  await database.insertInto('skills').values(skill).execute();
+  for (const [version, name] of [[1, 'clara'] as const, [2, 'robin'] as const]) {
+    const text = `<${name}:library.text>`;
+    await database
+      .insertInto('skill_versions')
+      .values({ ...saved, version, name: 'Tidy up', description: text, instructions: text })
+      .execute();
+    await database
+      .insertInto('site_skills')
+      .values({ ...saved, site_id: places[name].ids.websites ?? '', skill_version: version })
+      .execute();
+  }
+});
+afterAll(() => cloud.close());
+
+/** By person: the fields of others whose words an answer had, each with the requests that it came by. */
+const told: Partial<Record<Name, Record<string, string[]>>> = {};
+
+async function asks(name: Name, row: CloudRequest, input: object, by = nameOf(row)) {
+  const answer = await people[name].send(row, input as never);
+  for (const [, whose, field = ''] of JSON.stringify(answer).matchAll(/(\w+):(\w+\.\w+)>/g)) {
+    if (whose === name) continue;
+    const fields = told[name] ?? {};
+    told[name] = { ...fields, [field]: [...new Set([...(fields[field] ?? []), by])] };
+  }
+  return answer;
+}
+const nameOf = ({ method, path }: CloudRequest) =>
+  `${method} ${path.replace('/api/workspaces/{org}/', '')}`;
+
+/** Sends the request in all ways, and answers whether one of them had an answer. */
+async function asksInAllWays(name: Name, row: CloudRequest, other: Place): Promise<boolean> {
+  let isAnswered = false;
+  for (const input of inputsOf(row, { own: places[name], other })) {
+    // Some answers have a status of their own.
+    const { status } = await asks(name, row, input);
+    isAnswered ||= !(status >= 400);
+  }
+  return isAnswered;
+}
+
+/** The computers that could run a website's agents; who is in the team also knows its accounts and its library. */
+const MAY_KNOW: Partial<Record<Name, string[]>> = {
+  clara: ['runner_devices.name'],
+  ed: ['runner_devices.name', 'connector_accounts.label', 'library.text'],
+};
+const toldBeyond = (name: Name) =>
+  Object.entries(told[name] ?? {}).filter(([field]) => !MAY_KNOW[name]?.includes(field));
+
+const GUESTS = ['clara', 'ed', 'stan'] as const;
+
+/** What operations of agents mean by a mere "id". */
+const MEANT: readonly [RegExp, string][] = [
+  [/^chat/, 'chats'],
+  [/^schedule/, 'schedules'],
+  [/^skill/, 'skills'],
+  [/^hosting|^site/, 'hostings'],
+  [/./, 'tasks'],
+];
+
+/** What an agent says to have an operation done, with the place's own ids. */
+function asked(operation: string, input: z.ZodType, { ids, ...place }: Place, isWhole: boolean) {
+  const [, table = ''] = MEANT.find(([named]) => named.test(operation)) ?? [];
+  const meant = { ...place, ids: { ...ids, meant: ids[table] } };
+  return { ...Object(sampleOf(schemaOf(input), meant, isWhole)), operation, permitted: [] };
+}
+
+test.each(GUESTS)(
+  'the AI of %s reads nothing of websites that they don’t see',
+  async (name) => {
+    const { ask } = people[name];
+    const own = places[name];
+    const { workspaces: org = '', tasks: task = '', project_runs: runId = '' } = own.ids;
+    const tools = Object.entries({ ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS });
+    for (const siteId of [own.ids.websites ?? '', null]) {
+      const { id: chat } = await ask(chatRequests.create, { org, body: { title: 'Work', siteId } });
+      const message = randomUUID();
+      const said = { role: 'user', content: 'Go on', provider: null, status: 'complete' } as const;
+      await ask(chatRequests.saveMessage, { org, chat, body: { ...said, id: message } });
+      const from = { sourceChatId: chat, incidentId: message };
+      for (const [place, isWhole] of [
+        [own, false],
+        [own, true],
+        [places.robin, true],
+      ] as const) {
+        for (const [operation, { input }] of tools) {
+          const body = asked(operation, input, place, isWhole);
+          await asks(name, actionRequests.useReplyTool, { org, chat, message, body }, operation);
+        }
+        for (const [operation, { input }] of Object.entries(APP_OPERATIONS)) {
+          const sent = { data: {}, ...asked(operation, input, place, isWhole) };
+          const body = { ...sent, ...from, requestId: randomUUID() };
+          await asks(name, appOperationRequests.run, { org, body }, operation);
+        }
+      }
+    }
+    for (const { name: tool, inputSchema } of readToolDefinitions()) {
+      const given = sampleOf(inputSchema, own, true);
+      const body = { attempt: own.ids.task_attempts, runId, name: tool, arguments: given };
+      await asks(name, attemptRequests.useReadTool, { org, task, body }, tool);
+    }
+    expect(toldBeyond(name)).toEqual([]);
+  },
+  60_000,
+);
+
+/** They need GitHub, a website's server or an outside service. */
+const UNANSWERED = [
+  'GET repositories/{kind}/file',
+  'GET project-runs/{run}/surroundings',
+  'GET connectors/hotjar/tools',
+  'GET connectors/authorizations/{attempt}',
+  'GET sites/{site}/copy/source',
+  'GET sites/{site}/workflow/setup/runtime',
+  'GET sites/{site}/repository/tree',
+  'GET sites/{site}/repository/suggestion',
+  'GET sites/{site}/repository/seed-state',
+  'GET github/repositories',
+];
+const ORDER = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'];
+
+test('no request tells somebody what others have written for websites that they don’t see, or changes it', async () => {
+  const { robin, clara } = places;
+  const written = await wordsIn(cloud.database, robin);
+  const unanswered: string[] = [];
+  const rows = ROUTES.map(([row]) => row).toSorted(
+    (a, b) => ORDER.indexOf(a.method) - ORDER.indexOf(b.method),
+  );
+  for (const row of rows) {
+    const isRead = row.method === 'GET';
+    if (isRead) await asksInAllWays('robin', row, clara);
+    let isAnswered = false;
+    for (const name of GUESTS) isAnswered = (await asksInAllWays(name, row, robin)) || isAnswered;
+    if (isRead && !isAnswered) unanswered.push(nameOf(row));
+  }
+  expect(GUESTS.flatMap(toldBeyond)).toEqual([]);
+  expect(await wordsIn(cloud.database, robin)).toEqual(written);
+  expect(unanswered).toEqual(UNANSWERED);
+  // Whoever sees them all is told plenty.
+  expect(Object.keys(told.robin ?? {}).length).toBeGreaterThan(60);
+}, 120_000);
