@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -82,4 +83,6 @@ test.each([
   expect(found.map((site) => site.name)).toEqual(name ? [name] : []);
   // It may stay in its own.
   if (name === 'Harbor Bakery') expect(takenBy(found, id)).toBeUndefined();
+  // Who reads why another one can't move there may not know this one.
+  if (name) expect(takenBy(found, randomUUID())).not.toContain(name);
 });

@@ -143,8 +143,8 @@ export function entryIn(
 const alreadyAdded = ({ name }: Neighbour) =>
   `This website is in the workspace already, as ${name}.`;
 
-/** Why a website can't work there. */
-export function takenBy(inFolder: readonly Neighbour[], siteId?: string): string | undefined {
-  const other = inFolder.find(({ id }) => id !== siteId);
-  return other && `${other.name} works in this folder already. Enter the folder of this website.`;
-}
+/** Why a website can't work there. Also people who don't see the other one read this, at the website that was to move. */
+export const takenBy = (inFolder: readonly Neighbour[], siteId?: string): string | undefined =>
+  inFolder.some(({ id }) => id !== siteId) ? TAKEN : undefined;
+
+const TAKEN = 'Another website works in this folder already. Enter the folder of this website.';

@@ -404,7 +404,8 @@ export default {
     'This website is saved with another folder. Check its connection in the hosting’s settings.',
   siteDisabledRestore: 'This website is disabled. Restore it in its settings to go on.',
   siteAddressTaken: 'Another website of this hosting has this address already.',
-  siteFolderTaken: '{website} works in this folder already. Enter the folder of this website.',
+  siteFolderTaken:
+    'Another website works in this folder already. Enter the folder of this website.',
   siteInFolder: 'The website in this folder is in the workspace already.',
   siteNameUnconfirmed: 'The website was not removed: its name was not confirmed.',
   hostingHasSites: 'Remove this hosting’s websites first, or move them to another one.',
