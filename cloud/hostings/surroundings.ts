@@ -1,6 +1,6 @@
 import { addressIdentity } from '../../shared/website-address.ts';
 import type { Services } from '../http/route.ts';
-import { foundWebsites } from '../rights/index.ts';
+import { type Access, atLeast, foundWebsites } from '../rights/index.ts';
 import { quoted, type ServerPlace } from '../website-server/index.ts';
 import { websitesOn } from './taken-folder.ts';
 
@@ -11,16 +11,19 @@ const UNKNOWN = '/~';
 /**
  * What commands can name on a server: the websites of a workspace there, each by its saved folder and by the one that
  * this leads to, and those that were found beside them and not added. What the server doesn't say in time is known by its
- * saved name alone.
+ * saved name alone. A website's own login opens no other one, and tells nobody of those that they don't see.
  */
 export async function surroundingsOf(
   { database, servers }: Pick<Services, 'database' | 'servers'>,
-  workspaceId: string,
-  { signIn, folder }: ServerPlace,
+  access: Access,
+  { signIn, folder, isOwn, doubt }: ServerPlace,
 ) {
-  const added = await websitesOn(database, workspaceId, signIn.fingerprint);
+  const { workspaceId } = access;
+  const isNamed = (site: { id: string; hosting_id: string }) =>
+    !isOwn || doubt || atLeast(access.toSite(site), 'view');
+  const added = (await websitesOn(database, workspaceId, signIn.fingerprint)).filter(isNamed);
   const found = (await foundWebsites(database, workspaceId)).filter(
-    ({ fingerprint }) => fingerprint === signIn.fingerprint,
+    (site) => site.fingerprint === signIn.fingerprint && isNamed(site),
   );
   const all = [...added, ...found];
   if (all.length < 2) return { home: UNKNOWN, begins: [UNKNOWN], websites: [], aliases: '' };

@@ -98,7 +98,7 @@ export async function websitesOn(database: Database, workspaceId: string, identi
     .selectFrom('websites')
     .innerJoin('hostings', 'hostings.id', 'hosting_id')
     .leftJoin('site_environments', 'site_id', 'websites.id')
-    .select(['websites.id', 'websites.name', 'url', 'verification', 'server_id'])
+    .select(['websites.id', 'websites.name', 'url', 'hosting_id', 'verification', 'server_id'])
     .select('hostings.connection')
     .where('websites.workspace_id', '=', workspaceId)
     .execute();

@@ -146,3 +146,25 @@ test('a neighbour that the person may not see is named by its folder alone', asy
   });
   await cloud.close();
 });
+
+test('whoever works by the website’s own login is told nothing of neighbours that they don’t see', async () => {
+  const { cloud, site } = await besideNeighbours();
+  const { database } = cloud;
+  const { workspace_id, id: site_id } = site;
+  const clara = await cloud.person('clara@harborbakery.example');
+  const grant = { workspace_id, user_id: clara.user.id, site_id, access: 'operate' } as const;
+  await database.insertInto('resource_grants').values(grant).execute();
+  await database
+    .insertInto('website_keys')
+    .values({ site_id, state: 'verified', username: 'bakery', sealed: cloud.secrets.seal('key') })
+    .execute();
+
+  const place = { org: workspace_id };
+  const body = { title: 'Menu', siteId: site_id };
+  const { id: chat } = await clara.ask(chatRequests.create, { ...place, body });
+  const access = await clara.ask(websiteAccessRequests.open, { ...place, chat, body: {} });
+  const run = access.id ?? '';
+  const told = await clara.ask(websiteAccessRequests.surroundings, { ...place, run });
+  expect(JSON.stringify(told)).not.toContain('northtrail');
+  await cloud.close();
+});

@@ -54,9 +54,9 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
   openSsh: inWorkspace('see', async (request) => connectionRecord((await placeOf(request)).server)),
 
   surroundings: inWorkspace('see', async (request) => {
-    const { database, parts, access } = request;
+    const { database, access } = request;
     const { server, run } = await placeOf(request);
-    const { websites, ...surroundings } = await surroundingsOf(request, parts.org, server);
+    const { websites, ...surroundings } = await surroundingsOf(request, access, server);
     const chat =
       run.chat_id === null
         ? undefined

@@ -75,7 +75,7 @@ async function neighboursNamed(
       .executeTakeFirst());
   const server = own ? await serverOfHosting(services, hostingId, serverId) : undefined;
   if (!server) return [];
-  const surroundings = await surroundingsOf(services, access.workspaceId, server);
+  const surroundings = await surroundingsOf(services, access, server);
   return websitesNamed(command, surroundings).map(({ id }) => id);
 }
 
