@@ -526,7 +526,7 @@ test('what stands below another review can be prepared anew once that is decline
   const { id } = await between.executeTakeFirstOrThrow();
   const { status, error } = await decide(id, 'publish');
   expect(status).toBe(409);
-  expect(error).toContain('Decline that, publish this, then reopen it.');
+  expect(error).toContain('Decline them, publish this, then reopen them.');
   expect(await on('staging')).toEqual(['after', 'after']);
   expect(await decide(x, 'decline')).toMatchObject({ status: 200 });
   expect(await decide(id, 'publish')).toMatchObject({ status: 200 });

@@ -221,7 +221,7 @@ export default {
   sameLinesInReview:
     '{names} changed the same lines and still waits for review. Publish or decline that first.',
   sameLinesAbove:
-    'This can’t be prepared anew while {names} waits for review on the same lines. Decline that, publish this, then reopen it.',
+    'Before this can be published, it has to be prepared anew, but changes of the same lines wait for review: {names}. Decline them, publish this, then reopen them.',
   sameBranches:
     'Staging and production have the same branch, {branch}. Give staging a branch of its own in the website’s publishing settings, then try again.',
   branchesConflict:

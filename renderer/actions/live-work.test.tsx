@@ -48,6 +48,13 @@ test('a website that nobody could look at is named, too', async () => {
   );
 });
 
+test('a staging website that still shows declined work is named once', async () => {
+  const live: Live = { state: 'all', siteId: 's', at: '2026-12-25T08:00:00Z' };
+  const delivery = { mode: 'staging', stage: 'production', triedOn: 's' } as const;
+  const task: Partial<WorkflowTask> = { status: 'declined', site_id: 'live', live, delivery };
+  await expectShown(<LiveWork task={task as WorkflowTask} />, /^(?!.*shows.*shows).*shows/);
+});
+
 test('whoever has an Action undone asks for it in no words of whoever has worded that since', async () => {
   vi.stubGlobal('trellane', { wayBack: async () => 'here' });
   const at = '2026-12-25T08:00:00Z';
@@ -63,9 +70,9 @@ test('whoever has an Action undone asks for it in no words of whoever has worded
   await act(() => root.unmount());
 });
 
-async function expectShown(element: ReactElement, says: string) {
+async function expectShown(element: ReactElement, says: string | RegExp) {
   const root = createRoot(document.body);
   await act(async () => root.render(element));
-  expect(document.body.textContent).toContain(says);
+  expect(document.body.textContent).toMatch(says);
   await act(() => root.unmount());
 }

@@ -26,7 +26,7 @@ export function LiveWork({ task }: { task: WorkflowTask }) {
   const unseen = (live?.unseen ?? [])
     .filter((id) => id !== triedOn)
     .flatMap((id) => siteOf(id) ?? []);
-  const isTold = elsewhere.some(({ siteId }) => siteId === triedOn);
+  const isTold = [live, ...elsewhere].some((place) => place?.siteId === triedOn);
   return (
     <>
       {live && <LiveNow task={task} live={live} />}

@@ -147,7 +147,7 @@ const waitsFor = (changes: readonly ActionsChange[]) =>
 const standsBelow = (changes: readonly ActionsChange[]) =>
   new Refusal(
     409,
-    `This can’t be prepared anew while ${titlesOf(changes)} waits for review on the same lines. Decline that, publish this, then reopen it.`,
+    `Before this can be published, it has to be prepared anew, but changes of the same lines wait for review: ${titlesOf(changes)}. Decline them, publish this, then reopen them.`,
   );
 
 interface Conflict extends Pick<Staging, 'before' | 'open'> {
