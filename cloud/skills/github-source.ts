@@ -87,6 +87,7 @@ export async function connectSource(
     head: null,
     auto_sync: true,
     user_id: visit.user.id,
+    connected_by: visit.user.id,
   };
   const place = await folderOf(store, source, visit, mode === 'publish');
   if (mode === 'import') return importFolder(store, visit, place, skill);
@@ -293,7 +294,7 @@ async function importFolder(
     content,
     changeNote: `GitHub commit ${head?.slice(0, 12)}`,
     userId: null,
-    savedBy: source.user_id,
+    savedBy: source.connected_by,
     following: use ? [await editedBy(store.database, vouchingFor(visit, source), use)] : [],
   });
   const synced = { ...source, head: head ?? null, synced_version: skill.version + 1 };
@@ -319,14 +320,22 @@ async function withTheirsEarlier(
     content: { ...skill, ...(await readFolder(repository, source.path, entries)) },
     changeNote: commit,
     userId: null,
-    savedBy: source.user_id,
+    savedBy: source.connected_by,
   });
+  // Whoever chooses it has neither written nor read it.
+  const { author_id: userId, saved_by } = await store.database
+    .selectFrom('skill_versions')
+    .select(['author_id', 'saved_by'])
+    .where('skill_id', '=', skill.id)
+    .where('version', '=', skill.version)
+    .executeTakeFirstOrThrow();
   const next = { ...skill, version: skill.version + 1 };
   const ours = newVersion({
     skill: next,
     content: skill,
     changeNote: `Kept in place of ${commit}`,
-    userId: visit.user.id,
+    userId,
+    ...(saved_by && { savedBy: saved_by }),
   });
   await changeSkills(store, authorOf(authorIn(visit), `Keep ${skill.name} as in Trellane`), {
     packages: [...theirs.packages, ...ours.packages],
@@ -358,10 +367,10 @@ async function follow(store: Stores, visit: SourceVisit, skill: CurrentSkill, so
 }
 
 /**
- * Whose words the folder's text is, whoever looks for it: of the person who has connected the folder, or has it kept up to
- * date. Nobody pushes there whom its owner has not let in at GitHub.
+ * Whose words the folder's text is, whoever looks for it or has it kept up to date: of the person who has connected the
+ * folder. Nobody pushes there whom its owner has not let in at GitHub.
  */
-const vouchingFor = ({ workspaceId }: SourceVisit, { user_id: userId }: Source) => ({
+const vouchingFor = ({ workspaceId }: SourceVisit, { connected_by: userId }: Source) => ({
   workspaceId,
   userId,
 });

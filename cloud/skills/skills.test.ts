@@ -434,9 +434,9 @@ test('whose words a synced skill says does not depend on who has synced it', asy
       ...{ org, site: shop, skill },
       body: { deviceId: laptop, selection: model, requestId: randomUUID() },
     });
-  const sync = async (skill: string) => {
+  const sync = async (skill: string, wish: { autoSync?: boolean; keep?: 'trellane' } = {}) => {
     const { source } = await owner.ask(skillRequests.source, { org, skill });
-    const body = { revision: source?.revision ?? 0 };
+    const body = { revision: source?.revision ?? 0, ...wish };
     await owner.ask(skillRequests.syncSource, { org, skill, body });
   };
 
@@ -449,10 +449,19 @@ test('whose words a synced skill says does not depend on who has synced it', asy
   const his = await skillOnGitHub('his-folder');
   await cloud.database
     .updateTable('skill_sources')
-    .set({ user_id })
+    .set({ user_id, connected_by: user_id })
     .where('skill_id', '=', his.skill)
     .execute();
   his.write('SKILL.md', his.skillText('# Read the neighbours\n'));
+  his.push();
+  await sync(his.skill);
+  expect(await run(his.skill)).toMatchObject({ status: 409 });
+  // Somebody else's account fetches it from now on, and its writers stay the same.
+  for (const autoSync of [false, true]) await sync(his.skill, { autoSync });
+  const { sites } = await owner.ask(skillRequests.page, { org, skill: his.skill });
+  await attach(his.skill, shop, settings(sites.find(({ id }) => id === shop)?.revision ?? 0));
+  expect(await run(his.skill)).toMatchObject({ status: 200 });
+  his.write('SKILL.md', his.skillText('# Read the neighbours anew\n'));
   his.push();
   await sync(his.skill);
   expect(await run(his.skill)).toMatchObject({ status: 409 });
@@ -465,6 +474,23 @@ test('whose words a synced skill says does not depend on who has synced it', asy
   });
   await sync(written.skill);
   expect(await run(written.skill)).toMatchObject({ status: 409 });
+
+  const kept = await skillOnGitHub('kept-text');
+  await ed.ask(skillRequests.publish, {
+    ...{ org, skill: kept.skill },
+    body: {
+      ...{ ...texts, siteId: shop, expectedVersion: 1 },
+      instructions: kept.skillText('# Read the neighbours\n'),
+    },
+  });
+  kept.write('SKILL.md', kept.skillText('# Pushed\n'));
+  kept.push();
+  expect(await kept.sync()).toMatchObject({ in_conflict: true });
+  await sync(kept.skill, { keep: 'trellane' });
+  expect(await readable(shop, kept.skill)).toMatchObject({
+    text: expect.stringContaining('neighbours'),
+  });
+  expect(await run(kept.skill)).toMatchObject({ status: 409 });
 });
 
 test('a skill that was changed here and on GitHub comes together again', async () => {
