@@ -5,6 +5,7 @@ import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { mayStillRepeat, PERSON_LEFT, plansWithoutPerson } from '../rights/index.ts';
 import { scheduledSkill } from './source.ts';
+import { isFollowed } from './wording.ts';
 
 interface Settings {
   workspaceId: string;
@@ -82,12 +83,14 @@ export async function setSkillSchedule(open: Database, request: Settings) {
  */
 export async function approveSkillRuns(
   open: Database,
-  place: Pick<Settings, 'siteId' | 'skillId' | 'userId'> & { byAgent?: boolean | undefined },
+  place: Omit<Settings, 'enabled' | 'schedule'> & { byAgent?: boolean | undefined },
 ) {
   const skill = await scheduledSkill(open, place);
+  // Schedules may run another text than the one that the person has chosen.
+  const isRead = await isFollowed(open, { ...place, workerId: place.userId }, skill?.unreadOf);
   await open
     .updateTable('schedules')
-    .set({ approved: JSON.stringify(skill?.order ?? null) })
+    .set({ approved: JSON.stringify((isRead && skill?.order) || null) })
     .where('site_id', '=', place.siteId)
     .where('skill_id', '=', place.skillId)
     .where('user_id', '=', place.userId)

@@ -44,7 +44,7 @@ const versionInUse = (
 export async function scheduledSkill(database: Database, use: Omit<Use, 'approvedBy'>) {
   const skill = await versionInUse(database, { ...use, isScheduled: true })
     .select(['skill_versions.version', 'skill_versions.author_id', 'catalog_key'])
-    .select(['parameters', 'extra_context', 'enabled', 'words_of', writerOfVersion])
+    .select(['parameters', 'extra_context', 'skill_version', 'words_of', writerOfVersion])
     .executeTakeFirst();
   if (!skill) return;
   const { version, author_id, catalog_key, parameters, extra_context } = skill;
@@ -71,7 +71,8 @@ export async function skillSource(database: Database, use: Use): Promise<ActionS
   const { skillId, approvedBy } = use;
   const skill = await versionInUse(database, { ...use, isScheduled: approvedBy !== undefined })
     .select(['skill_versions.name', 'skill_versions.version', 'instructions', 'files', 'defaults'])
-    .select(['enabled', 'parameters', 'extra_context', 'words_of', writerOfVersion])
+    .select(['enabled', 'parameters', 'extra_context'])
+    .select(['skill_version', 'words_of', writerOfVersion])
     .executeTakeFirst();
   if (!skill) throw notFound('skill');
   if (skill.enabled === false)
@@ -93,9 +94,10 @@ export async function skillSource(database: Database, use: Use): Promise<ActionS
   };
 }
 
-/** A website that has no settings for a skill has approved no text of it, either. */
+/** A website has approved no text but that of the version which it has chosen. */
 const unreadOf = (skill: {
-  enabled: boolean | null;
+  version: number;
+  skill_version: number | null;
   words_of: string | null;
   writer: string | null;
-}) => (skill.enabled === null ? skill.writer : skill.words_of);
+}) => skill.words_of ?? (skill.version === skill.skill_version ? null : skill.writer);

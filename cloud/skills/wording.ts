@@ -66,13 +66,15 @@ export async function isUnreadBy(
   return siteId !== null || !(await speaksToAll(database, workspaceId, writer));
 }
 
+type Words = string | null | undefined;
+
+/** Whether the person's computer may follow what a skill is told, by its writer or since somebody has approved it. */
+export const isFollowed = async (database: Database, work: WorkOfPerson, wordsOf: Words) =>
+  !wordsOf || (await steering(database, work, [wordsOf])).size > 0;
+
 /** Refuses to follow what somebody else tells the skill before the person has read and saved it. */
-export async function demandRead(
-  database: Database,
-  work: WorkOfPerson,
-  wordsOf: string | null | undefined,
-) {
-  if (!wordsOf || (await steering(database, work, [wordsOf])).size) return;
+export async function demandRead(database: Database, work: WorkOfPerson, wordsOf: Words) {
+  if (await isFollowed(database, work, wordsOf)) return;
   throw new Refusal(
     409,
     'Somebody who may not open this website’s hosting has written this skill or its settings here. Read and save them first, then run it.',
