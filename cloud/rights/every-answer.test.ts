@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import ssh2 from 'ssh2';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { z } from 'zod';
 import {
@@ -12,9 +13,10 @@ import {
 import { readToolDefinitions } from '../actions/index.ts';
 import { PROJECT_OPERATIONS } from '../agent-tools/index.ts';
 import { APP_OPERATIONS, REPEATING_OPERATIONS, ROUTES } from '../routes/index.ts';
-import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { PASSWORD, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { inputsOf, sampleOf, schemaOf } from '../test-requests.ts';
 import { fillTables, type Place, wordsIn } from '../test-rows.ts';
+import { saveServerSecret } from '../website-server/index.ts';
 
 // Robin, the client Clara and Ed, who is in the team, have one website each on Robin's server; Clara and Ed reach no
 // other one. Stan has a workspace of his own.
@@ -22,6 +24,12 @@ const NAMES = ['robin', 'clara', 'ed', 'stan'] as const;
 type Name = (typeof NAMES)[number];
 const [studio, elsewhere] = [randomUUID(), randomUUID()];
 const [hosting, stansHosting] = [randomUUID(), randomUUID()];
+/** All of them have a login of their own there, but it answers nobody now. */
+const SERVER = {
+  ...{ hostname: '127.0.0.1', port: 1, username: 'studio', method: 'password' },
+  ...{ fingerprint: 'SHA256:studio', verifiedAt: new Date().toISOString() },
+};
+const LOGIN = ssh2.utils.generateKeyPairSync('ed25519').private;
 const people = {} as Record<Name, Person>;
 const places = {} as Record<Name, Place>;
 let cloud: TestCloud;
@@ -54,6 +62,7 @@ beforeAll(async () => {
         .values({
           ...{ id: place.hostings, workspace_id: place.workspaces, provider: 'manual' },
           name: `<${name}:hostings.name>`,
+          connection: JSON.stringify({ ssh: SERVER }),
         })
         .execute();
     await database
@@ -62,7 +71,8 @@ beforeAll(async () => {
         ...{ id: place.websites, workspace_id: place.workspaces, hosting_id: place.hostings },
         name: `<${name}:websites.name>`,
         url: `http://127.0.0.1:9/<${name}:websites.url>`,
-        connection: JSON.stringify({ sitePath: `/<${name}:websites.connection>` }),
+        ...{ status: 'verified', verified_at: new Date() },
+        verification: JSON.stringify({ sitePath: `/srv/<${name}:websites.folder>` }),
         // Whoever works on a website that others are tied to still learns nothing of those.
         production_site_id: name === 'ed' ? (places.robin.ids.websites ?? null) : null,
       })
@@ -72,9 +82,12 @@ beforeAll(async () => {
         .insertInto('resource_grants')
         .values({ ...of, site_id: place.websites, hosting_id: null, access: 'operate' })
         .execute();
+    if (!(name === 'clara' || name === 'ed'))
+      await saveServerSecret(cloud, place.hostings, { password: PASSWORD });
     const { chats = null } = places.robin.ids;
     await fillTables(database, places[name], {
       chats: { task_id: null },
+      website_keys: { state: 'verified', sealed: cloud.secrets.seal(LOGIN) },
       // Robin's conversation has worked on it.
       ...(name === 'clara' && { tasks: { conversation_id: chats, taken_up_in: chats } }),
     });
@@ -83,6 +96,9 @@ beforeAll(async () => {
     const website = { org: place.workspaces, site: place.websites };
     await person.ask(documentRequests.save, { ...website, body });
   }
+
+  // Each login was looked at since the last website has come.
+  await database.updateTable('website_keys').set({ look_again_at: null }).execute();
 
   // A skill of the library, which has a newer text for Robin's website than Clara's uses.
   const skill = { id: randomUUID(), workspace_id: studio, version: 2, active: true };
@@ -193,13 +209,11 @@ test.each(GUESTS)(
   60_000,
 );
 
-/** They need GitHub, a website's server or an outside service. */
+/** They need GitHub or another outside service. */
 const UNANSWERED = [
   'GET repositories/{kind}/file',
-  'GET project-runs/{run}/surroundings',
   'GET connectors/hotjar/tools',
   'GET connectors/authorizations/{attempt}',
-  'GET sites/{site}/copy/source',
   'GET sites/{site}/workflow/setup/runtime',
   'GET sites/{site}/repository/tree',
   'GET sites/{site}/repository/suggestion',
