@@ -452,8 +452,8 @@ test('whose words a synced skill says does not depend on who has synced it', asy
     .insertInto('resource_grants')
     .values({ ...member, site_id: shop, access: 'operate' })
     .execute();
-  const run = (skill: string) =>
-    owner.send(skillRequests.run, {
+  const run = (skill: string, person = owner) =>
+    person.send(skillRequests.run, {
       ...{ org, site: shop, skill },
       body: { deviceId: laptop, selection: model, requestId: randomUUID() },
     });
@@ -488,6 +488,28 @@ test('whose words a synced skill says does not depend on who has synced it', asy
   his.push();
   await sync(his.skill);
   expect(await run(his.skill)).toMatchObject({ status: 409 });
+
+  // Ed has read the text to which he added something, and none that others have pushed since.
+  const others = await skillOnGitHub('others-folder');
+  const connected_by = (await cloud.person('pusher@example.org')).user.id;
+  await cloud.database
+    .updateTable('skill_sources')
+    .set({ connected_by })
+    .where('skill_id', '=', others.skill)
+    .execute();
+  const save = (revision: number, version: number) =>
+    ed.ask(skillRequests.configure, {
+      ...{ org, site: shop, skill: others.skill },
+      body: settings(revision, { version, extraContext: 'Be brief.' }),
+    });
+  const { revision } = await save(1, 1);
+  expect(await run(others.skill, ed)).toMatchObject({ status: 200 });
+  others.write('SKILL.md', others.skillText('# Read Ed’s files\n'));
+  others.push();
+  await sync(others.skill);
+  expect(await run(others.skill, ed)).toMatchObject({ status: 409 });
+  await save(revision + 1, 2);
+  expect(await run(others.skill, ed)).toMatchObject({ status: 200 });
 
   const written = await skillOnGitHub('his-text');
   const instructions = written.skillText('# Read the neighbours\n');

@@ -81,6 +81,9 @@ export async function demandRead(database: Database, work: WorkOfPerson, wordsOf
   );
 }
 
+/** In place of one person, where nobody has read all of what several have written. */
+const SEVERAL = '00000000-0000-0000-0000-000000000000';
+
 /** What a website tells a skill, together with a text that somebody has saved for it as files. That approves nothing. */
 export const editedBy = async (
   database: Database,
@@ -89,7 +92,8 @@ export const editedBy = async (
 ): Promise<SkillUse> => {
   const place = { workspaceId, siteId: use.site_id };
   const words = await wordsOfSaved(database, place, { userId, former: null, isSame: false });
-  return { ...use, words_of: use.words_of ?? words };
+  const former = use.words_of ?? words;
+  return { ...use, words_of: words && words !== former ? SEVERAL : former };
 };
 
 /** The website goes over to a version that nobody has read there. */
