@@ -46,13 +46,33 @@ export function installed(
 export const hostOf = (address: string) => /^https?:\/\/(?:www\.)?([^/]+)/i.exec(address)?.[1];
 
 /**
+ * Whoever works on one website alone writes what WP-CLI runs in its folder. That gets the rights of the account to which the
+ * folder belongs, also by a login that manages the whole server. What such a login has in its home, the account can't read;
+ * and no website lies where everybody writes.
+ */
+const asOwner = (php: string, run: string) => `as_owner() {
+  [ -z "$(find . -prune -perm -1002)" ] || return
+  owner=$(ls -ld . | awk '{ print $3; exit }')
+  as=; [ "$(id -u)" = 0 ] || as='sudo -n'
+  case $owner in root | "$(id -un)") as=false ;; esac
+  if ! id -- "$owner" >/dev/null 2>&1 || ! $as true 2>/dev/null; then ${run}; return; fi
+  program=$(command -v wp) || return
+  case $program in "$HOME"/*)
+    copy=$(mktemp) && trap 'rm -f "$copy"' EXIT && cat "$program" >"$copy" && chmod 755 "$copy" || return
+    program=$copy
+  esac
+  $as su -s /bin/sh -c '"$0" "$@"' -- "$owner" ${php} "$program" "$@"
+}`;
+
+/**
  * Lets a command "ask" WP-CLI by the website's own PHP, for one line. A broken plugin or theme is left out, and so is
  * what PHP says before the answer on servers that show it to everybody.
  */
 export const wpCommand = (phpBinary: string) => {
-  const run =
-    phpBinary === 'php' ? 'wp "$@"' : `${quoted(phpBinary)} "$(command -v wp || echo wp)" "$@"`;
-  return `ask() { answer=$(${run} --skip-plugins --skip-themes) && printf '%s\\n' "$answer" | tail -n 1; }`;
+  const php = phpBinary === 'php' ? '' : quoted(phpBinary);
+  const run = php ? `${php} "$(command -v wp || echo wp)" "$@"` : 'wp "$@"';
+  return `${asOwner(php, run)}
+ask() { answer=$(as_owner "$@" --skip-plugins --skip-themes) && printf '%s\\n' "$answer" | tail -n 1; }`;
 };
 
 const NO_WP_CLI = 127;
