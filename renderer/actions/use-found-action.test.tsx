@@ -32,3 +32,13 @@ test('an answer goes to what stood there when the person found it, also where it
   await act(async () => void (await found?.look()));
   expect(found?.event).toBe('password');
 });
+
+test('while the service does not answer, the person has found nothing newer than what stood there', async () => {
+  const answer = (revision: number) =>
+    ({ task: { status: 'needs_approval', revision }, events: [] }) as never;
+  const root = createRoot(document.createElement('div'));
+  const reload = async () => undefined;
+  for (const revision of [1, 2])
+    await act(async () => root.render(<Page value={answer(revision)} reload={reload} />));
+  expect(found?.revision).toBe(1);
+});

@@ -5,7 +5,11 @@ import { useWindowEvent } from '../window/index.ts';
 
 type Answer = AnswerOf<typeof actionRequests.read>;
 
-const toldBy = ({ task, events }: Answer) => ({ status: task.status, event: events.at(-1)?.id });
+const foundIn = ({ task, events }: Answer) => ({
+  revision: task.revision,
+  status: task.status,
+  event: events.at(-1)?.id,
+});
 
 /**
  * As what the person has found an Action on its page: its order, and what its work has reported where it stands. Somebody else
@@ -15,17 +19,17 @@ export function useFoundAction({
   value,
   reload,
 }: Pick<Remote<typeof actionRequests.read>, 'value' | 'reload'>) {
-  const [revision, setRevision] = useState<number>();
-  const [told, setTold] = useState<ReturnType<typeof toldBy>>();
-  if (value && value.task.status !== told?.status) setTold(toldBy(value));
+  const [found, setFound] = useState<ReturnType<typeof foundIn>>();
+  if (value && value.task.status !== found?.status)
+    setFound({ ...foundIn(value), ...(found && { revision: found.revision }) });
   const look = useCallback(async () => {
     const answer = await reload();
-    setRevision(answer?.task.revision);
-    setTold(answer && toldBy(answer));
+    // Without one, as where the computer has just woken up, they have found nothing newer.
+    if (answer) setFound(foundIn(answer));
     return answer;
   }, [reload]);
   useEffect(() => void look(), [look]);
   // Whoever comes back reads it anew.
   useWindowEvent('focus', look);
-  return { revision, event: told?.event, look };
+  return { revision: found?.revision, event: found?.event, look };
 }
