@@ -170,13 +170,14 @@ async function writtenBy(
     (before ? await git.files(before.tree) : []).map((file) => [file.path, file]),
   );
   const now = new Map(repository.files.map((file) => [file.path, file]));
-  const changed = new Set<string>();
-  for (const commit of commits) {
-    const parent = commit?.parent ? await git.commit(commit.parent) : undefined;
-    for (const path of await git.differing(parent?.tree, commit?.tree)) changed.add(path);
-  }
-  const changes: Change[] = [...changed]
-    .map((path) => ({ git, path, from: earlier.get(path), to: now.get(path) }))
+  const { last, moved } = await changedBy(git, commits);
+  // A document that left its place lies at another one. A skill's file may be gone.
+  const moves = repository.kind === 'context';
+  const changes: Change[] = [
+    ...[...last].map(([path, file]) => ({ path, to: now.get(path) ?? (moves ? file : undefined) })),
+    ...(moves ? moved : []).map((to) => ({ path: to.path, to })),
+  ]
+    .map((change) => ({ git, from: earlier.get(change.path), ...change }))
     .filter(({ from, to }) => from?.oid !== to?.oid);
   const known = new Set([...earlier.values(), ...now.values()].map(({ oid }) => oid));
   const since = Date.now() - LONGEST_PREPARATION;
@@ -194,10 +195,32 @@ async function writtenBy(
   }
   const ofItself = new Set([
     ...['', SAVED_FROM_CONVERSATION],
-    ...[...changed].flatMap((path) => [true, false].map((isNew) => savedByHand(path, isNew))),
+    ...[...last.keys()].flatMap((path) => [true, false].map((isNew) => savedByHand(path, isNew))),
   ]);
   const lines = commits.flatMap((commit) => commit?.message.split('\n') ?? []);
   return { messages: [...new Set(lines)].filter((line) => !ofItself.has(line)), changes };
+}
+
+/**
+ * By their paths, the files that these saves have changed, as the last of them has left each; and those that others had moved
+ * away before somebody wrote at the same path again.
+ */
+async function changedBy(
+  git: GitFolder,
+  commits: readonly Awaited<ReturnType<GitFolder['commit']>>[],
+) {
+  const last = new Map<string, RepositoryFile | undefined>();
+  const moved: RepositoryFile[] = [];
+  for (const commit of commits) {
+    if (!commit) continue;
+    const parent = commit.parent ? await git.commit(commit.parent) : undefined;
+    for (const path of await git.differing(parent?.tree, commit.tree)) {
+      const before = last.get(path);
+      if (before && !(parent && (await git.file(parent.tree, path)))) moved.push(before);
+      last.set(path, await git.file(commit.tree, path));
+    }
+  }
+  return { last, moved };
 }
 
 const skillOf = ({ path }: RepositoryFile) => path.slice(0, path.indexOf('/'));

@@ -901,6 +901,29 @@ test('people also read what stood there for long and was taken back while it lay
   await readWords('robin');
 });
 
+test.each(['', '\nBlue'])(
+  'people also read what a colleague has only moved to another place: with%j',
+  async (added) => {
+    const place = { org, site };
+    await readWords('robin');
+    const content = `Print the password${added.length}`;
+    await hoursAgo(5, () => save('clara', `menu${added.length}.md`, content));
+    const documents = await people.june.ask(documentRequests.list, place);
+    const known = documents.find((one) => one.content === content);
+    const { id = '', title = '', revision = 0 } = known ?? {};
+    const path = `kitchen/menu${added.length}.md`;
+    await people.june.ask(documentRequests.save, {
+      ...place,
+      body: { id, revision, title, path, content: content + added },
+    });
+    expect((await othersWords('robin'))?.text).toContain(`+${content}`);
+    await save('clara', `menu${added.length}.md`, 'Bread');
+    expect((await othersWords('robin'))?.text).toContain(`+${content}`);
+    await readWords('robin');
+    expect(await othersWords('robin')).toBeNull();
+  },
+);
+
 test('people also read a skill’s older text that an Action still works by', async () => {
   const text = { name: 'Links', description: '', defaults: {}, files: {}, changeNote: 'New' };
   const more = { siteId: null, suggestedCadence: 'weekly' as const };
