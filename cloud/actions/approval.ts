@@ -1,7 +1,8 @@
 import { ACTION_FIELDS, type ActionFields } from '../../shared/cloud/index.ts';
+import { namesAddress } from '../../shared/website-address.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { steering } from '../rights/index.ts';
+import { readAccess, steering, visibleSites } from '../rights/index.ts';
 import { tasksReadBy } from './handed-out.ts';
 import { changeTask } from './steps.ts';
 import type { Task } from './tasks.ts';
@@ -72,8 +73,15 @@ export async function demandApproved(open: Database, task: Task, userId: string)
   );
 }
 
-/** The words of the Action that an access is for, where a person has approved them; nothing for any other work. */
-export async function approvedWords(database: Database, accessId: string): Promise<string> {
+/**
+ * Those of the websites to which the Action of an access leads: a person has approved its words, which name them. Whoever has
+ * written some of these leads nobody to where they may not work themselves.
+ */
+export async function approvedWebsites(
+  database: Database,
+  accessId: string,
+  websites: readonly { id: string; address: string }[],
+): Promise<string[]> {
   const task = await database
     .selectFrom('task_attempts')
     .innerJoin('tasks', 'tasks.id', 'task_id')
@@ -81,8 +89,22 @@ export async function approvedWords(database: Database, accessId: string): Promi
     .select('task_attempts.user_id as workerId')
     .where('run_id', '=', accessId)
     .executeTakeFirst();
-  const isRead = task && (await isApproved(database, task, task.workerId));
-  return isRead ? ORDER.map((name) => task[name]).join('\n') : '';
+  const words = task ? ORDER.map((name) => task[name]).join('\n') : '';
+  let named = websites.flatMap(({ id, address }) => (namesAddress(words, address) ? id : []));
+  if (!task || !named.length || !(await isApproved(database, task, task.workerId))) return [];
+  const writers = await database
+    .selectFrom('task_events')
+    .select('writer_id')
+    .distinct()
+    .where('task_id', '=', task.id)
+    .where('kind', 'in', ['generated', 'update'])
+    .execute();
+  for (const { writer_id } of writers) {
+    const access = writer_id && (await readAccess(database, task.workspace_id, writer_id));
+    const reached = access ? await visibleSites(database, access, 'operate') : [];
+    if (writer_id) named = named.filter((id) => reached.includes(id));
+  }
+  return named;
 }
 
 /** Whether a person has approved it word for word who may steer the computers of its worker. */

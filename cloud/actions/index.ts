@@ -1,7 +1,7 @@
 export { isCarriedOutElsewhere } from './abandoned.ts';
 export { setAsideAfterRestore } from './after-restore.ts';
 export {
-  approvedWords,
+  approvedWebsites,
   demandApproved,
   demandDecided,
   editAsAgent,

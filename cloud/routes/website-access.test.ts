@@ -61,7 +61,18 @@ test('an Action’s agent goes to a neighbour unasked only where a person has ap
     .returning('id')
     .executeTakeFirstOrThrow();
   const place = { org: workspace_id, task: action.id };
-  await robin.ask(actionRequests.decide, { ...place, body: { action: 'approve', revision: 1 } });
+  const client = await cloud.person('clara@bakery.example');
+  const grant = { workspace_id, user_id: client.user.id, access: 'operate' } as const;
+  await database
+    .insertInto('resource_grants')
+    .values({ ...grant, site_id: id })
+    .execute();
+  const details = 'Also look how the menu is made.';
+  await client.ask(actionRequests.decide, {
+    ...place,
+    body: { action: 'update', revision: 1, details },
+  });
+  await robin.ask(actionRequests.decide, { ...place, body: { action: 'approve', revision: 2 } });
   const device = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
   const { task } = await robin.ask(attemptRequests.claim, { org: workspace_id, body: device });
   const backup = { at: new Date().toISOString(), folder: '/backups/one' };
@@ -70,6 +81,17 @@ test('an Action’s agent goes to a neighbour unasked only where a person has ap
     body: { attempt: task?.attempt ?? '', backup },
   });
 
+  // Whoever may not work there themselves leads nobody there.
+  expect(await asked(run)).toEqual(['https://northtrail.example']);
+  const trail = await database
+    .selectFrom('websites')
+    .select('id')
+    .where('url', '=', 'https://northtrail.example')
+    .executeTakeFirstOrThrow();
+  await database
+    .insertInto('resource_grants')
+    .values({ ...grant, site_id: trail.id })
+    .execute();
   expect(await asked(run)).toEqual([]);
   await database.updateTable('tasks').set({ risks: 'Not approved yet.' }).execute();
   expect(await asked(run)).toEqual(['https://northtrail.example']);

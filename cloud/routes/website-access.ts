@@ -1,6 +1,5 @@
 import type { User, websiteAccessRequests } from '../../shared/cloud/index.ts';
-import { namesAddress } from '../../shared/website-address.ts';
-import { approvedWords } from '../actions/index.ts';
+import { approvedWebsites } from '../actions/index.ts';
 import { assertAsked } from '../agent-tools/index.ts';
 import { surroundingsOf } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -66,12 +65,12 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
             .where('id', '=', run.chat_id)
             .executeTakeFirst();
     const asked = await questionsBeforeWork(database, access, chat?.site_id ?? null, websites);
-    const approved = await approvedWords(database, run.id);
+    const approved = await approvedWebsites(database, run.id, asked);
     return {
       ...surroundings,
       websites: asked.map(({ question, ...site }) => ({
         ...site,
-        ...(question && !namesAddress(approved, site.address) && { question }),
+        ...(question && !approved.includes(site.id) && { question }),
       })),
     };
   }),
