@@ -189,7 +189,8 @@ type Source = NonNullable<Awaited<ReturnType<typeof sourceOf>>>;
 type SourceLink = NonNullable<AnswerOf<typeof skillRequests.source>['source']>;
 
 const sourceRecord = (source: Source): SourceLink => {
-  const { owner, name, skill_id: _skill, user_id: _user, checked_at, ...link } = source;
+  const { owner, name, checked_at, ...others } = source;
+  const { skill_id: _skill, user_id: _user, connected_by: _writer, ...link } = others;
   return {
     repository: `${owner}/${name}`,
     ...link,
