@@ -43,7 +43,12 @@ test.runIf(process.getuid?.() === 0)(
     mkdirSync(join(home, '.trellane/bin'), { recursive: true, mode: 0o700 });
     mkdirSync(site);
     spawnSync('chown', ['nobody', site]);
-    symlinkSync('/tmp', join(server, 'led-elsewhere'));
+    const open = join(server, 'open');
+    mkdirSync(join(open, 'of-root'), { recursive: true });
+    chmodSync(open, 0o1777);
+    symlinkSync(open, join(server, 'led-there'));
+    symlinkSync(join(open, 'of-root'), join(server, 'led-below'));
+    symlinkSync(home, join(server, 'release'));
     const says = '#!/bin/sh\necho "$(id -un): $*"\n';
     const ask = (folder: string, tools: string, php = 'php') => {
       writeFileSync(join(tools, 'wp'), says);
@@ -57,7 +62,8 @@ test.runIf(process.getuid?.() === 0)(
     expect(ask('site', server)).toBe(`nobody: ${asked}`);
     expect(ask('site', server, '/bin/sh')).toBe(`nobody: ${asked}`);
     expect(ask('root', server)).toBe(`root: ${asked}`);
+    expect(ask('release', server)).toBe(`root: ${asked}`);
     // Everybody writes there.
-    expect(ask('led-elsewhere', server)).toBe('');
+    expect([ask('led-there', server), ask('led-below', server)]).toEqual(['', '']);
   },
 );

@@ -47,11 +47,16 @@ export const hostOf = (address: string) => /^https?:\/\/(?:www\.)?([^/]+)/i.exec
 
 /**
  * Whoever works on one website alone writes what WP-CLI runs in its folder. That gets the rights of the account to which the
- * folder belongs, also by a login that manages the whole server. What such a login has in its home, the account can't read;
- * and no website lies where everybody writes.
+ * folder belongs, also by a login that manages the whole server. What such a login has in its home, the account can't read.
+ * They can also have the folder lead to where everybody writes, and WP-CLI looks for settings above it, too.
  */
 const asOwner = (php: string, run: string) => `as_owner() {
-  [ -z "$(find . -prune -perm -1002)" ] || return
+  at=$(pwd -P)
+  while [ "$at" ]; do
+    case $PWD/ in "$at"/*) break ;; esac
+    [ -z "$(find "$at" -prune -perm -1002)" ] || return
+    at=\${at%/*}
+  done
   owner=$(ls -ld . | awk '{ print $3; exit }')
   as=; [ "$(id -u)" = 0 ] || as='sudo -n'
   case $owner in root | "$(id -un)") as=false ;; esac
