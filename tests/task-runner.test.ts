@@ -547,6 +547,8 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await desk.next()).toMatchObject({ finished: true });
     expect(readFileSync(style, 'utf8')).toBe(styleOnMain());
     expect(await read()).toMatchObject({ status: 'declined', live: { files: 'nothing' } });
+    await decide({ action: 'update' });
+    expect(await read()).toMatchObject({ status: 'needs_approval', live: { files: 'nothing' } });
   });
 
   test('is checked by the files as they stand there, also where somebody has brought newer ones', async () => {

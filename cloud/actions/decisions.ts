@@ -290,7 +290,7 @@ async function edit(open: Database, task: Task, { chatId, ...given }: Decision, 
   const edited = {
     ...changes,
     ...(isChanged && { revision: task.revision + 1 }),
-    ...(isTakenBack && { delivery: null }),
+    ...(isTakenBack && { delivery: onceMade(task) }),
     ...(chatId && { discussion: await discussionIn(open, task, chatId) }),
   };
   const event = { writerId: isOrder ? userId : null };
@@ -298,6 +298,12 @@ async function edit(open: Database, task: Task, { chatId, ...given }: Decision, 
     ? changeTask(open, task, 'ask_anew', edited, event)
     : changeTask(open, task, 'update', { ...edited, error }, event);
 }
+
+/** No branch has it any more, and it begins anew. Its page still looks for it on the websites. */
+const onceMade = ({ delivery }: Task): Task['delivery'] =>
+  delivery?.changes
+    ? { mode: delivery.mode, stage: delivery.stage, changes: delivery.changes }
+    : null;
 
 /** Up to the proposal that is applied, so that the window knows it again. */
 async function discussionIn(open: Database, task: Task, chatId: string) {
