@@ -390,7 +390,7 @@ test.skipIf(!hasSshServer)(
       });
     expect(await verify(`${siteFolder}/it's; touch here`)).toMatchObject({ ok: false });
     expect(await verify(siteFolder)).toEqual({ ok: true });
-    const taken = { ok: false, error: expect.stringContaining('Harbor Bakery works in this') };
+    const taken = { ok: false, error: expect.stringContaining('Another website works in this') };
     expect(await verify(siteFolder, second)).toMatchObject(taken);
     const { sites } = await person.ask(hostingRequests.connectionContext, place);
     expect(sites.find(({ id }) => id === siteId)).toMatchObject({
