@@ -57,7 +57,7 @@ const asOwner = (php: string, run: string) => `as_owner() {
     [ -z "$(find "$at" -prune -perm -1002)" ] || return
     at=\${at%/*}
   done
-  owner=$(ls -ld . | awk '{ print $3; exit }')
+  owner=$(stat -c %U . 2>/dev/null)
   as=; [ "$(id -u)" = 0 ] || as='sudo -n'
   case $owner in root | "$(id -un)") as=false ;; esac
   if ! id -- "$owner" >/dev/null 2>&1 || ! $as true 2>/dev/null; then ${run}; return; fi
