@@ -605,6 +605,24 @@ test('staging goes on with production where a published change was changed there
   expect(await on('staging')).toEqual(['by hand', 'newer']);
 });
 
+test('staging goes on with production where declined work had to stay there, as others had built on it', async () => {
+  const { x, y, decide, on } = await twoInReview(world);
+  expect(await decide(x, 'publish')).toMatchObject({ status: 200 });
+  const parent = await world.repository.headOf('main');
+  const files = [{ path: 'x.css', content: 'by hand' }];
+  const change = { branch: 'main', parent, message: 'By hand', author: ANN, files };
+  await world.repository.commit(change);
+  await world.cloud.database
+    .updateTable('tasks')
+    .set({ status: 'backlog', waiting: false })
+    .where('id', '=', x)
+    .execute();
+  expect(await decide(x, 'decline')).toMatchObject({ status: 200 });
+  expect(await on('staging')).toEqual(['before', 'after']);
+  expect(await decide(y, 'publish')).toMatchObject({ status: 200 });
+  expect(await on('staging')).toEqual(['by hand', 'after']);
+});
+
 test('what was live before it was reopened says so while its new version is in review', async () => {
   const { x } = await twoInReview(world);
   const { cloud, robin, org, site, staging } = world;

@@ -199,15 +199,33 @@ async function withProduction(
   };
   const { tree, conflicts } = await repository.join({ ours: head, theirs: production });
   if (!conflicts.length) return merged(tree);
+  const whole = await asProductionKeeps(repository, head, open);
+  const all = await followed(repository, { from: head, state: whole, production });
+  if (all && !all.conflicts.length) return merged(all.tree);
   const inReview = open.filter((one) => one.on.includes('staging') && !isPublished(one));
-  const { state } = await takenOff(repository, head, inReview);
+  const { state } = await takenOff(repository, whole, inReview);
   const own = await followed(repository, { from: head, state, production });
-  if (own && !own.conflicts.length) return state === head ? merged(own.tree) : head;
+  if (own && !own.conflicts.length) return head;
   const [file = ''] = own ? own.conflicts : conflicts;
   throw new Refusal(
     409,
     `The branches ${names.staging} and ${names.production} have changed the same lines of ${file}. Merge ${names.production} into ${names.staging} in the repository, then try again.`,
   );
+}
+
+/** With what only staging could give back: others have built on it on production, and their lines hold. */
+async function asProductionKeeps(
+  repository: Repository,
+  head: string,
+  open: readonly ActionsChange[],
+): Promise<string> {
+  let state = head;
+  for (const { from, to, on } of open) {
+    if (on.includes('staging') || !on.includes('production')) continue;
+    const { tree, conflicts } = await repository.join({ ours: state, theirs: to, base: from });
+    if (!conflicts.length) state = tree;
+  }
+  return state;
 }
 
 const MOST_STEPS = 100;
