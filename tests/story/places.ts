@@ -54,11 +54,20 @@ export async function startPlaces() {
   });
   const homes = Object.values(example.servers).map(({ home }) => home);
   const begun = new Set<string>();
+  // A number goes to other processes once its own has ended.
+  const isLasting = (id: number) => {
+    try {
+      const command = readFileSync(`/proc/${id}/cmdline`, 'utf8').split('\0');
+      return command.join(' ').trim() === `sleep ${LONGEST_COMMAND}`;
+    } catch {
+      return false;
+    }
+  };
   const processOf = (name: string) =>
     homes
       .map((home) => join(home, `${name}.pid`))
       .flatMap((file) => (existsSync(file) ? Number(readFileSync(file, 'utf8')) : []))
-      .find((id) => id && existsSync(`/proc/${id}/cwd`));
+      .find(isLasting);
   function endCommands() {
     for (const id of [...begun].map(processOf)) if (id) process.kill(id);
     begun.clear();
