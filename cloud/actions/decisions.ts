@@ -20,7 +20,15 @@ import { isRewordedSince } from './handed-out.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { type GoingOn, publishWork, rejoinWork } from './source.ts';
 import { changeTask, leadsOn } from './steps.ts';
-import { hasOpenQuestion, lockedTask, movedOn, settingOf, type Task, taskOf } from './tasks.ts';
+import {
+  hasOpenQuestion,
+  lastEvent,
+  lockedTask,
+  movedOn,
+  settingOf,
+  type Task,
+  taskOf,
+} from './tasks.ts';
 import { withdrawIfLost } from './withdrawn.ts';
 
 interface Decision extends Partial<ActionFields> {
@@ -173,14 +181,7 @@ async function demandDecidable(
 /** What computers report leaves the revision as it is, and the person's own AI goes by what they answer and publish. */
 async function demandSeen(database: Database, taskId: string, { seen }: Decision) {
   if (seen === undefined) return;
-  const last = await database
-    .selectFrom('task_events')
-    .select('id')
-    .where('task_id', '=', taskId)
-    .orderBy('position', 'desc')
-    .limit(1)
-    .executeTakeFirst();
-  if (last?.id !== seen) throw movedOn();
+  if ((await lastEvent(database, taskId))?.id !== seen) throw movedOn();
 }
 
 interface Ordering {

@@ -19,7 +19,7 @@ import { endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { sourcePathsOf } from './route.ts';
 import { changeTask, GOES_ON, ORDERS } from './steps.ts';
-import { hasOpenQuestion, lockedTask, type Task } from './tasks.ts';
+import { hasOpenQuestion, lastEvent, lockedTask, type Task } from './tasks.ts';
 
 type Ending = z.infer<typeof attemptRequests.report.body>;
 
@@ -64,13 +64,7 @@ const isDelivered = async (
 const restAfter = (database: Database, { taskId }: HandOver) =>
   transaction(database, async (open) => {
     const task = await lockedTask(open, taskId);
-    const last = await open
-      .selectFrom('task_events')
-      .select('kind')
-      .where('task_id', '=', taskId)
-      .orderBy('position', 'desc')
-      .limit(1)
-      .executeTakeFirst();
+    const last = await lastEvent(open, taskId);
     if (!task.waiting || !GOES_ON.includes(last?.kind ?? '')) return;
     await changeTask(open, task, 'rest', {});
   });

@@ -188,6 +188,16 @@ export async function demandStillAllowed(
   throw disabled ? new Refusal(403, STAGING_DISABLED) : movedOn();
 }
 
+/** What has happened to an Action last. */
+export const lastEvent = (open: Database, taskId: string) =>
+  open
+    .selectFrom('task_events')
+    .select(['id', 'kind'])
+    .where('task_id', '=', taskId)
+    .orderBy('position', 'desc')
+    .limit(1)
+    .executeTakeFirst();
+
 export interface Happening {
   note?: string | undefined;
   /** Who has worded it so, approved it as it stands, or had their agent write the note in a conversation. */
