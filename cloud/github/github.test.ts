@@ -444,6 +444,43 @@ test('whoever is removed while they send or read a website’s code sends and re
   await expect(read(leave)).rejects.toThrow();
 });
 
+test('nobody has colleagues write into code that they may only read themselves', async () => {
+  const owner = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Orchard Lane')
+    .executeTakeFirstOrThrow();
+  const place = { org: site.workspace_id, site: site.id };
+  const kim = await cloud.person('kim@example.com');
+  await (await connect(kim)).allow('kim-lee');
+  const member = { workspace_id: place.org, user_id: kim.user.id };
+  await cloud.database
+    .insertInto('members')
+    .values({ ...member, role: 'editor' })
+    .execute();
+  await cloud.database
+    .insertInto('resource_grants')
+    .values({ ...member, site_id: place.site, access: 'operate' })
+    .execute();
+  const { repository: replaces } = await owner.ask(websiteSourceRequests.binding, place);
+  const body = { repository: 'robin-vale/harbor-bakery', ...(replaces && { replaces }) };
+  const bakery = { owner: 'robin-vale', name: 'harbor-bakery' };
+  const choose = async (access: 'read' | 'write') => {
+    await cloud.database
+      .insertInto('github_collaborators')
+      .values({ ...bakery, login: 'kim-lee', access, user_id: kim.user.id })
+      .onConflict((known) => known.columns(['owner', 'name', 'login']).doUpdateSet({ access }))
+      .execute();
+    return kim.send(websiteSourceRequests.bind, { ...place, body });
+  };
+  expect(await choose('read')).toMatchObject({
+    status: 403,
+    error: 'Ask the repository administrator for write access.',
+  });
+  expect(await choose('write')).toMatchObject({ status: 200 });
+});
+
 function gitAgainst(origin: string) {
   const run = promisify(execFile);
   const who = ['user.name=Tester', 'user.email=tester@example.com', 'credential.helper='];

@@ -1,5 +1,6 @@
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { speaksToAll } from '../rights/index.ts';
 import { fullName, repositoryNamed } from './names.ts';
 import type { Repository } from './repository.ts';
 import type { ReachedRepository, RepositoryHost } from './repository-host.ts';
@@ -93,10 +94,13 @@ export async function demandFree(
     );
 }
 
-/** Makes a repository that the person reaches the website's. Its default branch comes with it. */
+/**
+ * Makes a repository that the person reaches the website's. Its default branch comes with it. Colleagues' Actions write there
+ * from then on, each with its own person's account.
+ */
 export async function bindRepository(
   store: Store,
-  siteId: string,
+  { org, site: siteId }: { org: string; site: string },
   userId: string,
   name: string,
 ): Promise<string> {
@@ -104,6 +108,8 @@ export async function bindRepository(
   const wanted = repositoryNamed(name);
   const reached = wanted && (await store.github.find(userId, wanted));
   if (!reached) throw new Refusal(403, NO_ACCESS);
+  if (reached.access !== 'write' && !(await speaksToAll(store.database, org, userId)))
+    throw new Refusal(403, READ_ONLY);
   return bindReached(store.database, siteId, { userId, login }, reached);
 }
 

@@ -51,7 +51,7 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
           `${repository} is not suggested for this website. Let the person choose.`,
         );
     }
-    return { repository: await bindRepository(store, parts.site, user.id, repository) };
+    return { repository: await bindRepository(store, parts, user.id, repository) };
   }),
 
   tree: inWorkspace('see', async ({ parts, user, ...store }) => {

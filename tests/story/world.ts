@@ -518,10 +518,10 @@ async function shareCode(
   const { id: robin = '' } = people.find(({ name }) => name === 'Robin') ?? {};
   const dental = await database
     .selectFrom('websites')
-    .select('id')
+    .select(['id as site', 'workspace_id as org'])
     .where('name', '=', 'Pinewood Dental')
     .executeTakeFirstOrThrow();
-  await bindRepository(cloud, dental.id, robin, 'robin-vale/pinewood-dental');
+  await bindRepository(cloud, dental, robin, 'robin-vale/pinewood-dental');
   const repositories = await database.selectFrom('github_repositories').selectAll().execute();
   for (const { id, name } of people.filter(({ name }) => !OWNERS.includes(name))) {
     // They work with the studio's account.
