@@ -31,9 +31,17 @@ export const WEBSITE_FIELDS = [
   'lifecycle_revision',
 ] as const;
 
+/**
+ * By which of its logins a website is worked on. One that turned out to reach more than the website lets in nobody who has
+ * the website alone.
+ */
+export const WORKING_KEYS = ['verified', 'too-wide'];
+
 /** A website's own login counts for nobody else until it was looked at again after whatever has come to its server. */
-export const keyState = ({ state, look_again_at }: KeyState) =>
-  state === 'verified' && look_again_at ? 'checking' : state;
+export function keyState({ state, look_again_at }: KeyState) {
+  if (state === 'too-wide') return 'not-isolated';
+  return state === 'verified' && look_again_at ? 'checking' : state;
+}
 
 export interface KeyState {
   state: string;

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { sql } from 'kysely';
 import { type HostingConnection, ownAccesses } from '../../shared/cloud/index.ts';
+import { WORKING_KEYS } from '../base/records.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -56,7 +57,7 @@ async function withdrawKey(database: Database, siteId: string, username: string,
     .set({ state: 'failed', reason, checked_at: new Date() })
     .where('site_id', '=', siteId)
     .where('username', '=', username)
-    .where('state', '=', 'verified')
+    .where('state', 'in', WORKING_KEYS)
     .execute();
 }
 
@@ -180,7 +181,7 @@ export async function leaveFormerServer(
     await open
       .updateTable('website_keys')
       .set({ state: 'failed', reason: ELSEWHERE, checked_at: new Date() })
-      .where('state', '=', 'verified')
+      .where('state', 'in', WORKING_KEYS)
       .where('site_id', 'in', websitesBy(open, place))
       .execute();
 }

@@ -99,7 +99,7 @@ const LOGIN_LOOKED_AT =
   'Trellane is looking whether this website’s own server login still opens this website alone. Try again in a minute.';
 const LOGIN_UNSEEN =
   'Trellane could not look whether this website’s own server login still opens this website alone. It tries again every few minutes, and until then that login lets nobody in.';
-const DOUBTS = { looking: LOGIN_LOOKED_AT, unseen: LOGIN_UNSEEN };
+const DOUBTS = { looking: LOGIN_LOOKED_AT, unseen: LOGIN_UNSEEN, 'too-wide': NO_LOGIN };
 /** Why somebody may do nothing more on a website's server. */
 const ENDINGS: readonly string[] = [ACCESS_ENDED, DISABLED, NO_LOGIN, LOGIN_UNSEEN];
 

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { ownAccesses } from '../../shared/cloud/index.ts';
+import { WORKING_KEYS } from '../base/records.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database, Row } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -39,8 +40,11 @@ export interface ServerPlace {
   php: string;
   /** The sign-in was made for this website alone. */
   isOwn?: boolean;
-  /** Something has come to the server since, and nobody knows yet, or could see, whether it reaches that, too. */
-  doubt?: 'looking' | 'unseen' | undefined;
+  /**
+   * Something has come to the server since. Nobody knows yet, or could see, whether it reaches that, too; or it does, and
+   * still reaches less than the access that the website shares.
+   */
+  doubt?: 'looking' | 'unseen' | 'too-wide' | undefined;
 }
 
 const LOST =
@@ -120,9 +124,9 @@ export async function serverOf(
   const server = await sharedServerOf(services, siteId);
   const key = await services.database
     .selectFrom('website_keys')
-    .select(['username', 'sealed', 'look_again_at', 'reason'])
+    .select(['state', 'username', 'sealed', 'look_again_at', 'reason'])
     .where('site_id', '=', siteId)
-    .where('state', '=', 'verified')
+    .where('state', 'in', WORKING_KEYS)
     .executeTakeFirst();
   if (!server || !key?.username || !key.sealed) return server;
   const privateKey = services.secrets.open(key.sealed);
@@ -130,7 +134,8 @@ export async function serverOf(
   const savedAt = server.signIn.savedAt && { ...server.signIn.savedAt, siteId };
   const login = { username: key.username, secret: { privateKey } };
   const signIn = { ...server.signIn, ...login, ...(savedAt && { savedAt }) };
-  const doubt = key.look_again_at ? (key.reason ? 'unseen' : 'looking') : undefined;
+  const isInDoubt = key.look_again_at ? (key.reason ? 'unseen' : 'looking') : undefined;
+  const doubt = key.state === 'verified' ? isInDoubt : 'too-wide';
   return { ...server, signIn, isOwn: true, doubt };
 }
 

@@ -3,7 +3,7 @@ import type { WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { runsLive } from '../actions/index.ts';
 import { CHAT_FIELDS, chatRecord, keyState, WEBSITE_FIELDS } from '../base/records.ts';
 import { type Database, together } from '../database/index.ts';
-import { KEY_PROVIDERS, reasonOfKey } from '../hostings/index.ts';
+import { KEY_PROVIDERS, reachOfKey, reasonOfKey } from '../hostings/index.ts';
 import type { Sendable } from '../http/route.ts';
 import { type Access, atLeast } from '../rights/index.ts';
 import { savedScheduleRows } from '../schedules/index.ts';
@@ -108,7 +108,8 @@ export async function readSnapshot(
       })),
     website_grants: lists.grants.filter(ofSeenSite),
     website_keys: lists.keys.filter(ofSeenSite).map((key) => {
-      const { site_id, reaches, checked_at } = key;
+      const { site_id, checked_at } = key;
+      const reaches = reachOfKey(key);
       const reason = reasonOfKey(key);
       return {
         site_id,

@@ -432,8 +432,7 @@ export default {
   keyClosed: 'Until it knows, this key lets in nobody who has access to this website alone.',
   keyStillLooking:
     'Trellane is still looking whether this website’s own key opens no other one. Try again in a minute.',
-  keyTooWide:
-    'This website’s own key opened more than the website. It was taken back, and nothing was shared.',
+  keyTooWide: 'This website’s own key opens more than the website, so nothing was shared.',
   keyNothingShared:
     'Trellane could not look whether this website’s own key opens no other one, so nothing was shared.',
   keyNotLetIn: 'The server did not let the website’s own login in.',

@@ -257,6 +257,7 @@ export default {
   keyNotAvailable: 'Not available for this hosting yet',
   keyNotNeeded: 'Not needed',
   keyOfHosting: 'Work uses the hosting key.',
+  keyGoesOn: 'Work goes on by this key, which lets in nobody who has access to this website alone.',
   keyUntilChecked: 'Work uses the hosting key until the check passes.',
   keyReaches: "Only this website's folder and its database.",
   keyNotPassed: 'The website key did not pass its check. Work uses the hosting key.',

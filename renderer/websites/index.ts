@@ -153,7 +153,10 @@ export function websiteKeyStatus(key: WebsiteKey | undefined, available: boolean
         detail: key.reason || 'Work uses the hosting key until the check passes.',
       };
     case 'not-isolated':
-      return { label: 'Not needed', detail: [key.reason, HOSTING_KEY].filter(Boolean).join(' ') };
+      return {
+        label: 'Not needed',
+        detail: [key.reason, key.reaches || HOSTING_KEY].filter(Boolean).join(' '),
+      };
     default:
       return {
         label: 'Failed',

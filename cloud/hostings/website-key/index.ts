@@ -1,11 +1,14 @@
 import type { HostingProvider } from '../../../shared/hosting-providers.ts';
 import { newSshKeyPair } from '../../../shared/ssh-key-pair.ts';
+import { WORKING_KEYS } from '../../base/records.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { commandsOn, NothingStarted } from '../../website-server/index.ts';
+import { takenBy, websitesIn } from '../taken-folder.ts';
 import {
   failed,
   isDown,
+  isMade,
   keep,
   letIn,
   lookAround,
@@ -18,9 +21,9 @@ import {
 import { inItsTurn, type KeyOutcome } from './outcome.ts';
 import { loginName, placeOf } from './place.ts';
 import { type SavedKey, savedKey, saveKey } from './saved.ts';
-import { leaveKey, undo } from './withdrawal.ts';
+import { closeOrUndo, leaveKey, undo } from './withdrawal.ts';
 
-export { judgeAnew, lookAgain, lookAtDoubted, reasonOfKey } from './look-again.ts';
+export { judgeAnew, lookAgain, lookAtDoubted, reachOfKey, reasonOfKey } from './look-again.ts';
 export { lookAround } from './on-server.ts';
 export { placeOf } from './place.ts';
 export { withdrawKeys } from './withdrawal.ts';
@@ -31,7 +34,7 @@ export const KEY_PROVIDERS: readonly HostingProvider[] = ['manual', 'hetzner'];
 const TAKEN_BACK = 'What was placed on the server has been taken back.';
 
 /**
- * Gives a website a login of its own, or checks the one it has. One that reaches more than the website is taken back.
+ * Gives a website a login of its own, or checks the one it has. One that reaches more lets in nobody who has it alone.
  * What takes longer than a request may is answered as "checking", and goes on.
  */
 export const checkKey = (services: Services, siteId: string) =>
@@ -49,7 +52,7 @@ async function checked(services: Services, siteId: string): Promise<KeyOutcome> 
       await keep(services, place, login);
       return problem;
     }
-    if (problem) return await undo(services, siteId, place, login, problem);
+    if (problem) return await closeOrUndo(services, siteId, place, key, problem);
     await saveKey(services, siteId, place, { state: 'verified', login });
     return { state: 'verified' };
   } catch (error) {
@@ -57,7 +60,13 @@ async function checked(services: Services, siteId: string): Promise<KeyOutcome> 
     if (error instanceof Refusal) await takeBack(services, place, login);
     if (error instanceof Refusal) throw error;
     console.error('The check of a website’s own login did not end as it should.', error);
-    return undo(services, siteId, place, login, failed('The check was interrupted. Try it again.'));
+    return closeOrUndo(
+      services,
+      siteId,
+      place,
+      key,
+      failed('The check was interrupted. Try it again.'),
+    );
   }
 }
 
@@ -79,11 +88,13 @@ async function prepared(
   place: SitePlace,
 ): Promise<Problem | (SavedKey & { login: SiteLogin })> {
   const known = await savedKey(services, siteId);
-  const { isRoot, problem } = await lookAround(services, place).catch(refusedBy);
+  const { isRoot, problem: seen } = await lookAround(services, place).catch(refusedBy);
+  const problem = seen ?? (known?.login ? undefined : await takenFolder(services, siteId, place));
   // In the middle of an update, say, nothing can be seen: that is no reason to take back a login that works.
-  if (problem?.state === 'failed' && known?.login && known.state === 'verified')
+  if (problem?.state === 'failed' && known?.login && WORKING_KEYS.includes(known.state))
     throw new Refusal(409, problem.reason);
-  if (problem && known?.login) return undo(services, siteId, place, known.login, problem);
+  if (problem && known?.login)
+    return closeOrUndo(services, siteId, place, { ...known, login: known.login }, problem);
   if (problem) {
     await saveKey(services, siteId, place, problem);
     return problem;
@@ -96,6 +107,18 @@ async function prepared(
     privateKey: key.private,
   };
   return { ...(await saveKey(services, siteId, place, { state: 'checking', login })), login };
+}
+
+/** Whoever writes in the folder can have it lead to another website’s, whose login would then be this one’s. */
+async function takenFolder(
+  services: Services,
+  siteId: string,
+  { signIn, folder: sitePath, php, workspaceId }: SitePlace,
+): Promise<Problem | undefined> {
+  const phpBinary = php || 'php';
+  const inFolder = await websitesIn(services, signIn, { workspaceId, sitePath, phpBinary });
+  const reason = takenBy(inFolder, siteId);
+  return reason ? { state: 'not-isolated', reason } : undefined;
 }
 
 function refusedBy(error: unknown): never {
@@ -126,8 +149,10 @@ export async function verifyKey(
   const login = { ...known.login, username: asked.username };
   if (asked.removeLine) return undo(services, siteId, place, login, failed(TAKEN_BACK));
   const problem = await problemOf(services, place, login);
-  const hasWorked = known.state === 'verified' && known.login.username === login.username;
+  const hasWorked = WORKING_KEYS.includes(known.state) && known.login.username === login.username;
   if (problem && hasWorked && (await isBlameless(services, place, problem))) return problem;
+  if (problem && hasWorked && isMade(place, login))
+    return closeOrUndo(services, siteId, place, { ...known, login }, problem);
   if (!problem) await keep(services, place, login);
   await saveKey(services, siteId, place, { state: 'verified', ...problem, login }).catch(
     async (error) => {

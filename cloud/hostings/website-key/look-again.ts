@@ -7,21 +7,22 @@ import { failed, problemOf } from './on-server.ts';
 import { inItsTurn, type KeyOutcome } from './outcome.ts';
 import { placeOf } from './place.ts';
 import { doubt, NEXT_LOOK, savedKey, saveKey } from './saved.ts';
-import { undo } from './withdrawal.ts';
+import { closeOrUndo } from './withdrawal.ts';
 
 const NO_LOGIN = 'This website has no server login of its own.';
 const DOUBTED =
   'Something else may have come to its server, so Trellane looks again what this key opens.';
 const CLOSED = 'Until it knows, this key lets in nobody who has access to this website alone.';
+const GOES_ON =
+  'Work goes on by this key, which lets in nobody who has access to this website alone.';
 const STILL_LOOKING =
   'Trellane is still looking whether this website’s own key opens no other one. Try again in a minute.';
-const TOO_WIDE =
-  'This website’s own key opened more than the website. It was taken back, and nothing was shared.';
+const TOO_WIDE = 'This website’s own key opens more than the website, so nothing was shared.';
 
 /**
  * Judges a website's own login by what the server shows now. It signs in, and places nothing: one that was refused before
- * counts again if it works. One that reaches more than the website is taken back, and where nothing can be seen it stays in
- * doubt, and lets in nobody who has the website alone.
+ * counts again if it works. One that reaches more than the website, or where nothing can be seen, lets in nobody who has the website
+ * alone.
  */
 export const lookAgain = (services: Services, siteId: string): Promise<KeyOutcome> =>
   inItsTurn(services.database, siteId, () => looked(services, siteId));
@@ -35,7 +36,7 @@ async function looked(services: Services, siteId: string): Promise<KeyOutcome> {
     const place = await placeOf(services, siteId);
     const problem = await problemOf(services, place, login);
     if (problem?.state === 'failed') return doubt(services.database, siteId, problem);
-    if (problem) return undo(services, siteId, place, login, problem);
+    if (problem) return closeOrUndo(services, siteId, place, { ...known, login }, problem);
     await saveKey(services, siteId, place, { state: 'verified', login });
     return { state: 'verified' };
   } catch (error) {
@@ -74,3 +75,7 @@ export async function judgeAnew(services: Services, siteId: string): Promise<voi
 /** Why a login counts as it does, for the people who manage its website. */
 export const reasonOfKey = ({ reason, ...key }: KeyState & { reason: string | null }) =>
   keyState(key) === key.state ? reason : `${reason ?? DOUBTED} ${CLOSED}`;
+
+/** What it opens; that it is still worked by where it opens more than its website. */
+export const reachOfKey = ({ state, reaches }: { state: string; reaches: string | null }) =>
+  state === 'too-wide' ? GOES_ON : reaches;

@@ -18,6 +18,7 @@ export interface SiteLogin {
 
 /** A website's place on the server of its hosting, and the folders of its neighbours as far as they are known. */
 export interface SitePlace extends ServerPlace {
+  workspaceId: string;
   /** Of the website, as visitors reach it. */
   address: string;
   /** Another one once the website has moved. */
@@ -33,7 +34,7 @@ const SHARED = 'This website shares its server account with others.';
 const ADMINISTRATOR = 'The website’s files belong to an account that manages the whole server.';
 const READ_ONLY = 'The login can’t change the website’s files.';
 const NOT_SEEN = 'The server could not be looked at.';
-const NOT_LET_IN = 'The server did not let the website’s own login in.';
+export const NOT_LET_IN = 'The server did not let the website’s own login in.';
 
 /** Why a website gets no login of its own. */
 export interface Problem {
@@ -141,7 +142,8 @@ export const takeBack = (
     ? change(services, place, login, ['create-site-login.sh', 'remove'])
     : change(services, place, login, ['place-key.sh', 'remove']);
 
-const isMade = ({ signIn }: SitePlace, { username }: SiteLogin) =>
+/** As root, for this website: a name of its own for the account to which the files belong. */
+export const isMade = ({ signIn }: SitePlace, { username }: SiteLogin) =>
   username !== signIn.username && username.startsWith('trellane-');
 
 /** Answers why the server did not do it; nothing when it did. */

@@ -19,7 +19,14 @@ export async function placeOf(
     .innerJoin('hostings', 'hostings.id', 'hosting_id')
     .leftJoin('site_environments as environment', 'environment.site_id', 'websites.id')
     .leftJoin('website_keys as key', 'key.site_id', 'websites.id')
-    .select(['websites.id', 'url', 'verification', 'hostings.connection', 'environment.revision'])
+    .select([
+      'websites.id',
+      'websites.workspace_id',
+      'url',
+      'verification',
+      'hostings.connection',
+      'environment.revision',
+    ])
     .select(['look_again_at', 'production_site_id', 'staging_detached_at'])
     .where('hosting_id', '=', (site) =>
       site.selectFrom('websites').select('hosting_id').where('id', '=', siteId),
@@ -41,6 +48,7 @@ export async function placeOf(
     ...server,
     neighbours: [...new Set(folders)],
     staging,
+    workspaceId: site?.workspace_id ?? '',
     address: site?.url ?? '',
     revision: site?.revision ?? null,
     lookAgainAt: site?.look_again_at ?? null,

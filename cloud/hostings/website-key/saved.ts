@@ -1,4 +1,5 @@
 import { sql } from 'kysely';
+import { WORKING_KEYS } from '../../base/records.ts';
 import { type Database, transaction } from '../../database/index.ts';
 import { changedElsewhere } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
@@ -31,7 +32,12 @@ export async function savedKey(
   const privateKey = sealed && secrets.open(sealed);
   const login =
     username && publicKey && privateKey ? { username, publicKey, privateKey } : undefined;
-  return { state, revision, login, isLost: state === 'verified' && Boolean(sealed) && !login };
+  return {
+    state,
+    revision,
+    login,
+    isLost: WORKING_KEYS.includes(state) && Boolean(sealed) && !login,
+  };
 }
 
 /** Refuses for a website that has left the place where the key was looked at. */

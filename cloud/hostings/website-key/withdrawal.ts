@@ -1,6 +1,14 @@
 import { sql } from 'kysely';
+import { WORKING_KEYS } from '../../base/records.ts';
 import type { Services } from '../../http/route.ts';
-import { type Problem, type SiteLogin, type SitePlace, takeBack } from './on-server.ts';
+import {
+  isMade,
+  NOT_LET_IN,
+  type Problem,
+  type SiteLogin,
+  type SitePlace,
+  takeBack,
+} from './on-server.ts';
 import { doubt, saveKey } from './saved.ts';
 
 type Parts = Pick<Services, 'database' | 'secrets' | 'servers'>;
@@ -53,6 +61,26 @@ export async function withdrawKeys(services: Parts) {
     if (left) console.error(`A website’s own key stays on its server: ${left}`);
     await database.deleteFrom('keys_to_withdraw').where('id', '=', id).execute();
   }
+}
+
+/**
+ * What becomes of a login that reaches more than its website, or that can't be looked at. One that was made for it and has
+ * worked stays for whoever may open the hosting: the hosting's access manages the server, and would run there whatever
+ * people with this website alone have left. Only they stay out. Any other is taken back.
+ */
+export async function closeOrUndo(
+  services: Services,
+  siteId: string,
+  place: SitePlace,
+  { state, login }: { state: string; login: SiteLogin },
+  found: Problem,
+): Promise<Problem> {
+  const stays = WORKING_KEYS.includes(state) && isMade(place, login) && found.reason !== NOT_LET_IN;
+  if (!stays) return undo(services, siteId, place, login, found);
+  if (found.state === 'failed') return doubt(services.database, siteId, found);
+  await saveKey(services, siteId, place, { state: 'too-wide', reason: found.reason, login });
+  services.servers.endLapsed();
+  return found;
 }
 
 /** Leaves the server as it was before, and keeps why. Nobody comes in by the login while that takes its time. */

@@ -1,0 +1,129 @@
+import { spawnSync } from 'node:child_process';
+import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { Access } from '../../rights/index.ts';
+import { seedExample } from '../../seed/index.ts';
+import { PASSWORD, startTestCloud, type TestCloud } from '../../test-cloud.ts';
+import {
+  type ServerPlace,
+  saveServerSecret,
+  serverFor,
+  serverOf,
+} from '../../website-server/index.ts';
+import { checkKey, lookAgain } from './index.ts';
+
+const system = mkdtempSync(join(tmpdir(), 'server-'));
+const WP = `#!/bin/sh
+case "$*" in *"eval"*) pwd -P ;; "core version"*) echo 6.8 ;; *) echo https://shop.example ;; esac`;
+
+/** This computer's own accounts and websites are none of the server's. */
+function onServer(username: string, command: string) {
+  const places = ['/etc', '/home', '/usr/local/bin'];
+  const mounts = places.map((place) => `mount --bind ${system}${place} ${place}`).join(' && ');
+  const asThem = `${mounts} && exec su - "$0" -s /bin/sh -c "$1"`;
+  const args = ['--mount', 'sh', '-c', asThem, username, command];
+  const { status, stdout, stderr } = spawnSync('unshare', args, { encoding: 'utf8' });
+  return { exitCode: status, stdout, stderr };
+}
+
+let cloud: TestCloud;
+let services: Parameters<typeof checkKey>[0];
+let site: { id: string; hosting_id: string; workspace_id: string };
+const mayTry = process.getuid?.() === 0 && spawnSync('unshare', ['--mount', 'true']).status === 0;
+
+describe.runIf(mayTry)('the login that was made for a website on a server', () => {
+  beforeAll(async () => {
+    for (const place of ['home', 'usr/local/bin'])
+      mkdirSync(join(system, place), { recursive: true });
+    spawnSync('cp', ['-a', '/etc', system]);
+    writeFileSync(join(system, 'usr/local/bin/wp'), WP);
+    chmodSync(join(system, 'usr/local/bin/wp'), 0o755);
+    onServer(
+      'root',
+      `for name in shop other; do
+        useradd --no-create-home $name && mkdir -p /home/$name/site/wp-includes
+        cd /home/$name/site && touch wp-includes/version.php wp-config.php wp-load.php
+        chown -R $name: /home/$name && chmod 750 /home/$name
+      done`,
+    );
+
+    cloud = await startTestCloud();
+    await seedExample(cloud.database, cloud.signIn, PASSWORD);
+    const { database, secrets } = cloud;
+    const run = async ({ signIn, folder }: ServerPlace, { command }: { command: string }) =>
+      onServer(signIn.username, `cd '${folder}' && { ${command}\n}`);
+    services = { database, secrets, servers: { run, endLapsed() {} } } as never;
+    const sites = await database
+      .selectFrom('websites')
+      .select(['id', 'hosting_id', 'workspace_id'])
+      .where('name', 'in', ['Harbor Bakery', 'Orchard Lane'])
+      .execute();
+    const [own, other] = sites;
+    if (!own?.hosting_id || !other) throw new Error('The example has no two websites.');
+    site = { ...own, hosting_id: own.hosting_id };
+    const proof = { fingerprint: 'SHA256:one', verifiedAt: new Date().toISOString() };
+    const ssh = { hostname: 'server', port: 22, username: 'root', ...proof };
+    await database
+      .updateTable('hostings')
+      .set({ connection: JSON.stringify({ ssh }) })
+      .where('id', '=', site.hosting_id)
+      .execute();
+    await saveServerSecret(cloud, site.hosting_id, { password: 'secret' });
+    for (const [{ id }, name] of [
+      [own, 'shop'],
+      [other, 'other'],
+    ] as const)
+      await database
+        .updateTable('websites')
+        .set({
+          hosting_id: site.hosting_id,
+          status: 'verified',
+          url: `https://${name}.example`,
+          verification: JSON.stringify({ sitePath: `/home/${name}/site` }),
+        })
+        .where('id', '=', id)
+        .execute();
+  });
+  afterAll(() => cloud?.close());
+
+  /** By which login people with the hosting work there, and those with the website alone. */
+  async function logins() {
+    const grant = { access: 'operate', site_id: null, hosting_id: null, is_given: true } as const;
+    const alone = new Access(site.workspace_id, undefined, [{ ...grant, site_id: site.id }]);
+    const places = [await serverOf(services, site.id), await serverFor(services, alone, site)];
+    return places.map((place) => place?.signIn.username);
+  }
+  const own = 'trellane-shop-example';
+
+  test('goes on where people with the website alone have put something beside it, and lets only them out', async () => {
+    expect(await checkKey(services, site.id)).toEqual({ state: 'verified' });
+    expect(await logins()).toEqual([own, own]);
+
+    onServer('shop', 'mkdir /home/shop/old && touch /home/shop/old/wp-config.php');
+    for (const look of [lookAgain, checkKey, lookAgain]) {
+      expect(await look(services, site.id)).toMatchObject({ state: 'not-isolated' });
+      expect(await logins()).toEqual([own, undefined]);
+    }
+    onServer('shop', 'rm -r /home/shop/old');
+    expect(await checkKey(services, site.id)).toEqual({ state: 'verified' });
+    expect(await logins()).toEqual([own, own]);
+  });
+
+  test('is never that of another website to which its folder leads by now', async () => {
+    onServer(
+      'shop',
+      'mv /home/shop/site /home/shop/mine && ln -s /home/other/site /home/shop/site',
+    );
+    expect(await checkKey(services, site.id)).toMatchObject({ state: 'failed' });
+    expect(await logins()).toEqual([own, undefined]);
+
+    // Nor where it has yet to be made.
+    const { database } = cloud;
+    await database.deleteFrom('website_keys').execute();
+    expect(onServer('root', `userdel --force ${own}; rm -r /home/${own}`).exitCode).toBe(0);
+    expect(await checkKey(services, site.id)).toMatchObject({ state: 'not-isolated' });
+    expect(await logins()).toEqual(['root', undefined]);
+  });
+});
