@@ -79,7 +79,8 @@ test('an Action is found, changed, approved, watched and written to', async () =
   await button(TITLE).click();
   await button('Edit details').click();
   const risks = page.getByLabel('Risks', { exact: true });
-  await risks.fill('None that I know.');
+  const none = `\`\`\`\nNone${' '.repeat(300)}that I know.\n\`\`\``;
+  await risks.fill(none);
   // What a colleague changes meanwhile shows, and takes nothing away that is being typed.
   const known = await example.cloud.database
     .selectFrom('tasks')
@@ -93,10 +94,14 @@ test('an Action is found, changed, approved, watched and written to', async () =
     .getByLabel(/^Priority for/)
     .getByText('Urgent')
     .waitFor();
-  expect(await risks.inputValue()).toBe('None that I know.');
+  expect(await risks.inputValue()).toBe(none);
   expect(await button('Approve').isDisabled()).toBe(true);
   await button('Save changes').click();
   await page.getByText('Changes saved. Ready for your approval.').waitFor();
+  // Whoever approves it has nothing of it beyond the edge.
+  await button('Done editing').click();
+  const code = page.locator('.task-page pre').last();
+  expect(await code.evaluate((block) => block.scrollWidth - block.clientWidth)).toBe(0);
   await button('Approve').click();
   await page.getByText('Waits until you open Trellane on a computer.').waitFor();
 

@@ -52,7 +52,11 @@ export const MarkdownText = memo((props: MarkdownTextProps) => {
   // A reply grows many times a second, and few pieces are as long as such a word.
   const hasLongWord = texts.some((block) => isLong(block) && block.split(/\s/).some(isLong));
   return (
-    <div className="markdown" dir="auto" style={hasLongWord ? { fontKerning: 'none' } : undefined}>
+    <div
+      className={isOrder ? 'markdown is-order' : 'markdown'}
+      dir="auto"
+      style={hasLongWord ? { fontKerning: 'none' } : undefined}
+    >
       {Array.from({ length: Math.ceil(blocks.length / PART) }, (_, part) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: as above
         <div key={part} className="markdown-part">
