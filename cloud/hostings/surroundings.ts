@@ -8,6 +8,13 @@ const LIMIT = 10_000;
 /** Leads nowhere. */
 const UNKNOWN = '/~';
 
+interface Placed {
+  id: string;
+  url: string;
+  folder?: string | undefined;
+  isUnsure?: boolean;
+}
+
 /**
  * What commands can name on a server: the websites of a workspace there, each by its saved folder and by the one that
  * this leads to, and those that were found beside them and not added. What the server doesn't say in time is known by its
@@ -37,14 +44,16 @@ export async function surroundingsOf(
     .catch(() => ({ stdout: '' }));
   const [home = '', ...real] = stdout.split('\n');
   const namesOf = (path: string) => [...new Set([path, real[saved.indexOf(path)] || path])];
-  const placed = ({ id, url, folder: path }: { id: string; url: string; folder?: string }) => ({
+  const placed = ({ id, url, folder: path, isUnsure }: Placed) => ({
     id,
     address: url,
     folders: path ? namesOf(path) : [],
+    ...(isUnsure && { isUnsure }),
   });
   const websites = added.map(placed);
   const isKnown = (one: (typeof websites)[number]) =>
-    websites.some(({ address, folders }) => {
+    websites.some(({ address, folders, isUnsure }) => {
+      if (isUnsure) return false;
       // What lies in its folder is its own as long as it answers below its address.
       const isPart = addressIdentity(one.address).startsWith(addressIdentity(address));
       return one.folders.some((path) =>

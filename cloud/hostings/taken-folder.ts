@@ -105,8 +105,9 @@ export async function websitesOn(database: Database, workspaceId: string, identi
   return sites.flatMap(({ verification, server_id, connection, ...site }) => {
     const access = ownAccesses(connection)[server_id ?? ''] ?? connection.ssh;
     // What answers there by now counts, too, though nobody has confirmed it for this hosting yet.
-    const isThere = [access?.fingerprint, access?.pendingFingerprint].includes(identity);
-    return isThere ? [{ ...site, folder: verification.sitePath }] : [];
+    const isUnsure = access?.fingerprint !== identity;
+    const isThere = !isUnsure || access?.pendingFingerprint === identity;
+    return isThere ? [{ ...site, folder: verification.sitePath, isUnsure }] : [];
   });
 }
 

@@ -6,6 +6,7 @@ import {
   chatRequests,
   websiteAccessRequests,
 } from '../../shared/cloud/index.ts';
+import { websitesNamed } from '../../shared/named-websites/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import { PASSWORD, signInCookie, startTestCloud } from '../test-cloud.ts';
 import { saveServerSecret } from '../website-server/index.ts';
@@ -188,5 +189,45 @@ test('whoever works by the website’s own login is told nothing of neighbours t
   const run = access.id ?? '';
   const told = await clara.ask(websiteAccessRequests.surroundings, { ...place, run });
   expect(JSON.stringify(told)).not.toContain('northtrail');
+  await cloud.close();
+});
+
+test('nobody claims a neighbour’s place for a hosting of their own, and leads agents there unasked', async () => {
+  const { cloud, robin, site } = await besideNeighbours();
+  const { database } = cloud;
+  const { workspace_id: org, id: live } = site;
+  const theirs = '/home/studio/northtrail';
+  await database
+    .updateTable('websites')
+    .set({ verification: JSON.stringify({ sitePath: theirs }) })
+    .where('name', '=', 'North Trail Outfitters')
+    .execute();
+  // It lay in such a folder of another server. The address of that hosting leads here since, where nobody has let it in.
+  const ssh = { hostname: '127.0.0.1', port: 1, username: 'ed', method: 'password' };
+  const { id: hosting_id } = await database
+    .insertInto('hostings')
+    .values({
+      ...{ workspace_id: org, name: 'Server', provider: 'manual' },
+      connection: JSON.stringify({ ssh: { ...ssh, pendingFingerprint: 'SHA256:studio' } }),
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  await database
+    .insertInto('websites')
+    .values({
+      ...{ workspace_id: org, hosting_id, name: 'Trial', url: 'https://trial.example' },
+      verification: JSON.stringify({ sitePath: `${theirs}/wp-config.php` }),
+      production_site_id: live,
+    })
+    .execute();
+
+  const chat = await robin.ask(chatRequests.create, { org, body: { title: 'Menu', siteId: live } });
+  const access = await robin.ask(websiteAccessRequests.open, { org, chat: chat.id, body: {} });
+  const run = access.id ?? '';
+  const surroundings = await robin.ask(websiteAccessRequests.surroundings, { org, run });
+  const named = websitesNamed(`cat ${theirs}/wp-config.php`, surroundings);
+  expect(named.flatMap(({ question }) => question?.name ?? [])).toEqual([
+    'https://northtrail.example',
+  ]);
   await cloud.close();
 });

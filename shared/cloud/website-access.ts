@@ -44,6 +44,8 @@ const surroundings = z.object({
       id: z.string(),
       address: z.string(),
       folders: z.array(z.string()),
+      /** Nobody has confirmed yet that it lies there. */
+      isUnsure: z.boolean().optional(),
       question: permissionQuestion.optional(),
     }),
   ),

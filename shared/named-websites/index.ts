@@ -6,6 +6,8 @@ interface Placed {
   address: string;
   /** Its folder on the server, by each of its names. */
   folders: readonly string[];
+  /** Nobody has confirmed yet that it lies on this server. What lies in the folder of another website stays that one's. */
+  isUnsure?: boolean | undefined;
 }
 
 /** What a command can name on a server. */
@@ -44,7 +46,9 @@ export function websitesNamed<Website extends Placed>(
   );
   const places = folders.map(({ website, steps }) => {
     const around = steps.slice(0, -1);
-    const others = folders.filter((one) => one.website !== website).map((one) => one.steps);
+    const others = folders.flatMap((one) =>
+      one.website === website || one.website.isUnsure ? [] : [one.steps],
+    );
     const isItsOwn =
       SERVED_PART.test(steps.at(-1) ?? '') &&
       ![stepsOf(home), ...others].some((one) => around.every((step, at) => step === one[at]));
@@ -83,7 +87,7 @@ export function websitesNamed<Website extends Placed>(
           const way = wayTo(place.steps, steps);
           return way ? [{ ...place, way }] : [];
         });
-        const entered = met.filter(({ way }) => way === 'into');
+        const entered = met.filter(({ way, website }) => way === 'into' && !website.isUnsure);
         for (const { website, steps: own, way } of met) {
           const isNamed =
             way === 'into'
