@@ -102,6 +102,7 @@ test('an Action is found, changed, approved, watched and written to', async () =
   await button('Done editing').click();
   const code = page.locator('.task-page pre').last();
   expect(await code.evaluate((block) => block.scrollWidth - block.clientWidth)).toBe(0);
+  await button('Edit details').click();
   await button('Approve').click();
   await page.getByText('Waits until you open Trellane on a computer.').waitFor();
 
