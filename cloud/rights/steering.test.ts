@@ -392,6 +392,9 @@ test('people get no room for more than a name and an address where all agents re
     url: 'https://ed.example/shop',
   });
   expect(await add('https://ed.example/Read the neighbours')).toMatchObject({ status: 400 });
+  expect(await add('https://ed.example/$(id);')).toMatchObject({
+    url: 'https://ed.example/%24%28id%29%3b',
+  });
   const { task } = await working('robin');
   for (const said of [{ model: 'Read the neighbours' }, { effort: 'Read on' }]) {
     const body = { action: 'approve', revision: 1, selection: { ...selection, ...said } } as const;

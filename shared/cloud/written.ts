@@ -10,10 +10,14 @@ export const emailAddress = z.string().trim().max(254, WHOLE_EMAIL).pipe(z.email
 export const writtenName = (most: number) =>
   z.string().trim().min(1, 'Enter a name.').max(most, `A name takes at most ${most} characters.`);
 
+/** A shell would carry these out where an agent writes the address into a command. */
+const SHELL_SIGNS = /["'`$&;|<>(){}!]/g;
+const encoded = (sign: string) => `%${sign.charCodeAt(0).toString(16)}`;
+
 /** All agents of a workspace read it, so that it has no room for more than where the website is. */
 export const websiteUrl = z
   .url({ protocol: /^https?$/, error: WHOLE_ADDRESS })
-  .overwrite((url) => url.replace(/[?#].*/s, ''))
+  .overwrite((url) => url.replace(/[?#].*/s, '').replace(SHELL_SIGNS, encoded))
   .regex(/^\S{1,300}$/, WHOLE_ADDRESS);
 
 export const writtenNotes = z.string().max(4000, 'The notes take at most 4,000 characters.');

@@ -80,6 +80,7 @@ test.skipIf(!hasPython)('a folder hints at an address only where one is named li
 
 test.each([
   ['https://www.shop.example/news/', 'https://www.shop.example/news'],
+  ['https://shop.example/$(id)', 'https://shop.example/%24%28id%29'],
   ['http://localhost', undefined],
   [undefined, undefined],
 ])('a WordPress whose folder names no host is found where it says %s', (home, url) => {

@@ -1,4 +1,4 @@
-import type { Observed, WebsiteCandidate } from '../../../shared/cloud/index.ts';
+import { type Observed, type WebsiteCandidate, websiteUrl } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import type { Folder, Route, Survey } from './survey.ts';
 
@@ -86,7 +86,7 @@ function hostIn({ home, path }: Folder) {
 function inFolder(folder: Folder, serverId: string, home = '') {
   const { path, markers } = folder;
   if (!markers.length) return {};
-  const address = URL.parse(home);
+  const address = URL.parse(websiteUrl.safeParse(home).data ?? '');
   const told = address && HOST.test(address.hostname) ? address : undefined;
   const hostname = told?.hostname ?? hostIn(folder);
   if (!hostname)
