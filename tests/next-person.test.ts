@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
+import { SIGN_IN_PATHS } from '../shared/cloud/index.ts';
 import { SCHEME } from '../shared/product.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import { connectAiTool, signInLink, startSignedIn } from './support/signed-in-app.ts';
@@ -9,14 +10,19 @@ import { talkIn } from './support/talk.ts';
 
 // Two people use one computer, each with an account of their own.
 let started: Awaited<ReturnType<typeof startSignedIn>>;
+/** The path whose requests fail at this moment. */
+let broken = '';
 beforeAll(async () => {
-  started = await startSignedIn({ TRELLANE_AI_TOOLS: placeAiTools().folder });
+  started = await startSignedIn(
+    { TRELLANE_AI_TOOLS: placeAiTools().folder },
+    { fault: (_, path) => (path === broken ? { kind: 'status', status: 503 } : undefined) },
+  );
   await started.cloud.person('june@example.com');
   await connectAiTool(started.app.page, 'Claude');
 });
 afterAll(() => started?.stop());
 
-const { say, savedReply } = talkIn(() => started);
+const { say, savedReply, conversation } = talkIn(() => started);
 
 /** They follow a link of the browser that leads into the app. */
 async function signsIn(email: string) {
@@ -77,4 +83,39 @@ test('whose session has run out finds their reply at work when they return, and 
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   await signsIn('june@example.com');
   await page.getByRole('button', { name: 'Create workspace' }).waitFor();
+});
+
+test('nobody’s words are shown to a colleague who takes over, nor lost by that, also where the service stumbles', async () => {
+  const { app, cloud } = started;
+  const { page } = app;
+  await signsIn(EXAMPLE_ACCOUNT);
+  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+  const colleague = cloud.database
+    .selectFrom('websites')
+    .innerJoin('users', (join) => join.on('email', '=', 'june@example.com'))
+    .select(['workspace_id', 'users.id as user_id'])
+    .select(({ val }) => val('admin').as('role'))
+    .where('websites.name', '=', 'Harbor Bakery');
+  await cloud.database
+    .insertInto('members')
+    .columns(['workspace_id', 'user_id', 'role'])
+    .expression(colleague)
+    .execute();
+  await say('#say Here I am.');
+  await page.getByText('Here I am.', { exact: true }).waitFor();
+  const field = conversation().getByLabel('Message Trellane');
+  await field.fill('Between us');
+
+  broken = SIGN_IN_PATHS.session;
+  await signsIn('june@example.com');
+  const again = page.getByRole('button', { name: 'Try again' });
+  await again.waitFor();
+  expect(await page.getByText('Robin Vale').count()).toBe(0);
+  broken = '';
+  await again.click();
+  await page.getByText('june', { exact: true }).first().waitFor();
+
+  await signsIn(EXAMPLE_ACCOUNT);
+  await page.getByText('Here I am.', { exact: true }).waitFor();
+  await expect.poll(() => field.inputValue()).toBe('Between us');
 });

@@ -35,6 +35,7 @@ export function useSession(
   useEffect(() => {
     session.check();
     return window.trellane?.onAuthenticated(() => {
+      setLoading(true);
       store.sessionRenewed();
       session.check();
     });

@@ -129,18 +129,20 @@ export class WindowStore {
   }
 
   /** The outcome of a session check. Nothing that one person saw is left for the next. */
-  signedInAs(user: SignedInUser | undefined) {
+  signedInAs(user: SignedInUser | undefined, sessionEpoch = this.state.sessionEpoch) {
     const previous = this.state.user;
     const isAnother = previous?.id !== user?.id;
     this.change({
       user,
+      sessionEpoch,
       ...(isAnother && { error: '', refusal: '', moved: undefined }),
       ...(previous && isAnother && { ...nothingSelected, workspaces: [], workspacesLoaded: false }),
     });
   }
 
+  /** Somebody has signed in, in whose name all is asked and said from now on. Until it is known who, nobody is here. */
   sessionRenewed() {
-    this.change({ sessionEpoch: this.state.sessionEpoch + 1 });
+    this.signedInAs(undefined, this.state.sessionEpoch + 1);
   }
 
   /** Nothing is added while the window says that the service is away. */
