@@ -93,7 +93,10 @@ async function stagingPlace(services: Services, access: Access, { mode, stagingS
     .where('workspace_id', '=', access.workspaceId)
     .executeTakeFirst();
   const server = site && (await serverFor(services, access, site));
-  return server && { url: site.url, folder: server.folder };
+  // Also somebody who works on the live website alone chooses it, on a server of their own: no sentence is a folder.
+  return server && /^\S{1,300}$/.test(server.folder)
+    ? { url: site.url, folder: server.folder }
+    : undefined;
 }
 
 async function onboardingOf(database: Database, chatId: string | undefined) {
