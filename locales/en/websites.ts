@@ -59,6 +59,7 @@ export default {
   HostingConnectionChangeAccess: 'Change access',
   HostingConnectionChangeAccessHelp:
     'This replaces the saved access. One that works stays until the server lets Trellane in with the new one.',
+  hostingOpenToOthers: 'What you connect here, {people} can open, too.',
   HostingConnectionFormerAccessStays: 'Trellane goes on with {access} until the new access works.',
   HostingConnectionKeepFormerAccess: 'Keep the former access',
   HostingConnectionWordPressNamesAddress:

@@ -64,6 +64,7 @@ export default {
   HostingConnectionChangeAccess: 'Змінити доступ',
   HostingConnectionChangeAccessHelp:
     'Це замінить збережений доступ. Чинний доступ залишиться, доки сервер не впустить Trellane з новим.',
+  hostingOpenToOthers: 'Те, що ви тут під’єднаєте, зможуть відкривати також: {people}.',
   HostingConnectionFormerAccessStays:
     'Trellane працює через {access}, доки новий доступ не запрацює.',
   HostingConnectionKeepFormerAccess: 'Залишити попередній доступ',

@@ -22,7 +22,7 @@ import {
   TabsTrigger,
 } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
-import { ResourceSharing } from '../sharing/index.tsx';
+import { OpenToOthers, ResourceSharing } from '../sharing/index.tsx';
 import { isConnectable, isLedByAi, thisComputer } from '../this-computer/index.ts';
 import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { AdmToolsSetup } from './adm-tools-setup.tsx';
@@ -174,6 +174,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
           />
           {context ? (
             <>
+              {mayShare && <OpenToOthers hosting={hosting.id} />}
               {isLed && (
                 <TabsContent
                   value="overview"

@@ -41,6 +41,15 @@ function requestsOf(org: string, { kind, id }: Resource) {
   };
 }
 
+/** For whoever connects a hosting: somebody else may have added it, and can open all that it leads to from then on. */
+export function OpenToOthers({ hosting }: { hosting: string }) {
+  const t = useT();
+  const { orgId } = useWorkspace();
+  const { value } = useRemote(teamRequests.hostingSharing, { org: orgId, hosting });
+  const people = value?.grants.map(({ email }) => email).join(', ');
+  return people && <p className="wrap-anywhere">{t('websites.hostingOpenToOthers', { people })}</p>;
+}
+
 type ResourceSharingProps = Resource & {
   /** A website without server access of its own can't be shared alone. */
   nativeSupported?: boolean;
