@@ -171,9 +171,10 @@ function asked(operation: string, input: z.ZodType, { ids, ...place }: Place, is
 }
 
 test.each(GUESTS)(
-  'the AI of %s reads nothing of websites that they don’t see',
+  'the AI of %s reads nothing of websites that they don’t see, and changes nothing there',
   async (name) => {
     const { ask } = people[name];
+    const written = await wordsIn(cloud.database, places.robin);
     const own = places[name];
     const { workspaces: org = '', tasks: task = '', project_runs: runId = '' } = own.ids;
     const tools = Object.entries({ ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS });
@@ -205,6 +206,7 @@ test.each(GUESTS)(
       await asks(name, attemptRequests.useReadTool, { org, task, body }, tool);
     }
     expect(toldBeyond(name)).toEqual([]);
+    expect(await wordsIn(cloud.database, places.robin)).toEqual(written);
   },
   60_000,
 );
