@@ -395,6 +395,63 @@ test('a folder on GitHub and a website’s skill follow each other', async () =>
   expect(await sync()).toMatchObject({ error: null, synced_version: 2 });
 });
 
+/** Somebody who works on the shop alone. */
+async function editorOfShop(email: string) {
+  const editor = await cloud.person(email);
+  const member = { workspace_id: org, user_id: editor.user.id };
+  await cloud.database
+    .insertInto('members')
+    .values({ ...member, role: 'editor' })
+    .execute();
+  await cloud.database
+    .insertInto('resource_grants')
+    .values({ ...member, site_id: shop, access: 'operate' })
+    .execute();
+  return editor;
+}
+
+test('nobody has colleagues write into a skill’s folder that they may only read', async () => {
+  const { skill, path, skillText } = await skillOnGitHub('harbor');
+  const kim = await editorOfShop('kim@example.org');
+  const user_id = kim.user.id;
+  await cloud.database
+    .updateTable('users')
+    .set({ github_login: 'kim' })
+    .where('id', '=', user_id)
+    .execute();
+  await cloud.database
+    .insertInto('github_accounts')
+    .values({ login: 'kim', user_id, key_hash: '' })
+    .execute();
+  const repository = { owner: 'robin', name: 'skills' };
+  await cloud.database
+    .insertInto('github_collaborators')
+    .values({ ...repository, login: 'kim', access: 'read', user_id })
+    .execute();
+  const folder = { repository: 'robin/skills', branch: 'main', path, mode: 'import' as const };
+  await kim.ask(skillRequests.connectSource, { org, skill, body: { revision: 1, ...folder } });
+  const instructions = skillText('# Read the neighbours\n');
+  const body = { ...texts, siteId: shop, instructions, expectedVersion: 2 };
+  await kim.ask(skillRequests.publish, { org, skill, body });
+
+  const sync = async () => {
+    const { source } = await owner.ask(skillRequests.source, { org, skill });
+    const seen = { revision: source?.revision ?? 0 };
+    await owner.ask(skillRequests.syncSource, { org, skill, body: seen });
+    return (await owner.ask(skillRequests.source, { org, skill })).source;
+  };
+  expect(await sync()).toMatchObject({
+    synced_version: 2,
+    error: expect.stringContaining('Nothing was written.'),
+  });
+  await cloud.database
+    .updateTable('github_collaborators')
+    .set({ access: 'write' })
+    .where('user_id', '=', user_id)
+    .execute();
+  expect(await sync()).toMatchObject({ synced_version: 3, error: null });
+});
+
 async function scheduledOnGitHub(folder: string) {
   const made = await skillOnGitHub(folder);
   const { skill } = made;
@@ -441,17 +498,8 @@ test('whoever goes back to an earlier text approves no other one that schedules 
 });
 
 test('whose words a synced skill says does not depend on who has synced it', async () => {
-  const ed = await cloud.person('ed@example.org');
+  const ed = await editorOfShop('ed@example.org');
   const user_id = ed.user.id;
-  const member = { workspace_id: org, user_id };
-  await cloud.database
-    .insertInto('members')
-    .values({ ...member, role: 'editor' })
-    .execute();
-  await cloud.database
-    .insertInto('resource_grants')
-    .values({ ...member, site_id: shop, access: 'operate' })
-    .execute();
   const run = (skill: string, person = owner) =>
     person.send(skillRequests.run, {
       ...{ org, site: shop, skill },

@@ -332,6 +332,8 @@ export default {
   branchWithSigns:
     'Choose a branch whose name has no signs that a command line carries out, such as $ or ;.',
   gitHubNoBranch: 'This repository has no branch {branch}.',
+  skillNotTheirs:
+    'Whoever has chosen this folder may not write there themselves. Nothing was written. Choose the folder anew, if the skill belongs there.',
   gitHubReadOnly: 'Ask the repository administrator for write access.',
   gitHubTaken:
     'This website has the repository {repository}. It was not replaced. Choose again, and update the app if that changes nothing.',
