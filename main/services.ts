@@ -85,7 +85,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     secrets: persistent ? systemSecrets(safeStorage) : keptInMemory,
     openBrowser: (address) => shell.openExternal(address),
     makeWay: (person) => identity.makeWay(person),
-    onSignedIn: () => signal(state.window?.webContents, 'onAuthenticated'),
+    onSignedIn: () => lookAgain(),
     onFailed: (reason) => void appWindow.opened.then(() => tellFailedSignIn(state.window, reason)),
     onRefused: (what) =>
       void appWindow.opened.then(() => tellRefusedSecrets(state.window, what, locale())),
@@ -417,8 +417,10 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
       accesses.returnLeft();
     },
   };
+  const lookAgain = () => signal(state.window?.webContents, 'onAuthenticated');
   const identity = createIdentity({
     state,
+    lookAgain,
     account,
     client: authClient,
     storage: authStorage,

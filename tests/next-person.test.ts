@@ -118,4 +118,12 @@ test('nobody’s words are shown to a colleague who takes over, nor lost by that
   await signsIn(EXAMPLE_ACCOUNT);
   await page.getByText('Here I am.', { exact: true }).waitFor();
   await expect.poll(() => field.inputValue()).toBe('Between us');
+
+  // Whoever has made way is gone, also where the other one does not get in.
+  broken = SIGN_IN_PATHS.token;
+  await signsIn('june@example.com');
+  await page.getByText('The sign-in did not finish. Try again.').waitFor();
+  await page.getByRole('button', { name: 'OK' }).click();
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor({ timeout: 5000 });
+  broken = '';
 });

@@ -20,8 +20,10 @@ export function createIdentity(options: {
   services: PersonalServices;
   /** Whether what is here of one person may end for another one. */
   mayEnd: () => Promise<boolean>;
+  /** Has the window look who is here. */
+  lookAgain: () => void;
 }) {
-  const { state, account, client, storage, services, mayEnd } = options;
+  const { state, account, client, storage, services, mayEnd, lookAgain } = options;
   /** For whom this computer works, also while their session has run out. */
   let person: string | undefined;
 
@@ -89,6 +91,8 @@ export function createIdentity(options: {
       person = undefined;
       // It leads the one who comes.
       state.registrationHandoff = registrationHandoff;
+      // Their page goes with them, also where the other one does not get in.
+      lookAgain();
       return true;
     },
 

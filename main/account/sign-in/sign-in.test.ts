@@ -78,7 +78,10 @@ function start(file?: string) {
   };
   const { services, calls } = recordingServices();
   const account = createAccount({ origin: apiOrigin, callWith: () => async () => ({}) });
-  const identity = createIdentity({ state, account, client, storage, services, mayEnd });
+  const identity = createIdentity({
+    ...{ state, account, client, storage, services, mayEnd },
+    lookAgain() {},
+  });
 
   /** What the browser does with the page that the app has opened: the link that the signed-in page opens. */
   const browserLink = (page = pages.at(-1), personId?: string) => {
