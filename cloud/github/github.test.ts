@@ -474,11 +474,19 @@ test('nobody has colleagues write into code that they may only read themselves',
       .execute();
     return kim.send(websiteSourceRequests.bind, { ...place, body });
   };
-  expect(await choose('read')).toMatchObject({
-    status: 403,
-    error: 'Ask the repository administrator for write access.',
-  });
+  const refused = { status: 403, error: 'Ask the repository administrator for write access.' };
+  expect(await choose('read')).toMatchObject(refused);
   expect(await choose('write')).toMatchObject({ status: 200 });
+
+  // Another website may live by a branch of the same repository.
+  const { staging, revision } = await kim.ask(websiteSourceRequests.branches, place);
+  const branches = { staging, production: 'another-website', revision };
+  const nameBranches = () =>
+    kim.send(websiteSourceRequests.saveBranches, { ...place, body: branches });
+  await choose('read');
+  expect(await nameBranches()).toMatchObject(refused);
+  await choose('write');
+  expect(await nameBranches()).toMatchObject({ status: 200 });
 });
 
 function gitAgainst(origin: string) {
