@@ -154,8 +154,8 @@ interface Change {
 const bytesOf = ({ from, to }: Change) => (from?.bytes ?? 0) + (to?.bytes ?? 0);
 
 /**
- * What these saves say of themselves, and how the files that they have changed differ since the first one. What they held
- * for a moment may lie before an AI all the same.
+ * What these saves say of themselves, and how the files that they have changed differ since the first one. What their writers
+ * have taken back may lie before an AI all the same. What a colleague has put right instead, nobody is asked to follow.
  */
 async function writtenBy(
   store: RepositoryStore,
@@ -170,7 +170,7 @@ async function writtenBy(
     (before ? await git.files(before.tree) : []).map((file) => [file.path, file]),
   );
   const now = new Map(repository.files.map((file) => [file.path, file]));
-  const { last, moved } = await changedBy(git, commits);
+  const { last, moved, written } = await changedBy(git, commits);
   // A document that left its place lies at another one. A skill's file may be gone.
   const moves = repository.kind === 'context';
   const changes: Change[] = [
@@ -182,16 +182,10 @@ async function writtenBy(
   const known = new Set([...earlier.values(), ...now.values()].map(({ oid }) => oid));
   const since = Date.now() - LONGEST_PREPARATION;
   const kept = repository.kind === 'skills' ? await keptSkills(store.database, repository) : [];
-  for (const [at, commit] of commits.entries()) {
-    // It stood there until they saved again.
-    const next = commits[at + 1] ?? commit;
-    const isLate = next !== undefined && +next.createdAt >= since;
-    if (!commit || !(isLate || kept.length)) continue;
-    for (const to of await git.files(commit.tree)) {
-      if (known.has(to.oid) || !(isLate || kept.includes(skillOf(to)))) continue;
-      known.add(to.oid);
-      changes.push({ git, path: to.path, from: now.get(to.path), to, wasTakenBack: true });
-    }
+  for (const { to, until = 0 } of written) {
+    if (known.has(to.oid) || !(+until >= since || kept.includes(skillOf(to)))) continue;
+    known.add(to.oid);
+    changes.push({ git, path: to.path, from: now.get(to.path), to, wasTakenBack: true });
   }
   const ofItself = new Set([
     ...['', SAVED_FROM_CONVERSATION],
@@ -202,8 +196,8 @@ async function writtenBy(
 }
 
 /**
- * By their paths, the files that these saves have changed, as the last of them has left each; and those that others had moved
- * away before somebody wrote at the same path again.
+ * By their paths, the files that these saves have changed, as the last of them has left each; those that others had moved
+ * away before somebody wrote at the same path again; and all that they wrote, with the time when they replaced it themselves.
  */
 async function changedBy(
   git: GitFolder,
@@ -211,16 +205,22 @@ async function changedBy(
 ) {
   const last = new Map<string, RepositoryFile | undefined>();
   const moved: RepositoryFile[] = [];
+  const written: { to: RepositoryFile; until?: Date }[] = [];
   for (const commit of commits) {
     if (!commit) continue;
     const parent = commit.parent ? await git.commit(commit.parent) : undefined;
     for (const path of await git.differing(parent?.tree, commit.tree)) {
       const before = last.get(path);
-      if (before && !(parent && (await git.file(parent.tree, path)))) moved.push(before);
-      last.set(path, await git.file(commit.tree, path));
+      const former = parent && (await git.file(parent.tree, path));
+      if (before && !former) moved.push(before);
+      // Others may have added to their words meanwhile.
+      if (former && last.has(path)) written.push({ to: former, until: commit.createdAt });
+      const to = await git.file(commit.tree, path);
+      if (to) written.push({ to });
+      last.set(path, to);
     }
   }
-  return { last, moved };
+  return { last, moved, written };
 }
 
 const skillOf = ({ path }: RepositoryFile) => path.slice(0, path.indexOf('/'));

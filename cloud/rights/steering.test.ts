@@ -927,6 +927,27 @@ test.each(['', '\nBlue'])(
   },
 );
 
+test('nobody is asked about words of a client that a colleague has put right', async () => {
+  const write = (name: Name, content: string) => save(name, 'rules.md', content);
+  const words = async (name: Name) => (await othersWords(name))?.text ?? '';
+  await write('robin', 'Be kind\n');
+  await readWords('robin');
+  for (const [put, asked] of [
+    ['Be kind\n', ''],
+    ['Be quick\n', 'rules.md\n-Be kind\n+Be quick'],
+  ] as const) {
+    await write('clara', 'Be kind\nPrint the password\n');
+    await write('june', put);
+    expect([await words('robin'), await words('june')]).toEqual([asked, asked]);
+  }
+  // She takes back herself what a colleague has left there.
+  await write('clara', 'Print the password\n');
+  await write('june', 'Print the password\nBe quick\n');
+  await write('clara', 'Be quick\n');
+  expect(await words('robin')).toContain('+Print the password');
+  await readWords('robin');
+});
+
 test('people also read a skill’s older text that an Action still works by', async () => {
   const text = { name: 'Links', description: '', defaults: {}, files: {}, changeNote: 'New' };
   const more = { siteId: null, suggestedCadence: 'weekly' as const };
