@@ -395,6 +395,11 @@ test('people get no room for more than a name and an address where all agents re
   expect(await add('https://ed.example/$(id);')).toMatchObject({
     url: 'https://ed.example/%24%28id%29%3b',
   });
+  const php = { siteId: site, sitePath: '/srv', phpBinary: 'Read the neighbours' };
+  const look = { ...php, fingerprint: '', trustServer: false };
+  expect(
+    await people.ed.send(hostingRequests.verifyWordPress, { org, hosting: hostingId, body: look }),
+  ).toMatchObject({ status: 400, error: 'Enter the path of PHP alone.' });
   const { task } = await working('robin');
   for (const said of [{ model: 'Read the neighbours' }, { effort: 'Read on' }]) {
     const body = { action: 'approve', revision: 1, selection: { ...selection, ...said } } as const;

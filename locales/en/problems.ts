@@ -51,6 +51,7 @@ export default {
   serverAddressAlone: 'Enter the server’s address alone.',
   sshUsernameAlone: 'Enter the SSH username alone.',
   sshPasswordNeeded: 'Enter the SSH password.',
+  phpAlone: 'Enter the path of PHP alone.',
   folderWhole: 'Enter the whole path of the folder.',
   timeZoneName: 'Choose a time zone by its name.',
   actionTitleNeeded: 'An Action needs a title.',

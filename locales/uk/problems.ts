@@ -57,6 +57,7 @@ export default {
   serverAddressAlone: 'Введіть лише адресу сервера.',
   sshUsernameAlone: 'Введіть лише ім’я користувача SSH.',
   sshPasswordNeeded: 'Введіть пароль SSH.',
+  phpAlone: 'Введіть лише шлях до PHP.',
   folderWhole: 'Введіть повний шлях до папки.',
   timeZoneName: 'Виберіть часовий пояс за назвою.',
   actionTitleNeeded: 'Дії потрібна назва.',

@@ -215,7 +215,12 @@ export const hostingRequests = {
     body: z.strictObject({
       siteId: id,
       sitePath,
-      phpBinary: z.string().trim().min(1).max(1024).default('php'),
+      /** All agents of the website read it, so that it has no room for more. */
+      phpBinary: z
+        .string()
+        .trim()
+        .regex(/^\S{1,300}$/, 'Enter the path of PHP alone.')
+        .default('php'),
       ...seenIdentity,
     }),
     answer: stepOutcome,
