@@ -9,6 +9,7 @@ import {
   type CloudRequest,
   chatRequests,
   documentRequests,
+  hostingRequests,
 } from '../../shared/cloud/index.ts';
 import { readToolDefinitions } from '../actions/index.ts';
 import { PROJECT_OPERATIONS } from '../agent-tools/index.ts';
@@ -96,6 +97,14 @@ beforeAll(async () => {
     const website = { org: place.workspaces, site: place.websites };
     await person.ask(documentRequests.save, { ...website, body });
   }
+
+  // Ed has added a hosting of his own, which leads to the same server.
+  const named = { name: 'Own', provider: 'manual' } as const;
+  const { id: own } = await people.ed.ask(hostingRequests.create, { org: studio, body: named });
+  const connection = JSON.stringify({ ssh: SERVER });
+  await database.updateTable('hostings').set({ connection }).where('id', '=', own).execute();
+  await saveServerSecret(cloud, own, { password: PASSWORD });
+  places.ed.ids.hostings = own;
 
   // Each login was looked at since the last website has come.
   await database.updateTable('website_keys').set({ look_again_at: null }).execute();
