@@ -13,7 +13,7 @@ import { rememberShared } from '../connectors/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import { demandSteering } from '../rights/index.ts';
+import { demandSteering, steeringRefusal } from '../rights/index.ts';
 import type { Attempt } from './attempts.ts';
 import { type Task, taskOf } from './tasks.ts';
 
@@ -221,10 +221,15 @@ export async function activityOf(
   const attempt = await database
     .selectFrom('task_attempts')
     .innerJoin('users', 'users.id', 'task_attempts.user_id')
-    .select(['task_attempts.id', 'sealed', 'question', 'user_id', 'users.name as person'])
+    .select(['task_attempts.id', 'sealed', 'question', 'site_id'])
+    .select(['user_id', 'users.name as person'])
     .where('task_id', '=', taskId)
     .where('ended_at', 'is', null)
     .executeTakeFirst();
+  const work = attempt && {
+    ...{ workspaceId: task.workspace_id, siteId: attempt.site_id, workerId: attempt.user_id },
+  };
+  const refusal = work && canSend ? await steeringRefusal(database, work, userId) : undefined;
   const messages = await database
     .selectFrom('messages')
     .innerJoin('chats', 'chats.id', 'chat_id')
@@ -253,7 +258,8 @@ export async function activityOf(
     })),
     working: attempt !== undefined || (task.status === 'in_progress' && task.waiting),
     running: attempt !== undefined,
-    accepting: attempt?.sealed === false,
+    accepting: attempt?.sealed === false && !refusal,
+    ...(refusal && { refusal: refusal.message }),
     canSend,
     phase: task.phase,
     attempt: attempt?.id ?? '',

@@ -116,8 +116,15 @@ test('a worker takes the words of its own person and of those who may open the h
   const robins = await working('robin');
   for (const name of ['robin', 'june'] as const)
     expect(await said(name, robins)).toMatchObject({ status: 200 });
-  for (const name of ['ed', 'clara'] as const)
-    expect(await said(name, robins)).toMatchObject(isRefused);
+  const told = (name: Name) =>
+    people[name].ask(actionRequests.activity, { org, task: robins.task });
+  expect(await told('june')).toMatchObject({ accepting: true });
+  for (const name of ['ed', 'clara'] as const) {
+    const refused = await said(name, robins);
+    expect(refused).toMatchObject(isRefused);
+    // They read so before they write.
+    expect(await told(name)).toMatchObject({ accepting: false, refusal: refused.error });
+  }
   const body = { attempt: robins.attempt, seal: false };
   const { inputs } = await people.robin.ask(attemptRequests.readInputs, {
     ...{ org, task: robins.task, body },

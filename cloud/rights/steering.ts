@@ -97,9 +97,19 @@ export async function wordsOfSaved(
   return (await opensHostingOf(open, place, userId)).steers ? null : userId;
 }
 
-/** Refuses words that the work may not follow, and says who can say them instead. */
+/** Refuses words that the work may not follow. */
 export async function demandSteering(database: Database, work: WorkOfPerson, writerId: string) {
-  if ((await steering(database, work, [writerId])).has(writerId)) return;
+  const refusal = await steeringRefusal(database, work, writerId);
+  if (refusal) throw refusal;
+}
+
+/** Who can tell the work what to do, where the person can't. */
+export async function steeringRefusal(
+  database: Database,
+  work: WorkOfPerson,
+  writerId: string,
+): Promise<Refusal | undefined> {
+  if ((await steering(database, work, [writerId])).has(writerId)) return undefined;
   const { name } = await database
     .selectFrom('users')
     .select('name')
@@ -107,11 +117,11 @@ export async function demandSteering(database: Database, work: WorkOfPerson, wri
     .executeTakeFirstOrThrow();
   const { opens } = await opensHostingOf(database, work, writerId);
   if (opens)
-    throw new Refusal(
+    return new Refusal(
       403,
       `This work runs on the computer of ${name}, who alone can tell it what to do until an owner or admin has shared a hosting with you.`,
     );
-  throw new Refusal(
+  return new Refusal(
     403,
     `This work runs on the computer of ${name}. Only ${name} and people who may open this website’s hosting can tell it what to do.`,
   );

@@ -432,6 +432,8 @@ const activityFeed = z.object({
   working: z.boolean(),
   running: z.boolean(),
   accepting: z.boolean(),
+  /** Why the worker takes no words of this person, and whose it does. */
+  refusal: z.string().optional(),
   canSend: z.boolean(),
   phase: workflowTask.shape.phase,
   attempt: z.string(),
