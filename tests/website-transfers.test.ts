@@ -157,7 +157,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     expect((await earlier(jobId))?.backupDirectory).toBe(backup);
     expect(await earlier(randomUUID())).toBeUndefined();
     const wayBack = (folder: string, deviceId = 'this computer') =>
-      again.wayBack({ folder, deviceId });
+      again.wayBack({ siteId: ids.site, folder, deviceId });
     expect(await wayBack(backup)).toBe('here');
     expect(await again.foldersOf(place())).toEqual([dirname(backup)]);
     expect(backup).toContain(join((await again.folder()) ?? '', '/'));

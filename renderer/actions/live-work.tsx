@@ -63,7 +63,7 @@ function LiveNow({ task, live }: { task: WorkflowTask; live: Live }) {
         )}
         {running && <p>{t(puttingBack ? 'actions.livePuttingBack' : 'actions.liveRunning')}</p>}
         {backup && (
-          <WayBack backup={backup}>
+          <WayBack siteId={live.siteId} backup={backup}>
             <BringBack task={task} siteId={live.siteId} backup={backup} />
           </WayBack>
         )}

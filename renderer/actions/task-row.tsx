@@ -51,7 +51,7 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
         {live && live.state !== 'nothing' && (
           <div className="text-small text-warn">
             {!awaitsLook(task) && <LiveSentence task={task} live={live} />}
-            <MissingBackup backup={live.backup} />
+            <MissingBackup siteId={live.siteId} backup={live.backup} />
           </div>
         )}
       </div>

@@ -5,19 +5,22 @@ import { Button, formatDateTime } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useOnDisk } from './use-on-disk.ts';
 
-type Backup = NonNullable<NonNullable<ListedAction['live']>['backup']>;
+type Live = NonNullable<ListedAction['live']>;
+type Backup = NonNullable<Live['backup']>;
 
 interface WayBackProps {
+  /** Of which website it is. */
+  siteId: string;
   backup: Backup;
   /** What else can be done with it on the computer that has it. */
   children: ReactNode;
 }
 
 /** The backup from before an Action, as far as this computer knows of it. */
-export function WayBack({ backup, children }: WayBackProps) {
+export function WayBack({ siteId, backup, children }: WayBackProps) {
   const t = useT();
   const { folder, deviceId } = backup;
-  const place = useWhereabouts({ folder, deviceId });
+  const place = useWhereabouts({ siteId, folder, deviceId });
   const values = { ...backup, time: formatDateTime(backup.at) };
   if (place === 'gone') return <p>{t('actions.liveBackupGone', values)}</p>;
   return (
@@ -29,7 +32,7 @@ export function WayBack({ backup, children }: WayBackProps) {
           <Button
             variant="outline"
             size="sm"
-            onClick={() => window.trellane?.wayBack({ folder, deviceId, show: true })}
+            onClick={() => window.trellane?.wayBack({ siteId, folder, deviceId, show: true })}
           >
             {t('actions.liveBackupShow')}
           </Button>
@@ -40,16 +43,16 @@ export function WayBack({ backup, children }: WayBackProps) {
 }
 
 /** Says of live work that nothing leads back from it any more, as far as this computer knows. */
-export function MissingBackup({ backup }: { backup: Backup | undefined }) {
+export function MissingBackup({ siteId, backup }: Pick<Live, 'siteId' | 'backup'>) {
   const t = useT();
   if (!backup) return <p>{t('actions.liveNoBackup')}</p>;
-  return <GoneBackup backup={backup} />;
+  return <GoneBackup siteId={siteId} backup={backup} />;
 }
 
-function GoneBackup({ backup }: { backup: Backup }) {
+function GoneBackup({ siteId, backup }: Omit<WayBackProps, 'children'>) {
   const t = useT();
   const { folder, deviceId, at } = backup;
-  const isGone = useWhereabouts({ folder, deviceId }) === 'gone';
+  const isGone = useWhereabouts({ siteId, folder, deviceId }) === 'gone';
   return isGone && <p>{t('actions.liveBackupGone', { time: formatDateTime(at) })}</p>;
 }
 

@@ -20,6 +20,8 @@ export type SiteCopyRequest = z.infer<typeof siteCopyRequest>;
 
 /** The backup that an Action names. */
 export const wayBackRequest = z.strictObject({
+  /** Of the website that it was made of. */
+  siteId: z.string(),
   folder: z.string().max(4000),
   /** Of the computer that has made it. */
   deviceId: z.string().optional(),

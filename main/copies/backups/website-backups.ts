@@ -189,14 +189,20 @@ export class WebsiteBackups {
     return (await jobs.ended()).length ? join(root, 'jobs') : null;
   }
 
-  /** Looks for the backup that an Action names; one of this computer may have been removed by hand. */
+  /**
+   * Looks for the backup that an Action names; one of this computer may have been removed by hand. Another computer may have
+   * named that of a website which its person doesn't see.
+   */
   async wayBack({
+    siteId,
     folder,
     deviceId,
     show,
   }: WayBackRequest): Promise<'here' | 'gone' | 'elsewhere'> {
     const { jobs, showFolder } = this.#options;
-    const isKnown = (await jobs.ended()).some(({ backupDirectory }) => backupDirectory === folder);
+    const isKnown = (await jobs.ended()).some(
+      ({ scope, backupDirectory }) => backupDirectory === folder && scope.siteId === siteId,
+    );
     if (!isKnown || !(await standingAt(folder)))
       return isKnown || deviceId === this.#options.deviceId ? 'gone' : 'elsewhere';
     if (show) showFolder(folder);
