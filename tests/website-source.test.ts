@@ -571,3 +571,29 @@ test('a verified theme begins an empty repository, and never replaces source', a
     content: '/* Theme Name: Tide */',
   });
 });
+
+test('each person on a computer has a copy of their own, also where somebody has moved theirs', async () => {
+  const { cloud, cookie, api, orgId, siteId } = example;
+  const copyOf = async (name: string) => {
+    const person = { ...signedInAt(cloud.origin, cookie, name).session, api };
+    sources = createWebsiteSources({
+      file: join(root, 'bindings.json'),
+      workspaceRoot: join(root, 'trellanes'),
+      session: () => person,
+      checkout: checkoutGitHubSource,
+      showInFolder() {},
+    });
+    const got = await get();
+    if (!got.bound) throw new Error('There is no copy.');
+    return got.path;
+  };
+  const robins = await copyOf('robin');
+  writeFileSync(join(robins, 'draft.txt'), 'Only for me');
+  const moved = join(root, 'moved');
+  cpSync(robins, moved, { recursive: true, preserveTimestamps: true });
+  const { signal } = new AbortController();
+  await sources.rebind({ orgId, siteId }, realpathSync(moved), signal, () => {});
+  const others = [await copyOf('june'), await copyOf('carl'), await copyOf('dora')];
+  expect(new Set([robins, ...others]).size).toBe(4);
+  for (const copy of others) expect(readdirSync(copy)).not.toContain('draft.txt');
+});

@@ -1,6 +1,7 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { filled, websiteSourceRequests } from '../../../shared/cloud/index.ts';
+import { hashOf } from '../../../shared/hash.ts';
 import type { Session } from '../../account/session/index.ts';
 import { SafeToolError, WebsiteRepositoryRequired } from '../../base/errors/index.ts';
 import { copyWhole, standingAt } from '../../base/files/index.ts';
@@ -49,15 +50,18 @@ export const chosenFolderMissing = (folder: string) =>
 export function createGetting(options: GettingOptions) {
   const { file, inTurn, access, copies, workspaceRoot, checkout } = options;
 
-  /** Named after the website, unless another one has that name already. */
+  /** Named after the website, unless it may hold the files of another one, or those of another person. */
   async function folderFor(site: Site, owner: Session, address?: string) {
     const host = address && URL.canParse(address) ? new URL(address).hostname.toLowerCase() : '';
     const name = /^(?!\.)[a-z0-9.-]{1,100}$/.test(host) ? host : site.siteId;
-    const isTaken = (await readBindings(file)).some(
-      (binding) =>
-        !isOf(site, owner)(binding) && binding.path.startsWith(join(workspaceRoot, name) + sep),
-    );
-    return join(workspaceRoot, isTaken ? `${name}-${site.siteId.slice(0, 8)}` : name);
+    const folder = join(workspaceRoot, name);
+    const isOwn = isOf(site, owner);
+    const list = await readBindings(file);
+    const inside = list.filter(({ path }) => path.startsWith(folder + sep));
+    // Whoever has moved theirs has left the former copy there.
+    const isLeft = !inside.length && !list.some(isOwn) && (await holdsCopy(folder));
+    const own = hashOf(JSON.stringify([owner.userId, site.siteId])).slice(0, 8);
+    return isLeft || !inside.every(isOwn) ? `${folder}-${own}` : folder;
   }
 
   /**
@@ -150,6 +154,12 @@ export function createGetting(options: GettingOptions) {
 
   return { get, destination };
 }
+
+const holdsCopy = (folder: string) =>
+  readdir(folder, { withFileTypes: true }).then(
+    (found) => found.some((one) => one.isDirectory() && one.name.startsWith('website-source')),
+    () => false,
+  );
 
 /** The folder of the website in the Local app that runs with these files: deleted there, it leaves the folder around it. */
 const websiteAround = (path: string) =>
