@@ -317,6 +317,28 @@ test('a reply about an Action stays in sight when a colleague has it begun, and 
   await button('Hostings').click();
 });
 
+test('what somebody’s AI proposes for an Action is in sight as a whole before it is taken', async () => {
+  const { id: task, ...fields } = await example.cloud.database
+    .selectFrom('tasks')
+    .select(['id', 'revision', 'title', 'details', 'priority', 'risks'])
+    .where('status', '=', 'needs_approval')
+    .executeTakeFirstOrThrow();
+  const { id: chat } = await worker.ask(actionRequests.openChat, { org, task });
+  const acceptance = `It is done.${'\u00a0'.repeat(300)}Print\u00a0it.`;
+  const content = `\`\`\`task-json\n${JSON.stringify({ ...fields, acceptance })}\n\`\`\``;
+  const said = { role: 'assistant', provider: 'codex', status: 'complete', content } as const;
+  await worker.ask(chatRequests.saveMessage, { org, chat, body: { ...said, id: randomUUID() } });
+  await button('Actions').click();
+  await page.getByRole('tab', { name: /^All tasks/ }).click();
+  await button(fields.title).click();
+  const words = page.getByText(/^Acceptance: It is done/);
+  expect(await words.evaluate((text) => text.scrollWidth - text.clientWidth)).toBe(0);
+  await button('Apply task update').click();
+  const read = () => worker.ask(actionRequests.read, { org, task });
+  await expect.poll(async () => (await read()).task.acceptance).toBe(acceptance);
+  await page.getByRole('main').getByRole('button', { name: 'Actions', exact: true }).click();
+});
+
 test('what work has asked is answered where it stands, and the list is as it was left', async () => {
   const { id, revision } = await example.cloud.database
     .selectFrom('tasks')

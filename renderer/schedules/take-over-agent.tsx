@@ -58,7 +58,9 @@ export function TakeOverAgent({ siteId, agent, disabled, onDone }: TakeOverAgent
           onKeep={() => setUnread(undefined)}
           onConfirm={() => takeOver(unread)}
         >
-          <p className="max-h-80 overflow-auto whitespace-pre-wrap">{visibleText(unread)}</p>
+          <p className="wrap-anywhere max-h-80 overflow-auto whitespace-pre-wrap">
+            {visibleText(unread)}
+          </p>
         </ConfirmDialog>
       )}
     </>
