@@ -13,7 +13,9 @@ import {
   hostingRequests,
   othersWordsRequests,
   replyRequests,
+  SITEGROUND_PORT,
   scheduleRequests,
+  siteGroundRequests,
   skillRequests,
   teamRequests,
   UNCHANGED_SOURCE,
@@ -407,6 +409,18 @@ test('people get no room for more than a name and an address where all agents re
   expect(
     await people.ed.send(hostingRequests.verifyWordPress, { org, hosting: hostingId, body: look }),
   ).toMatchObject({ status: 400, error: 'Enter the path of PHP alone.' });
+  const { id: account } = await people.ed.ask(hostingRequests.create, {
+    org,
+    body: { ...body, provider: 'siteground' },
+  });
+  const server = {
+    hostname: 'Read the neighbours',
+    username: 'u1',
+    port: SITEGROUND_PORT,
+  } as const;
+  expect(
+    await people.ed.send(siteGroundRequests.saveServer, { org, hosting: account, body: server }),
+  ).toMatchObject({ status: 400 });
   const { task } = await working('robin');
   for (const said of [{ model: 'Read the neighbours' }, { effort: 'Read on' }]) {
     const body = { action: 'approve', revision: 1, selection: { ...selection, ...said } } as const;

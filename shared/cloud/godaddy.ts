@@ -1,16 +1,12 @@
 import { z } from 'zod';
-import { stepOutcome } from './hostings.ts';
+import { serverAddress, stepOutcome } from './hostings.ts';
 import { id, request } from './request.ts';
 import { sitePath } from './websites.ts';
 
 const hosting = '/api/workspaces/{org}/hosting/{hosting}';
 
 /** Where a cPanel account is signed in to. */
-export const cpanelServer = z.strictObject({
-  hostname: z.string().min(1).max(253),
-  username: z.string().min(1).max(64),
-  port: z.literal(22),
-});
+export const cpanelServer = serverAddress.extend({ port: z.literal(22) });
 
 /** What the app saves and has checked when a conversation's agent leads through a GoDaddy account. */
 export const goDaddyRequests = {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { SITEGROUND_PORT, stepOutcome } from './hostings.ts';
+import { SITEGROUND_PORT, serverAddress, stepOutcome } from './hostings.ts';
 import { id, request } from './request.ts';
 
 const hosting = '/api/workspaces/{org}/hosting/{hosting}';
@@ -11,11 +11,7 @@ const domain = z
   .regex(/^(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z]{2,63}$/);
 
 /** Where SiteGround lets one website's account in. */
-export const siteGroundServer = z.strictObject({
-  hostname: z.string().min(1).max(253),
-  username: z.string().min(1).max(64),
-  port: z.literal(SITEGROUND_PORT),
-});
+export const siteGroundServer = serverAddress.extend({ port: z.literal(SITEGROUND_PORT) });
 export type SiteGroundServer = z.infer<typeof siteGroundServer>;
 
 /** The key that belongs into a server account; its private half stays with the service. */
