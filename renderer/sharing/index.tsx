@@ -46,7 +46,9 @@ export function OpenToOthers({ hosting }: { hosting: string }) {
   const t = useT();
   const { orgId } = useWorkspace();
   const { value } = useRemote(teamRequests.hostingSharing, { org: orgId, hosting });
-  const people = value?.grants.map(({ email }) => email).join(', ');
+  const people = value?.grants
+    .flatMap(({ email, access }) => (access === 'operate' ? email : []))
+    .join(', ');
   return people && <p className="wrap-anywhere">{t('websites.hostingOpenToOthers', { people })}</p>;
 }
 
