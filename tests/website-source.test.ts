@@ -592,8 +592,10 @@ test('each person on a computer has a copy of their own, also where somebody has
   const moved = join(root, 'moved');
   cpSync(robins, moved, { recursive: true, preserveTimestamps: true });
   const { signal } = new AbortController();
-  await sources.rebind({ orgId, siteId }, realpathSync(moved), signal, () => {});
+  const rebind = () => sources.rebind({ orgId, siteId }, realpathSync(moved), signal, () => {});
+  await rebind();
   const others = [await copyOf('june'), await copyOf('carl'), await copyOf('dora')];
   expect(new Set([robins, ...others]).size).toBe(4);
   for (const copy of others) expect(readdirSync(copy)).not.toContain('draft.txt');
+  expect(await rebind().catch(safeToolMessage)).toContain('another website or account');
 });

@@ -15,8 +15,16 @@ import type { SourceList } from './source-list.ts';
 
 type Candidate = { path: string; repository: string };
 
+const OTHERS = 'This source folder is already bound to another website or account.';
+
 /** Binds websites to folders that are on this computer already. */
 export function createAdopting({ file, inTurn, access, copies }: SourceList) {
+  /** Whether the files of another website lie there, or those that another person here works in. */
+  async function isOthers(site: Site, folder: string) {
+    const isOwn = isOf(site, access.signedIn());
+    return (await readBindings(file)).some((other) => !isOwn(other) && other.path === folder);
+  }
+
   /** Binds a folder that the person has already. */
   function adopt(
     site: Site,
@@ -54,10 +62,7 @@ export function createAdopting({ file, inTurn, access, copies }: SourceList) {
       await validate();
       const isOwn = isOf(site, person);
       const list = await readBindings(file);
-      if (list.some((other) => !isOwn(other) && other.path === folder))
-        throw new SafeToolError(
-          'This source folder is already bound to another website or account.',
-        );
+      if (await isOthers(site, folder)) throw new SafeToolError(OTHERS);
       access.forget();
       const again = await access.authorize(site, signal);
       if (again.person !== person || again.repository !== repository)
@@ -98,6 +103,7 @@ export function createAdopting({ file, inTurn, access, copies }: SourceList) {
       if (path === bound.path) return copies.status(site, signal);
       if (isInside(bound.path, path) || isInside(path, bound.path))
         throw new SafeToolError('The source and destination must be separate folders.');
+      if (await isOthers(site, path)) throw new SafeToolError(OTHERS);
       const candidate = { ...bound, path, boundAt: new Date().toISOString() };
       const problem = await problemOf(candidate, before);
       if (problem) throw new SafeToolError(problem);
@@ -136,5 +142,5 @@ export function createAdopting({ file, inTurn, access, copies }: SourceList) {
     });
   }
 
-  return { adopt, rebind };
+  return { adopt, rebind, isOthers };
 }

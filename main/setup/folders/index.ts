@@ -25,7 +25,7 @@ interface OnboardingFoldersOptions {
   /** Keeps what people have chosen. */
   root: string;
   session: () => Session | undefined;
-  sources: Pick<WebsiteSources, 'destination' | 'get' | 'getToMove' | 'rebind'>;
+  sources: Pick<WebsiteSources, 'destination' | 'get' | 'getToMove' | 'isOthers' | 'rebind'>;
   installations: LocalInstallations;
   /** Lets the person pick a folder, beginning at this one. */
   choose: (folder: string) => Promise<string | undefined>;
@@ -84,7 +84,9 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
     if (isAmong(found.path, folder, website)) return { ...chosen, path: found.path };
     if (isInside(found.path, folder) || isInside(join(folder, nameFor(website)), found.path))
       throw new SafeToolError('Choose a folder outside the existing website source.');
-    const target = await copyInto(folder, nameFor(website), found.path);
+    const target = await copyInto(folder, nameFor(website), found.path, (path) =>
+      sources.isOthers(site, path),
+    );
     await sources.rebind(site, target, new AbortController().signal, async () => {
       check();
       await plainFolder(picked);
@@ -233,7 +235,12 @@ const isInside = (folder: string, path: string) =>
   !relative(folder, path).startsWith('..') && !parse(relative(folder, path)).root;
 
 /** Copies the files into a folder of their own. One that holds something else, such as a former repository, stays. */
-async function copyInto(folder: string, name: string, from: string): Promise<string> {
+async function copyInto(
+  folder: string,
+  name: string,
+  from: string,
+  isOthers: (path: string) => Promise<boolean>,
+): Promise<string> {
   const { signal } = new AbortController();
   for (let count = 1; ; count++) {
     const target = join(folder, count > 1 ? `${name}-${count}` : name);
@@ -241,6 +248,7 @@ async function copyInto(folder: string, name: string, from: string): Promise<str
       await copyWhole(from, target);
       return target;
     }
+    if (await isOthers(target)) continue;
     const [one, other] = await Promise.all(
       [from, target].map((path) => sourceFingerprint(path, signal).catch(() => undefined)),
     );

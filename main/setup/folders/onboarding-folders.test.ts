@@ -1,4 +1,5 @@
 import {
+  cpSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -36,6 +37,8 @@ function computer() {
     setups: [] as { operationId: string; revision: number; target: Delivery }[],
     refusal: undefined as Error | undefined,
     ended: undefined as string | undefined,
+    /** Where another person of this computer works. */
+    others: '',
     downloads: 0,
   };
   const status = () => ({ bound: true, path: state.bound }) as WebsiteSourceStatus;
@@ -72,6 +75,7 @@ function computer() {
       destination: async () => state.bound,
       get,
       getToMove: get,
+      isOthers: async (_site, folder) => folder === state.others,
       async rebind(_site, folder, _signal, beforeCommit) {
         await beforeCommit();
         state.bound = folder;
@@ -116,6 +120,15 @@ test('a chosen folder gets the website’s files when they are prepared, and the
   expect(await ask('status')).toEqual({ path: moved, local: false, pending: true });
   expect(await ask('prepare')).toEqual({ path: `${moved}-2`, local: false, pending: false });
   expect(readdirSync(`${moved}-2`)).toEqual(['index.php', 'style.css']);
+});
+
+test('two people who choose one folder have a copy each, whatever both say', async () => {
+  const { home, usual, state, ask } = computer();
+  state.picked = join(home, 'mine');
+  state.others = join(home, 'mine/brightfen-source-10000000');
+  cpSync(usual, state.others, { recursive: true });
+  await ask('choose');
+  expect(await ask('prepare')).toMatchObject({ path: `${state.others}-2`, pending: false });
 });
 
 test('a chosen folder whose disk is missing is named before anything is fetched', async () => {
