@@ -1640,7 +1640,8 @@ test('another computer of a runner takes an agent over as it is, once its person
       ...place,
       body: { deviceId: newer, selection, ...(read && { read }) },
     });
-  const newer = randomUUID();
+  // Ed works there, too, with an account of his own.
+  const newer = computers.ed;
   expect(await take()).toEqual({});
   expect(await instance()).toMatchObject({
     enabled: true,

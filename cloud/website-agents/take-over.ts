@@ -30,9 +30,9 @@ export const takeOverAgent = (
     const isForeign = instance.words_of !== null && instance.words_of !== userId;
     if (isForeign && read !== text) return { unread: text };
     const own = { userId, ...computer };
-    const others = policy.runners.filter(
-      (runner, at) => at !== former && runner.deviceId !== computer.deviceId,
-    );
+    const isOwn = (runner: typeof own) =>
+      runner.userId === userId && runner.deviceId === own.deviceId;
+    const others = policy.runners.filter((runner, at) => at !== former && !isOwn(runner));
     const runners = others.toSpliced(Math.min(former, others.length), 0, own);
     const saved = { ...instance, policy: { ...policy, runners } };
     const changed = await open
