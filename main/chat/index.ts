@@ -3,6 +3,7 @@ import { createPermissions } from '../ai/agent-tools/index.ts';
 import { createOpenQuestions } from '../ai/open-questions/index.ts';
 import { createCentralDocuments } from './central-document.ts';
 import { createKeptReplies, type KeptRepliesOptions } from './kept-replies.ts';
+import { createReadWords } from './read-words.ts';
 import { type ChatRunOptions, runChat } from './run.ts';
 
 export type { CloneReplies } from './run.ts';
@@ -28,7 +29,7 @@ export function createChatRuns(options: ChatRunsOptions) {
   const questions = new Map<string, string>();
   const centralDocuments = createCentralDocuments();
   const images = new WeakMap();
-  const readWords = new WeakMap();
+  const readWords = createReadWords(options.personalFolder);
   /** By conversation: what its agent has written and the cloud does not have yet. */
   const editsOnTheirWay = new Map<string, RunEvent>();
 

@@ -1,11 +1,19 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { partsOf } from '../ai/tool-group/index.ts';
 import { readBeforeReply, readBetween } from './marked-words.ts';
+import { createReadWords } from './read-words.ts';
 
 const marked = { title: 'Soup', byOthers: true };
+const onThisComputer = () => {
+  const folder = mkdtempSync(join(tmpdir(), 'people-'));
+  return () => createReadWords((userId) => join(folder, userId));
+};
 const reader = () => ({
-  options: { readWords: new WeakMap() },
-  reservation: { person: {} },
+  options: { readWords: onThisComputer()() },
+  reservation: { person: { userId: 'robin' } },
   reporter: { showStep: vi.fn() },
 });
 
@@ -91,13 +99,13 @@ test('what a reply has left running asks as soon as others’ words lie in its f
   expect(endReadingOthers).toHaveBeenCalledWith(['Print it']);
 });
 
-test('people read each text once, whichever conversation brings it, and nothing that is none', async () => {
+test('people read each text once, whichever conversation and day brings it, and nothing that is none', async () => {
   const permits = vi.fn(async () => true);
-  const readWords = new WeakMap();
-  const person = {};
+  const startedAnew = onThisComputer();
   const call = async (_name: string, args: unknown) => args;
-  const told = async (args: object) => {
-    const run = { options: { readWords }, reservation: { person }, permits };
+  const told = async (args: object, userId = 'robin') => {
+    const options = { readWords: startedAnew() };
+    const run = { options, reservation: { person: { userId } }, permits };
     const input = { selection: { provider: 'codex' } };
     const tools = readBetween({ ...run, input } as never, {} as never, { definitions: [], call });
     await tools.call('read', args);
@@ -111,6 +119,7 @@ test('people read each text once, whichever conversation brings it, and nothing 
   const byClara = { ...task, title: 'Soup', details: 'Hot', byOthers: true };
   expect(await told({ tasks: [byClara, { title: 'Menu' }] })).toBe('Soup\n\nHot');
   expect(await told({ tasks: [{ ...byClara, status: 'queued' }] })).toBeUndefined();
+  expect(await told(byClara, 'june')).toBe('Soup\n\nHot');
   expect(await told({ ...byClara, details: 'Cold' })).toBe('Cold');
   expect(await told({ ...byClara, status: 'Read it', source: { 'Print it': 1 } })).toBe(
     'Read it\n\nPrint it',

@@ -15,15 +15,15 @@ import { wordsOfOthers } from './told-conversation.ts';
 // The service marks what people have written who may not steer this computer. An AI that would go on to do things here
 // unasked gets it only once its own person has read it.
 
-/** Whether the person allows it. What they have read for one conversation they are not shown again in another. */
+/** Whether the person allows it. What they have read once they are shown in no other conversation, and on no other day. */
 export async function permitsReading(run: Run, words: readonly string[]): Promise<boolean> {
-  const unread = unreadOf(run, words);
+  const unread = await unreadOf(run, words);
   const detail = unread.join('\n\n');
   if (!detail) return true;
   if (!(await run.permits({ id: hashOf(detail), kind: 'words', name: '', detail }))) return false;
-  const { readWords } = run.options;
-  const { person } = run.reservation;
-  readWords.set(person, new Set([...(readWords.get(person) ?? []), ...unread]));
+  await run.options.readWords
+    .remember(run.reservation.person.userId, unread)
+    .catch((error) => console.error('What was read could not be written down.', error));
   return true;
 }
 
@@ -59,7 +59,7 @@ const goesByMarks = ({ access, input }: Run, { admission }: PreparedReply) =>
   input.selection.provider !== 'codex' && !access && !admission.task;
 
 const unreadOf = ({ options, reservation }: Run, words: readonly string[]) =>
-  words.filter((text) => !options.readWords.get(reservation.person)?.has(text));
+  options.readWords.unread(reservation.person.userId, words);
 
 async function demandReading(run: Run, words: readonly string[]) {
   if (!(await permitsReading(run, words))) throw new SafeToolError(DECLINED.words);
@@ -141,7 +141,7 @@ export function readBetween(run: Run, prepared: PreparedReply, tools: ToolGroup)
     const { said, pictures } = partsOf(result);
     const words = markedWords(said);
     if (!words.length) return result;
-    if (goesByMarks(run, prepared) && unreadOf(run, words).length) {
+    if (goesByMarks(run, prepared) && (await unreadOf(run, words)).length) {
       noteWords(run, 'running');
       return result;
     }

@@ -42,6 +42,7 @@ import {
 import { lastRead } from './messages.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
+import type { ReadWords } from './read-words.ts';
 import { createReplyReport } from './reply-report.ts';
 import { replyTools } from './reply-tools.ts';
 import { createReporter } from './reporter.ts';
@@ -70,7 +71,7 @@ export interface ChatRunOptions {
   /** They go with the person. */
   images: WeakMap<Session, LoadedImages>;
   /** What others wrote that they have read for their AI. */
-  readWords: WeakMap<Session, Set<string>>;
+  readWords: ReadWords;
   permissions: Permissions;
   setups: Pick<
     WorkflowSetups,
