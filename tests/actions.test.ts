@@ -324,8 +324,9 @@ test('what somebody’s AI proposes for an Action is in sight as a whole before 
     .where('status', '=', 'needs_approval')
     .executeTakeFirstOrThrow();
   const { id: chat } = await worker.ask(actionRequests.openChat, { org, task });
+  const title = `${fields.title}\u{E0050}`;
   const acceptance = `It is done.${'\u00a0'.repeat(300)}Print\u00a0it.`;
-  const content = `\`\`\`task-json\n${JSON.stringify({ ...fields, acceptance })}\n\`\`\``;
+  const content = `\`\`\`task-json\n${JSON.stringify({ ...fields, title, acceptance })}\n\`\`\``;
   const said = { role: 'assistant', provider: 'codex', status: 'complete', content } as const;
   await worker.ask(chatRequests.saveMessage, { org, chat, body: { ...said, id: randomUUID() } });
   await button('Actions').click();
@@ -337,6 +338,7 @@ test('what somebody’s AI proposes for an Action is in sight as a whole before 
   const read = () => worker.ask(actionRequests.read, { org, task });
   await expect.poll(async () => (await read()).task.acceptance).toBe(acceptance);
   await page.getByRole('main').getByRole('button', { name: 'Actions', exact: true }).click();
+  await button(`${fields.title}⟨U+E0050⟩`).waitFor();
 });
 
 test('what work has asked is answered where it stands, and the list is as it was left', async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { visibleText } from './visible-text.ts';
+import { readText, visibleText } from './visible-text.ts';
 
 test.each([
   [
@@ -14,4 +14,13 @@ test.each([
   ['и\u0306 a\u0301\u0302\u0303\u0304', 'и\u0306 a\u0301\u0302⟨U+0303⟩⟨U+0304⟩'],
 ])('what cannot be seen is shown: %j', (text, shown) => {
   expect(visibleText(text)).toBe(shown);
+});
+
+test.each([
+  ['Logo\u{E0050}', 'Logo⟨U+E0050⟩'],
+  // People would read “Update it. Never print it.”
+  ['\u2067\u2066print it.\u2069\u2066Update it. Never \u2069\u2069', /^⟨U\+2067⟩⟨U\+2066⟩print it/],
+  ['“Ціни”\u00a0— 5\u202f€ 👩‍💻', '“Ціни”\u00a0— 5\u202f€ 👩‍💻'],
+])('what people read otherwise than an AI is shown as it is: %j', (text, shown) => {
+  expect(readText(text)).toEqual(typeof shown === 'string' ? shown : expect.stringMatching(shown));
 });

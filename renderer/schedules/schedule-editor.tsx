@@ -196,12 +196,12 @@ type WhatItDoesProps = { action: string; onRead: (revision: number | undefined) 
 function WhatItDoes({ action, onRead }: WhatItDoesProps) {
   const { orgId } = useWorkspace();
   const { value, error, reload } = useRemote(actionRequests.read, { org: orgId, task: action });
-  const { revision, details, acceptance, risks } = value?.task ?? {};
+  const { revision, title, details, acceptance, risks } = value?.task ?? {};
   useEffect(() => {
     onRead(revision);
     return () => onRead(undefined);
   }, [revision, onRead]);
-  const text = [details, acceptance, risks].filter(Boolean).join('\n\n');
+  const text = [title, details, acceptance, risks].filter(Boolean).join('\n\n');
   return (
     <>
       <Failure text={error} retry={reload} />
