@@ -11,8 +11,9 @@ const PATIENCE = 20_000;
 const LONGEST_TITLE = 300;
 
 const file = z.object({ file: z.object({ name: z.string() }) });
+const node = z.object({ name: z.string(), type: z.string().optional() });
 const frames = z.object({
-  nodes: z.record(z.string(), z.object({ document: z.object({ name: z.string() }) }).nullable()),
+  nodes: z.record(z.string(), z.object({ document: node }).nullable()),
 });
 
 /**
@@ -89,13 +90,17 @@ async function check(services: Services, siteId: string, accountId: string) {
   }
 }
 
-/** Nothing when the account cannot open it. */
+/**
+ * Nothing when the account cannot open it. A text is called by what it says: whoever writes links to another client’s design
+ * would read that here, so it has no name.
+ */
 async function titleOf(read: ReadOutside, key: string, node: string): Promise<string | undefined> {
   const place = `https://api.figma.com/v1/files/${key}`;
   try {
     if (!node) return file.parse(await read(`${place}/meta`)).file.name;
     const { nodes } = frames.parse(await read(`${place}/nodes?ids=${node}&depth=1`));
-    return nodes[node]?.document.name;
+    const found = nodes[node]?.document;
+    return found?.type === 'TEXT' ? '' : found?.name;
   } catch (error) {
     // With 400 it refuses a file that is no design.
     if (error instanceof OutsideFailure && [400, 403, 404].includes(error.status)) return undefined;

@@ -142,6 +142,10 @@ test('the account that a website uses now says what it can open, not the one bef
       await formerAnswers;
       return new Response(null, { status: 404 });
     }
+    if (pathname.endsWith('/nodes')) {
+      const document = { type: 'TEXT', name: 'Our new prices' };
+      return Response.json({ nodes: { '1:2': { document } } });
+    }
     return pathname.includes('/board/')
       ? Response.json({ err: 'File type not supported by this endpoint' }, { status: 400 })
       : Response.json({ file: { name: 'Home page' } });
@@ -178,6 +182,10 @@ test('the account that a website uses now says what it can open, not the one bef
   const running = () => cloud.database.selectFrom('running_work').select('key').execute();
   await expect.poll(running).toEqual([]);
   expect(await shown()).toMatchObject(judged);
+  // Whoever knows the link reads nothing of the design by that.
+  await add('prices?node-id=1-2');
+  const text = { fileKey: 'prices', title: '', verification: 'verified' };
+  await expect.poll(shown).toMatchObject([text, {}]);
   // Nobody asks Figma any more.
   await cloud.database.deleteFrom('connector_accounts').execute();
 });
