@@ -67,6 +67,7 @@ export function sampleOf(schema: Schema, place: Place, isWhole: boolean, name = 
   if (schema.format === 'date-time') return new Date(Date.now() + 60_000).toISOString();
   const isId = schema.format === 'uuid' || pattern.startsWith('^[0-9a-f]{8}-');
   if (isId || name === 'attempt') return idIn(place, name);
+  if (name === 'repository' && place.ids.repository) return place.ids.repository;
   return WORDS[name] ?? 'x'.repeat(schema.minLength ?? 1);
 }
 
@@ -76,20 +77,48 @@ function idIn({ ids, deviceId }: Place, name: string) {
   return ids[table] ?? randomUUID();
 }
 
+interface Places {
+  own: Place;
+  other: Place;
+}
+
 /** What somebody sends with a request: their own ids, another's in what goes along with the path, and another's in all. */
-export function inputsOf(row: CloudRequest, { own, other }: { own: Place; other: Place }) {
-  const parts = [...row.path.matchAll(/\{(\w+)\}/g)].map(([, part = '']) => part);
-  const [query, body] = [schemaOf(row.query), schemaOf(row.body)];
-  const input = (path: Place, rest: Place, isWhole: boolean) => ({
-    ...Object.fromEntries(parts.map((part) => [part, WORDS[part] ?? idIn(path, part)])),
-    org: own.ids.workspaces,
-    query: sampleOf(query, rest, isWhole),
-    ...(row.method !== 'GET' && { body: sampleOf(body, rest, isWhole) }),
-  });
+export function inputsOf(row: CloudRequest, { own, other }: Places) {
+  const input = inputFor(row, own);
   return [
     input(own, own, false),
     input(own, own, true),
     input(own, other, true),
     input(other, other, false),
   ];
+}
+
+/** The same with their own ids but for one, for each of another's that has a place there. */
+export function inputsWithOne(row: CloudRequest, { own, other }: Places): object[] {
+  const input = inputFor(row, own);
+  const others = new Set(Object.values(other.ids));
+  const exchanged = (mine: unknown, theirs: unknown): unknown[] =>
+    Object(mine) === mine
+      ? Object.entries(Object(mine)).flatMap(([key, value]) =>
+          exchanged(value, Object(theirs)[key]).map((one) =>
+            Array.isArray(mine) ? mine.with(Number(key), one) : { ...Object(mine), [key]: one },
+          ),
+        )
+      : mine !== theirs && others.has(theirs as string)
+        ? [theirs]
+        : [];
+  return [false, true].flatMap((isWhole) =>
+    exchanged(input(own, own, isWhole), input(other, other, isWhole)).map(Object),
+  );
+}
+
+function inputFor(row: CloudRequest, own: Place) {
+  const parts = [...row.path.matchAll(/\{(\w+)\}/g)].map(([, part = '']) => part);
+  const [query, body] = [schemaOf(row.query), schemaOf(row.body)];
+  return (path: Place, rest: Place, isWhole: boolean) => ({
+    ...Object.fromEntries(parts.map((part) => [part, WORDS[part] ?? idIn(path, part)])),
+    org: own.ids.workspaces,
+    query: sampleOf(query, rest, isWhole),
+    ...(row.method !== 'GET' && { body: sampleOf(body, rest, isWhole) }),
+  });
 }

@@ -208,3 +208,17 @@ export async function wordsIn(database: Database, { name }: Place): Promise<Map<
   }
   return words;
 }
+
+/** The columns that name something of a place, each with how many rows do. */
+export async function namingOf(database: Database, { ids }: Place): Promise<Map<string, number>> {
+  const naming = new Map<string, number>();
+  const named = new RegExp(Object.values(ids).join('|'));
+  for (const table of new Set((await columnsOf(database)).map((column) => column.table))) {
+    const { rows } = await sql<{ row: object }>`
+      select to_jsonb(row) as row from ${sql.table(table)} as row`.execute(database);
+    for (const [column, value] of rows.flatMap(({ row }) => Object.entries(row)))
+      if (named.test(JSON.stringify(value)))
+        naming.set(`${table}.${column}`, (naming.get(`${table}.${column}`) ?? 0) + 1);
+  }
+  return naming;
+}

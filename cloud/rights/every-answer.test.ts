@@ -15,8 +15,8 @@ import { readToolDefinitions } from '../actions/index.ts';
 import { PROJECT_OPERATIONS } from '../agent-tools/index.ts';
 import { APP_OPERATIONS, REPEATING_OPERATIONS, ROUTES } from '../routes/index.ts';
 import { PASSWORD, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
-import { inputsOf, sampleOf, schemaOf } from '../test-requests.ts';
-import { fillTables, type Place, wordsIn } from '../test-rows.ts';
+import { inputsOf, inputsWithOne, sampleOf, schemaOf } from '../test-requests.ts';
+import { fillTables, namingOf, type Place, wordsIn } from '../test-rows.ts';
 import { saveServerSecret } from '../website-server/index.ts';
 
 // Robin, the client Clara and Ed, who is in the team, have one website each on Robin's server; Clara and Ed reach no
@@ -89,6 +89,7 @@ beforeAll(async () => {
     await fillTables(database, places[name], {
       chats: { task_id: null },
       website_keys: { state: 'verified', sealed: cloud.secrets.seal(LOGIN) },
+      workflow_setups: { state: 'canceled' },
       // Robin's conversation has worked on it.
       ...(name === 'clara' && { tasks: { conversation_id: chats, taken_up_in: chats } }),
     });
@@ -105,6 +106,28 @@ beforeAll(async () => {
   await database.updateTable('hostings').set({ connection }).where('id', '=', own).execute();
   await saveServerSecret(cloud, own, { password: PASSWORD });
   places.ed.ids.hostings = own;
+
+  // All have code of their own, which is no website's yet. Clara and Ed may read Robin's.
+  await database
+    .deleteFrom('website_repositories')
+    .where('owner', 'not like', '<robin:%')
+    .execute();
+  for (const name of NAMES) {
+    const user_id = people[name].user.id;
+    const github_login = name;
+    await database.updateTable('users').set({ github_login }).where('id', '=', user_id).execute();
+    await database
+      .insertInto('github_accounts')
+      .values({ login: name, user_id, key_hash: '' })
+      .execute();
+    await cloud.github.create(user_id, { owner: name, name: `code-of-${name}` });
+    places[name].ids.repository = `${name}/code-of-${name}`;
+    if (name === 'clara' || name === 'ed')
+      await database
+        .insertInto('github_collaborators')
+        .values({ owner: 'robin', name: 'code-of-robin', login: name, user_id, access: 'read' })
+        .execute();
+  }
 
   // Each login was looked at since the last website has come.
   await database.updateTable('website_keys').set({ look_again_at: null }).execute();
@@ -220,22 +243,41 @@ test.each(GUESTS)(
   60_000,
 );
 
-/** They need GitHub or another outside service. */
+/** They need another outside service, or code that is a website’s. */
 const UNANSWERED = [
-  'GET repositories/{kind}/file',
   'GET connectors/hotjar/tools',
   'GET connectors/authorizations/{attempt}',
   'GET sites/{site}/workflow/setup/runtime',
   'GET sites/{site}/repository/tree',
-  'GET sites/{site}/repository/suggestion',
   'GET sites/{site}/repository/seed-state',
-  'GET github/repositories',
 ];
 const ORDER = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'];
 
-test('no request tells somebody what others have written for websites that they don’t see, or changes it', async () => {
+/** It only tells the replies of one conversation apart. */
+const TIED_ANYWAY = ['project_runs.incident_id'];
+
+/**
+ * Sends all requests with somebody’s own things and one of Robin’s among them. What they name for their own website, say,
+ * colleagues’ apps and the service use later, with rights that they lack.
+ */
+async function tiedToRobins() {
+  const { workspaces: _, ...ids } = places.robin.ids;
+  const robins = { ...places.robin, ids: { ...ids, repository: 'code-of-robin' } };
+  const before = await namingOf(cloud.database, robins);
+  const ends = ({ method, path }: CloudRequest) =>
+    method === 'DELETE' || path.endsWith('/disconnect');
+  for (const [row] of ROUTES.filter(([one]) => !ends(one)))
+    for (const name of GUESTS)
+      for (const input of inputsWithOne(row, { own: places[name], other: places.robin }))
+        await asks(name, row, input);
+  const after = await namingOf(cloud.database, robins);
+  return [...after.keys()].filter((column) => after.get(column) !== before.get(column));
+}
+
+test('no request tells somebody what others have written for websites that they don’t see, changes it or makes it theirs', async () => {
   const { robin, clara } = places;
   const written = await wordsIn(cloud.database, robin);
+  expect(await tiedToRobins()).toEqual(TIED_ANYWAY);
   const unanswered: string[] = [];
   const rows = ROUTES.map(([row]) => row).toSorted(
     (a, b) => ORDER.indexOf(a.method) - ORDER.indexOf(b.method),
