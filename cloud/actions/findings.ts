@@ -3,10 +3,10 @@ import type { ActionReport } from '../../shared/action-report.ts';
 import { CLOSED } from '../../shared/cloud/index.ts';
 import { beginningOf } from '../../shared/excerpt.ts';
 import type { Database } from '../database/index.ts';
-import { steering, type WorkOfPerson } from '../rights/index.ts';
 import type { Attempt } from './attempts.ts';
 import { queue } from './decisions.ts';
 import { reachesStaging } from './route.ts';
+import { isAutoRun } from './settings.ts';
 import { changeTask, madeIn } from './steps.ts';
 import { recordEvent, type Task } from './tasks.ts';
 
@@ -30,7 +30,7 @@ export async function propose(
   const runsByItself =
     !requireApproval &&
     user_id !== null &&
-    (await isAutoRun(open, { workspaceId: workspace_id, siteId: site_id, workerId: user_id })) &&
+    (await isAutoRun(open, { workspaceId: workspace_id, siteId: site_id, userId: user_id })) &&
     (await reachesStaging(open, { workspace_id, site_id, user_id }));
   const waiting = await open
     .selectFrom('tasks')
@@ -96,17 +96,6 @@ export async function propose(
 
 /** What comes back again and again in that time needs a person. */
 const MONTH = 30 * 24 * 60 * 60_000;
-
-/** Whether the website has it run on this person's computer: whoever has said so has to be one whom that follows. */
-async function isAutoRun(open: Database, work: WorkOfPerson): Promise<boolean> {
-  const setting = await open
-    .selectFrom('workflow_settings')
-    .select(['execute', 'execute_by'])
-    .where('site_id', '=', work.siteId)
-    .executeTakeFirst();
-  const { execute = true, execute_by = null } = setting ?? {};
-  return execute && (!execute_by || (await steering(open, work, [execute_by])).has(execute_by));
-}
 
 /** What was done on the live website before a look at it began, the first repair first. Old ones count while they are in review. */
 const repairsBefore = (open: Database, siteId: string, look: Date) =>

@@ -51,7 +51,7 @@ export { closedTasks, recentTasks } from './recent.ts';
 export { acceptOnce, acceptReport } from './results.ts';
 export { demandStagingReached, sourcePathsOf } from './route.ts';
 export { IS_LOOK_UNDER_WAY, latestRuns, obstacleTo, toldOf } from './runs.ts';
-export { runsLive, setExecution } from './settings.ts';
+export { runsLive, setExecution, settingsFor } from './settings.ts';
 export { acceptPrepared, reviewedSource } from './source.ts';
 export { demandHarmless, NOT_STAGING } from './staging-protections.ts';
 export { changeTask, madeIn } from './steps.ts';

@@ -1800,6 +1800,13 @@ test.each([
         site,
         body: { revision, execute },
       });
+    const { settings } = await people.robin.ask(actionRequests.list, {
+      ...{ org, query: { only: 'settings' } },
+    });
+    expect(settings).toMatchObject([{ execute: runs }]);
+    // What a colleague has allowed stays so when they leave.
+    const rights = cloud.database.updateTable('resource_grants').where('hosting_id', '=', hosting);
+    await rights.set({ access: 'view' }).execute();
     const look = await makingRounds('robin');
     const fields = {
       title: 'Soup',
@@ -1813,6 +1820,7 @@ test.each([
       ...{ org, task: String(look?.id) },
       body: { attempt: look?.attempt ?? '', report },
     });
+    await rights.set({ access: 'operate' }).execute();
     expect((await claim('robin'))?.details.startsWith('Read the neighbours') ?? false).toBe(runs);
   },
 );

@@ -42,6 +42,7 @@ import {
   reviewedSource,
   saysWhatToDo,
   setExecution,
+  settingsFor,
   showActivity,
   silenceOf,
   takeOffNow,
@@ -103,19 +104,15 @@ const BROUGHT_BY: Readonly<Record<ActionDecision, readonly ('work' | 'approval')
 };
 
 export const actionRoutes: Routes<typeof actionRequests> = {
-  list: inWorkspace('see', async ({ access, query, ...services }) => {
+  list: inWorkspace('see', async ({ access, query, user, ...services }) => {
     const { database } = services;
     const { siteId, agentSources, only, since } = query;
     if (only !== 'settings') await endLapsedAttempts(services);
     const siteIds = await seenSites(database, access, siteId);
     if (!siteIds.length) return { tasks: [], settings: [] };
-    const settings = await database
-      .selectFrom('workflow_settings')
-      .selectAll()
-      .where('site_id', 'in', siteIds)
-      .execute();
-    if (only === 'settings') return { tasks: [], settings };
     const { workspaceId } = access;
+    const settings = await settingsFor(database, { workspaceId, userId: user.id, siteIds });
+    if (only === 'settings') return { tasks: [], settings };
     if (only)
       return { ...(await recentTasks(database, { workspaceId, siteIds, since })), settings };
     const tasks = await listed(database, siteIds).where('is_listed', '=', true).execute();
@@ -219,8 +216,9 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     return {};
   }),
 
-  setExecution: inWorkspace('work', async ({ database, parts, user, body }) => {
-    await setExecution(database, parts.site, { userId: user.id, ...body });
+  setExecution: inWorkspace('work', async ({ database, parts, access, user, body }) => {
+    const place = { workspaceId: access.workspaceId, siteId: parts.site, userId: user.id };
+    await setExecution(database, place, body);
     return {};
   }),
 
