@@ -444,6 +444,32 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     return { ...action, desk, decide, text: files[0]?.content ?? '' };
   }
 
+  test('reads nothing of another website in its folder, whatever its repository names', async () => {
+    rmSync(siteFile(theme), { recursive: true, force: true });
+    mkdirSync(siteFile('shop'));
+    for (const file of ['license.txt', 'shop/wp-load.php', 'shop/wp-config.php'])
+      writeFileSync(siteFile(file), 'GPL');
+    writeFileSync(siteFile('shop/debug.txt'), 'Known\nSecret\n');
+    const source = repositoryIn(repository);
+    await source.commit({
+      ...{ branch: 'main', parent: await source.headOf('main'), message: 'Change' },
+      author: { id: randomUUID(), name: 'Ann', email: 'ann@example.com' },
+      files: [
+        { path: 'license.txt', content: 'GPL' },
+        { path: 'shop/debug.txt', content: '' },
+      ],
+    });
+    const details = '#edit source/shop/debug.txt Known';
+    const { id, read } = await approved({ details, target: 'shop/debug.txt' });
+    const desk = computer();
+    expect(await desk.next()).toEqual({ id, finished: true });
+    await desk.next();
+    const { delivery } = await read();
+    expect(JSON.stringify(delivery)).toContain('Known');
+    expect(JSON.stringify(delivery)).not.toContain('Secret');
+    for (const path of ['license.txt', 'shop']) rmSync(siteFile(path), { recursive: true });
+  });
+
   test('replaces what somebody has changed on the website itself only when its person wants that', async () => {
     const style = siteFile(`${theme}/style.css`);
     const { id, desk, decide } = await committed('/* Cooler */', true);

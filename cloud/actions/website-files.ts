@@ -14,16 +14,24 @@ const MOST_BYTES = 4 * 1024 * 1024;
 
 /**
  * Tells by Git's ids what stands in each folder that the repository may belong to. Hosts may have written the files with
- * other line ends.
+ * other line ends. What lies in another website, below this one or behind a link, is none of its files, as
+ * `shared/own-website.sh` knows them: whoever names it in the repository may not read it.
  */
 const LOOK = `
+function isOwn($file) {
+  $own = getcwd();
+  for ($at = dirname(realpath($file)); $at !== $own && $at !== dirname($at); $at = dirname($at))
+    if (is_file("$at/wp-load.php") && is_file("$at/wp-config.php"))
+      return strpos(file_get_contents("index.php"), substr($at, strlen($own)) . "/wp-blog-header.php") !== false;
+  return true;
+}
 function id($text) { return sha1("blob " . strlen($text) . "\\0" . $text); }
 $folders = array_merge(array(".", "wp-content", "wp-content/mu-plugins"),
   glob("wp-content/themes/*") ?: array(), glob("wp-content/plugins/*") ?: array());
 $found = array();
 foreach ($folders as $folder)
   foreach (json_decode(base64_decode($argv[1])) as $path)
-    if (is_file("$folder/$path")) {
+    if (is_file("$folder/$path") && isOwn("$folder/$path")) {
       $text = file_get_contents("$folder/$path");
       $found[$folder][$path] = array(id($text), id(str_replace("\\r\\n", "\\n", $text)));
     }
