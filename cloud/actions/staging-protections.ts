@@ -2,7 +2,7 @@ import { bundle } from '../../content/index.ts';
 import ownCache from '../../shared/own-cache.sh?raw';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { NothingStarted, quoted, serverOf } from '../website-server/index.ts';
+import { byOwner, NothingStarted, quoted, serverOf } from '../website-server/index.ts';
 
 /** The callers of the service wait for twenty seconds. */
 const LIMIT = 12_000;
@@ -62,7 +62,7 @@ export async function demandHarmless(
   const server = await serverOf(services, stagingId);
   if (!server || (kind && kind !== 'wordpress')) return;
   const run = (at: typeof server, command: string) =>
-    services.servers.run(at, { command, limit: LIMIT }).catch((error) => {
+    services.servers.run(at, { command: byOwner(command), limit: LIMIT }).catch((error) => {
       if (error instanceof NothingStarted) return undefined;
       throw error;
     });

@@ -3,7 +3,7 @@ import { readableText } from '../../shared/cloud/index.ts';
 import { parsedJson } from '../../shared/parsed.ts';
 import { branchesOf, type Repository, sourceOfWebsite } from '../github/index.ts';
 import type { Services } from '../http/route.ts';
-import { quoted, serverOf } from '../website-server/index.ts';
+import { byOwner, quoted, serverOf } from '../website-server/index.ts';
 import { type Artifact, artifactAt, pathsOf, textsOf } from './artifact.ts';
 import { type Difference, differenceOf, holds } from './difference.ts';
 import type { Task } from './tasks.ts';
@@ -88,7 +88,7 @@ export async function filesOnWebsite(
   async function tell(script: string, about: readonly string[]) {
     const argument = quoted(Buffer.from(JSON.stringify(about)).toString('base64'));
     const command = `${quoted(server?.php || 'php')} -r ${quoted(script)} -- ${argument}`;
-    const order = { command, signal, mostBytes: MOST_BYTES };
+    const order = { command: byOwner(command), signal, mostBytes: MOST_BYTES };
     const answer = server && (await services.servers.run(server, order).catch(() => undefined));
     return parsedJson(answer?.stdout ?? '');
   }

@@ -3,6 +3,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync }
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { byOwner } from '../website-server/index.ts';
 import { look, wpCommand } from './wordpress.ts';
 
 test('an answer of WP-CLI is its last line, also where the server shows what PHP says before it', () => {
@@ -63,6 +64,14 @@ test.runIf(process.getuid?.() === 0)(
     expect(ask('site', server, '/bin/sh')).toBe(`nobody: ${asked}`);
     expect(ask('root', server)).toBe(`root: ${asked}`);
     expect(ask('release', server)).toBe(`root: ${asked}`);
+    // What else the service runs there may load its plugins.
+    const runs = (command: string) =>
+      spawnSync('sh', ['-c', byOwner(command)], { cwd: join(server, 'site'), encoding: 'utf8' });
+    expect(runs('id -un && false')).toMatchObject({ stdout: 'nobody\n', status: 1 });
+    spawnSync('chown', ['root', site]);
+    mkdirSync(join(site, 'wp-content'));
+    spawnSync('chown', ['nobody', join(site, 'wp-content')]);
+    expect(runs('id -un')).toMatchObject({ stdout: 'nobody\n', status: 0 });
     // Everybody writes there.
     expect([ask('led-there', server), ask('led-below', server)]).toEqual(['', '']);
   },

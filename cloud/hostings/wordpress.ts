@@ -1,5 +1,6 @@
 import type { Services } from '../http/route.ts';
 import {
+  AS_OWNER,
   NothingStarted,
   quoted,
   type ServerPlace,
@@ -46,39 +47,14 @@ export function installed(
 export const hostOf = (address: string) => /^https?:\/\/(?:www\.)?([^/]+)/i.exec(address)?.[1];
 
 /**
- * Whoever works on one website alone writes what WP-CLI runs in its folder. That gets the rights of the account to which the
- * folder belongs, also by a login that manages the whole server. What such a login has in its home, the account can't read.
- * They can also have the folder lead to where everybody writes, and WP-CLI looks for settings above it, too.
- */
-const asOwner = (php: string, run: string) => `as_owner() {
-  at=$(pwd -P)
-  while [ "$at" ]; do
-    case $PWD/ in "$at"/*) break ;; esac
-    [ -z "$(find "$at" -prune -perm -1002)" ] || return
-    at=\${at%/*}
-  done
-  owner=$(stat -c %U . 2>/dev/null)
-  as=; [ "$(id -u)" = 0 ] || as='sudo -n'
-  case $owner in root | "$(id -un)") as=false ;; esac
-  if ! id -- "$owner" >/dev/null 2>&1 || ! $as true 2>/dev/null; then ${run}; return; fi
-  program=$(command -v wp) || return
-  case $program in "$HOME"/*)
-    copy=$(mktemp) && trap 'rm -f "$copy"' EXIT && cat "$program" >"$copy" && chmod 755 "$copy" || return
-    program=$copy
-  esac
-  $as su -s /bin/sh -c '"$0" "$@"' -- "$owner" ${php} "$program" "$@"
-}`;
-
-/**
  * Lets a command "ask" WP-CLI by the website's own PHP, for one line. A broken plugin or theme is left out, and so is
  * what PHP says before the answer on servers that show it to everybody.
  */
-export const wpCommand = (phpBinary: string) => {
-  const php = phpBinary === 'php' ? '' : quoted(phpBinary);
-  const run = php ? `${php} "$(command -v wp || echo wp)" "$@"` : 'wp "$@"';
-  return `${asOwner(php, run)}
-ask() { answer=$(as_owner "$@" --skip-plugins --skip-themes) && printf '%s\\n' "$answer" | tail -n 1; }`;
-};
+export const wpCommand = (phpBinary: string) => `${AS_OWNER}
+ask() {
+  answer=$(as_owner ${phpBinary === 'php' ? '' : quoted(phpBinary)} "$(command -v wp || echo wp)" "$@" --skip-plugins --skip-themes) &&
+    printf '%s\\n' "$answer" | tail -n 1
+}`;
 
 const NO_WP_CLI = 127;
 /** No code that a shell or WP-CLI gives. */

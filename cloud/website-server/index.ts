@@ -1,4 +1,5 @@
 export { WebsiteServers } from './access.ts';
+export { AS_OWNER, byOwner } from './as-owner.ts';
 export { OWN_TOOLS, quoted } from './commands.ts';
 export { NothingStarted, type OnRefused } from './connections.ts';
 export {

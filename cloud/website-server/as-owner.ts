@@ -1,0 +1,33 @@
+import { quoted } from './commands.ts';
+
+/**
+ * Lets a command have another one run "as_owner". Whoever works on one website alone writes what runs in its folder. That gets
+ * the rights of the account to which the folder belongs, or at least its content, also by a login that manages the whole
+ * server. What such a login has in its home, the account can't read. They can also have the folder lead to where everybody
+ * writes, and WP-CLI looks for settings above it, too.
+ */
+export const AS_OWNER = `as_owner() {
+  at=$(pwd -P)
+  while [ "$at" ]; do
+    case $PWD/ in "$at"/*) break ;; esac
+    [ -z "$(find "$at" -prune -perm -1002)" ] || return
+    at=\${at%/*}
+  done
+  owner=$(stat -c %U . 2>/dev/null)
+  [ "$owner" != root ] || owner=$(stat -c %U wp-content 2>/dev/null)
+  as=; [ "$(id -u)" = 0 ] || as='sudo -n'
+  case $owner in root | "$(id -un)") as=false ;; esac
+  if ! id -- "$owner" >/dev/null 2>&1 || ! $as true 2>/dev/null; then "$@"; return; fi
+  for word; do
+    shift
+    case $word in "$HOME"/*)
+      copy=$(mktemp) && trap 'rm -f "$copy"' EXIT && cat "$word" >"$copy" && chmod 755 "$copy" || return
+      word=$copy
+    esac
+    set -- "$@" "$word"
+  done
+  $as su -s /bin/sh -c '"$0" "$@"' -- "$owner" "$@"
+}`;
+
+/** All of a command so. */
+export const byOwner = (command: string) => `${AS_OWNER}\nas_owner sh -c ${quoted(command)}`;
