@@ -770,6 +770,7 @@ export interface Tables {
     files: Json<RepositoryFile[]>;
     template_version: string | null;
     objects: number | null;
+    read_position: number | null;
   };
   repository_saves: {
     repository_id: string;

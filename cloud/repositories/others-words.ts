@@ -8,7 +8,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
-import { steering, type WorkOfPerson } from '../rights/index.ts';
+import { steering, type WorkOfPerson, wordsOfSaved } from '../rights/index.ts';
 import type { GitFolder } from './git-folder.ts';
 import { gitFolderOf, type Repository, type RepositoryStore, savedByHand } from './save.ts';
 
@@ -116,31 +116,35 @@ async function unreadSaves(database: Database, work: WorkOfPerson) {
     .where('repository_id', 'in', ofWebsite)
     .where('writer_id', 'is not', null)
     .execute();
-  const readings = await database
-    .selectFrom('read_repositories')
-    .selectAll()
-    .where('repository_id', 'in', ofWebsite)
-    .execute();
-  const may = await steering(database, work, [
-    ...writers.map(({ writer_id }) => writer_id),
-    ...readings.map(({ user_id }) => user_id),
-  ]);
+  const may = await steering(
+    database,
+    work,
+    writers.map(({ writer_id }) => writer_id),
+  );
   const others = writers.flatMap(({ writer_id }) =>
     writer_id && !may.has(writer_id) ? [writer_id] : [],
   );
   if (!others.length) return [];
-  const saves = await database
+  return database
     .selectFrom('repository_saves')
+    .innerJoin('repositories', 'repositories.id', 'repository_id')
+    .leftJoin('read_repositories as own', (join) =>
+      join.onRef('own.repository_id', '=', 'repositories.id').on('own.user_id', '=', work.workerId),
+    )
     .leftJoin('users', 'users.id', 'writer_id')
-    .select(['repository_id', 'head', 'position', 'users.name as writer'])
-    .where('repository_id', 'in', ofWebsite)
+    .select(['repositories.id as repository_id', 'repository_saves.head'])
+    .select('users.name as writer')
+    .where('repositories.id', 'in', ofWebsite)
     .where('writer_id', 'in', others)
-    .orderBy('position')
+    .where(({ eb, fn, val }) =>
+      eb(
+        'repository_saves.position',
+        '>',
+        fn<number>('greatest', ['own.position', 'read_position', val(0)]),
+      ),
+    )
+    .orderBy('repository_saves.position')
     .execute();
-  const counting = readings.filter(({ user_id }) => may.has(user_id));
-  return saves.filter(({ repository_id, position }) =>
-    counting.every((read) => read.repository_id !== repository_id || read.position < position),
-  );
 }
 
 interface Change {
@@ -273,14 +277,17 @@ function fitting(text: string, room: Room): string {
 
 const unseen = (bytes: number) => `[… ${Math.ceil(bytes / 1000)} kB]`;
 
-/** The person has read what stood in the website's repositories at these commits. */
+/**
+ * The person has read what stood in the website's repositories at these commits. All colleagues' agents may follow that from
+ * then on if they follow this person.
+ */
 export async function rememberReading(
   database: Database,
   { workspaceId, siteId, workerId }: WorkOfPerson,
   until: OthersWords['until'],
 ) {
-  for (const { id, head } of until)
-    await database
+  for (const { id, head } of until) {
+    const read = await database
       .insertInto('read_repositories')
       .columns(['repository_id', 'user_id', 'position'])
       .expression(({ selectFrom, val }) =>
@@ -299,5 +306,17 @@ export async function rememberReading(
           .doUpdateSet(({ ref }) => ({ position: ref('excluded.position') }))
           .whereRef('read_repositories.position', '<', 'excluded.position'),
       )
-      .execute();
+      .returning('position')
+      .executeTakeFirst();
+    const place = { workspaceId, siteId };
+    const said = { userId: workerId, former: null, isSame: false };
+    if (read && (await wordsOfSaved(database, place, said)) === null)
+      await database
+        .updateTable('repositories')
+        .set(({ fn, val }) => ({
+          read_position: fn<number>('greatest', ['read_position', val(read.position)]),
+        }))
+        .where('id', '=', id)
+        .execute();
+  }
 }

@@ -824,6 +824,11 @@ test('agents follow what somebody with one website writes into its documents onc
   await people.robin.ask(othersWordsRequests.read, { ...place, body });
   expect(await othersWords('june')).toMatchObject({ writers: ['ed'] });
   await readWords('june');
+  // What a colleague has read stays so when they leave.
+  const rights = cloud.database.updateTable('resource_grants').where('hosting_id', '=', hosting);
+  await rights.set({ access: 'view' }).execute();
+  expect(await othersWords('robin')).toBeNull();
+  await rights.set({ access: 'operate' }).execute();
   expect(await all()).toEqual([false, false, false, false]);
 });
 
