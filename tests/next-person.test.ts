@@ -12,10 +12,18 @@ import { talkIn } from './support/talk.ts';
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 /** The path whose requests fail at this moment. */
 let broken = '';
+/** Messages are saved so much later, in milliseconds. */
+let delay = 0;
 beforeAll(async () => {
   started = await startSignedIn(
     { TRELLANE_AI_TOOLS: placeAiTools().folder },
-    { fault: (_, path) => (path === broken ? { kind: 'status', status: 503 } : undefined) },
+    {
+      fault(method, path) {
+        if (path === broken) return { kind: 'status', status: 503 };
+        const isMessage = method === 'POST' && path.endsWith('/messages');
+        return isMessage && delay ? { kind: 'late', milliseconds: delay } : undefined;
+      },
+    },
   );
   await started.cloud.person('june@example.com');
   await connectAiTool(started.app.page, 'Claude');
@@ -126,4 +134,40 @@ test('nobody’s words are shown to a colleague who takes over, nor lost by that
   await page.getByRole('button', { name: 'OK' }).click();
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor({ timeout: 5000 });
   broken = '';
+});
+
+test('what somebody still has to say on a slow line is not said by the next person, and comes back to them', async () => {
+  const { app, cloud } = started;
+  const { page } = app;
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click();
+  const talk = page.locator('.task-discussion');
+  const field = talk.locator('textarea');
+  async function openAction() {
+    await press('Actions');
+    await press('Remove the plugin Page Cache');
+    await field.waitFor();
+  }
+  await signsIn('june@example.com');
+  await page.getByText('june', { exact: true }).first().waitFor();
+  await openAction();
+  delay = 3000;
+  await field.fill('#say First');
+  await field.press('Enter');
+  await press('Stop response');
+  await field.fill('#say Second');
+  await field.press('Enter');
+  await signsIn(EXAMPLE_ACCOUNT);
+  await page.getByText('Robin Vale').first().waitFor();
+  await pause(3 * delay);
+  delay = 0;
+  const said = await cloud.database
+    .selectFrom('messages')
+    .select('content')
+    .where('content', 'in', ['#say First', '#say Second'])
+    .execute();
+  expect(said).toEqual([]);
+  await signsIn('june@example.com');
+  await page.getByText('june', { exact: true }).first().waitFor();
+  await openAction();
+  await expect.poll(() => field.inputValue()).toContain('#say Second');
 });

@@ -281,7 +281,9 @@ export class Conversation {
     await this.upload(chatId, message);
   }
 
-  private upload(chat: string, { id, text, images }: UserMessage) {
+  private async upload(chat: string, { id, text, images }: UserMessage) {
+    // Somebody else may be signed in by now, and would have said it.
+    this.life.signal.throwIfAborted();
     return ask(chatRequests.saveMessage, {
       org: this.orgId,
       chat,
