@@ -470,6 +470,34 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     for (const path of ['license.txt', 'shop']) rmSync(siteFile(path), { recursive: true });
   });
 
+  test('brings files into another website only once its person has read whose that is', async () => {
+    const { cloud, site } = websites;
+    const known = await cloud.database
+      .selectFrom('websites')
+      .select(['workspace_id', 'hosting_id'])
+      .where('id', '=', site.id)
+      .executeTakeFirstOrThrow();
+    const shop = { name: 'Shop', url: 'https://shop.example', status: 'verified' };
+    const verification = JSON.stringify({ sitePath: siteFile('shop') });
+    await cloud.database
+      .insertInto('websites')
+      .values({ ...known, ...shop, verification })
+      .execute();
+    const details = '#edit source/shop/hello.php <?php\n#deploy .';
+    const { id, read } = await approved({ details, target: 'style.css' });
+    const desk = computer();
+    expect(await desk.next()).toEqual({ id, finished: true });
+    // Nobody is there to say yes.
+    expect(await desk.next({ interaction: undefined })).toEqual({ id, finished: true });
+    expect(existsSync(siteFile('shop'))).toBe(false);
+    const body = { action: 'retry', revision: (await read()).revision } as const;
+    await websites.person.ask(actionRequests.decide, { org: site.workspace_id, task: id, body });
+    expect(await desk.next()).toEqual({ id, finished: true });
+    expect(existsSync(siteFile('shop/hello.php'))).toBe(true);
+    rmSync(siteFile('shop'), { recursive: true });
+    await cloud.database.deleteFrom('websites').where('name', '=', 'Shop').execute();
+  });
+
   test('replaces what somebody has changed on the website itself only when its person wants that', async () => {
     const style = siteFile(`${theme}/style.css`);
     const { id, desk, decide } = await committed('/* Cooler */', true);

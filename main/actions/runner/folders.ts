@@ -88,9 +88,11 @@ export async function conversationFolder(
     folder,
     skills: whereSkillsLie(root, identity),
     async startSsh(askPerson) {
+      const { files = [], removed = [] } = (session.delivery ?? task.delivery)?.artifact ?? {};
       await access.startSsh({
         cwd: folder,
         askPerson,
+        brought: [...files.map(({ path }) => path), ...removed],
         onActivity(id, state, command) {
           commands.note(id, state, command);
           void view.step({ id, name: 'ssh_command', state });

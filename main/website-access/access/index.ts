@@ -26,6 +26,8 @@ interface SshClient
   > {
   /** For agents. A person's own terminal asks nobody. */
   askPerson?: AskPerson;
+  /** The files that they have to bring to the website. */
+  brought?: readonly string[];
 }
 
 /** Commands wait as long for a service that is away. */
@@ -100,11 +102,11 @@ export function createWebsiteAccesses({
         granted,
         connection: (limit = ending.signal) =>
           ask(api, asSent(websiteAccessRequests.openSsh), access, { signal: limit }),
-        startSsh: ({ askPerson, ...client }, limit = ending.signal) =>
+        startSsh: ({ askPerson, brought, ...client }, limit = ending.signal) =>
           startRelay({
             ...client,
             ...(askPerson && {
-              admit: admitBesideNeighbours(surroundings, askPerson),
+              admit: admitBesideNeighbours(surroundings, askPerson, brought),
             }),
             onActivity(id, state, command) {
               if (state === 'running') commands.add(id);

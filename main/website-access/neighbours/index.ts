@@ -11,11 +11,15 @@ export type AskPerson = (question: PermissionQuestion, script: string) => Promis
 /**
  * Has a person read whose website it is before an agent's command goes to another one that the same login reaches. Only a
  * login of its own really keeps them apart: a path that a script puts together is seen by nobody.
+ * @param brought The files that the work brings to its website. A command that unpacks them names none.
  */
 export function admitBesideNeighbours(
   read: () => Promise<AnswerOf<typeof websiteAccessRequests.surroundings>>,
   ask: AskPerson,
+  brought: readonly string[] = [],
 ): (script: string) => Promise<void> {
+  const quoted = brought.map((path) => `'./${path.replaceAll("'", "'\\''")}'`);
+  const unpacked = `touch ${quoted.join(' ')}`;
   let reading = read();
   // The first command asks again.
   reading.catch(() => {});
@@ -24,7 +28,9 @@ export function admitBesideNeighbours(
       reading = read();
       return reading;
     });
-    for (const { question } of websitesNamed(script, surroundings))
-      if (question) await ask(question, script);
+    const files = { shown: brought.join('\n'), text: unpacked };
+    for (const { shown, text } of [files, { shown: script, text: script }])
+      for (const { question } of websitesNamed(text, surroundings))
+        if (question) await ask(question, shown);
   };
 }
