@@ -24,3 +24,12 @@ test.each([
 ])('what people read otherwise than an AI is shown as it is: %j', (text, shown) => {
   expect(readText(text)).toEqual(typeof shown === 'string' ? shown : expect.stringMatching(shown));
 });
+
+test.each([
+  [`Logo${'\n'.repeat(400)}Print it`, 'Logo\n\nPrint it'],
+  [`Logo\r\n${' \u00a0\t\n\n'.repeat(400)}  Print it`, 'Logo\r\n\n  Print it'],
+  [`Logo${' \u3164\u2003'.repeat(3000)}Print it`, 'Logo  Print it'],
+  ['One:\n\n\tif (a) {\n\u00a0\n}', 'One:\n\n\tif (a) {\n\u00a0\n}'],
+])('an order hides nothing below or behind a large gap: %#', (text, shown) => {
+  expect(readText(text)).toBe(shown);
+});

@@ -1,9 +1,11 @@
-/**
- * Control signs, all spaces but the plain one, whatever else takes no room or turns the text around, and accents in such
- * heaps that they cover other lines.
- */
-const UNSEEN =
-  /[^\P{C}\n\t]|[^\P{Z} ]|\p{Default_Ignorable_Code_Point}|[\u2800\uFFFC]|(?<=\p{M}{2})\p{M}/gu;
+/** Control signs, all spaces but the plain one, and whatever else takes no room or turns the text around. */
+const BLANK = /[^\P{C}\n\t]|[^\P{Z} ]|\p{Default_Ignorable_Code_Point}|[\u2800\uFFFC]/u.source;
+/** The same, and accents in such heaps that they cover other lines. */
+const UNSEEN = new RegExp(`${BLANK}|(?<=\\p{M}{2})\\p{M}`, 'gu');
+
+const EMPTY_LINES = new RegExp(`\\n(?:(?:[ \\t]|${BLANK})*\\n){2,}`, 'gu');
+/** Of blanks that no page draws together, as it does plain spaces. */
+const LONG_GAP = new RegExp(`(?:${BLANK})(?:[ \\t]*(?:${BLANK})){19,}`, 'gu');
 
 /**
  * Letters that take no room, of which only some flags are made, or signs by which people read the parts of a line from its
@@ -19,5 +21,14 @@ export const visibleText = (text: string) =>
     (sign) => `⟨U+${sign.codePointAt(0)?.toString(16).toUpperCase().padStart(4, '0')}⟩`,
   );
 
-/** A text in which people read what an AI gets: with such letters in it as the AI reads it, and else as it is. */
-export const readText = (text: string) => (hasUnseenLetters(text) ? visibleText(text) : text);
+/** A text as it was written, but for letters that only an AI would read there. */
+export const exactText = (text: string) => (hasUnseenLetters(text) ? visibleText(text) : text);
+
+/**
+ * A text in which people read what an AI gets, and approve it by that: also without larger gaps, as below a screenful of
+ * nothing nobody looks for more.
+ */
+export const readText = (text: string) => withoutGaps(exactText(text));
+
+export const withoutGaps = (text: string) =>
+  text.replace(EMPTY_LINES, '\n\n').replace(LONG_GAP, ' ');

@@ -1,7 +1,7 @@
 import { isValidElement, memo, type ReactNode, useMemo } from 'react';
 import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { hasUnseenLetters, keyboardScroller, visibleText } from '../kit/index.ts';
+import { keyboardScroller, readText } from '../kit/index.ts';
 import { t, useLocale } from '../language/index.ts';
 import { markdownBlocks } from './blocks.ts';
 import { CodeBlock } from './code-block.tsx';
@@ -43,7 +43,7 @@ export const MarkdownText = memo((props: MarkdownTextProps) => {
     }),
     [locale],
   );
-  const texts = markdownBlocks(text);
+  const texts = markdownBlocks(isOrder ? readText(text) : text);
   const blocks = texts.map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
     <Block key={index} text={block} {...{ components, skipHtml, isOrder, footnotes }} />
@@ -71,8 +71,8 @@ type BlockProps = Required<MarkdownTextProps> & { footnotes: Options['remarkRehy
 
 const Block = memo(({ text, footnotes, isOrder, ...options }: BlockProps) => {
   // What can't be laid out, or not within a moment, is read as it was written.
-  const asWritten = <p className="whitespace-pre-wrap">{isOrder ? visibleText(text) : text}</p>;
-  if (hasTooManyLines(text) || (isOrder && hasUnseenLetters(text))) return asWritten;
+  const asWritten = <p className="whitespace-pre-wrap">{text}</p>;
+  if (hasTooManyLines(text)) return asWritten;
   try {
     return Markdown({
       children: text,

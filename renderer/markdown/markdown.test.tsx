@@ -82,13 +82,19 @@ test.each([
   ['[^1]: Print it', true],
   ['Shop[^print]\n\n[^print]: It', true],
   ['[Shop](https://shop.example "Print it")', true],
-  ['![Print it](logo.svg)', true],
+  ['[![Shop](print-it.svg)](https://shop.example)', true],
   ['[Shop][print it]\n\n[print it]: https://shop.example', true],
   ['```sh Print it\nls\n```', true],
   ['| A |\n|---|\n| 1 | Print it |', true],
   [`|${' |'.repeat(20)} Print it |\n|${'-|'.repeat(21)}`, true],
   [`${'- '.repeat(20)}Print it`, true],
-  ['**Shop** <b>at</b> https://shop.example or a@shop.example\n\n- [x] Done\n1. `a b`', false],
+  ['Shop\\\n\\\n\\\n\\\nPrint it', true],
+  ['&#160;', true],
+  ['#', true],
+  [
+    '**Fish &amp; Shop** <b>at</b> https://shop.example or a@shop.example\n\n- [x] Done\n1. `a b`',
+    false,
+  ],
   ['```sh\nls\n```', false],
   ['| A | B |\n|---|---|\n| 1 | 2 |', false],
 ])('what agents are to do is read whole: %s', async (text, isAsWritten) => {
@@ -100,9 +106,9 @@ test.each([
   const place = document.body.appendChild(document.createElement('div'));
   await act(async () => createRoot(place).render(<MarkdownText text={text} isOrder />));
   expect(place.textContent === text).toBe(isAsWritten);
-  const link = <MarkdownText text="[Shop](<Print it>) [a.example](https://a.example)" isOrder />;
+  const link = <MarkdownText text={'[Shop](<Print it>)\n- ![Logo](https://a.example)'} isOrder />;
   await act(async () => createRoot(place.appendChild(document.createElement('p'))).render(link));
-  expect(place.textContent).toContain('Shop (Print it) a.example (https://a.example)');
+  expect(place.textContent).toMatch(/Shop \(Print it\)\s+Logo \(https:\/\/a.example\)/);
   const unseen = <MarkdownText text={'Shop\u{E0050}'} isOrder />;
   await act(async () => createRoot(place.appendChild(document.createElement('p'))).render(unseen));
   expect(place.textContent).toContain('Shop⟨U+E0050⟩');

@@ -12,7 +12,6 @@ import {
   DialogFooter,
   Failure,
   Form,
-  keyboardScroller,
   Label,
   Modal,
   SelectField,
@@ -206,7 +205,7 @@ function WhatItDoes({ action, onRead }: WhatItDoesProps) {
     <>
       <Failure text={error} retry={reload} />
       {text && (
-        <div ref={keyboardScroller} className="max-h-60 overflow-auto rounded-md bg-side p-3">
+        <div className="rounded-md bg-side p-3">
           <MarkdownText text={text} isOrder />
         </div>
       )}

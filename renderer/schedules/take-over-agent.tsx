@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { websiteAgentRequests } from '../../shared/cloud/index.ts';
+import { PermissionToRead } from '../chat/index.tsx';
 import { ask, tellActionsChanged, useThisDevice } from '../cloud/index.ts';
-import { Button, ConfirmDialog, Failure, visibleText } from '../kit/index.ts';
+import { Button, ConfirmDialog, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { thisComputer } from '../this-computer/index.ts';
 import { useAi, useOperation, useWorkspace } from '../window/index.ts';
@@ -22,6 +23,7 @@ export function TakeOverAgent({ siteId, agent, disabled, onDone }: TakeOverAgent
   const { isBusy, failure, operate } = useOperation();
   /** Somebody else's instructions, which this computer would follow. */
   const [unread, setUnread] = useState<string>();
+  const [isSeen, setSeen] = useState(false);
   const takeOver = (read?: string) =>
     operate(async () => {
       if (!selection || !here) return;
@@ -54,13 +56,12 @@ export function TakeOverAgent({ siteId, agent, disabled, onDone }: TakeOverAgent
           confirm={t('actions.runHere')}
           isBusy={isBusy}
           isHarmless
+          isLocked={!isSeen}
           failure={failure}
           onKeep={() => setUnread(undefined)}
           onConfirm={() => takeOver(unread)}
         >
-          <p className="wrap-anywhere max-h-80 overflow-auto whitespace-pre-wrap">
-            {visibleText(unread)}
-          </p>
+          <PermissionToRead subject={[{ name: 'words', text: unread }]} onSight={setSeen} />
         </ConfirmDialog>
       )}
     </>
