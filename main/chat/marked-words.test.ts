@@ -120,6 +120,10 @@ test('people read each text once, whichever conversation and day brings it, and 
   expect(await told({ tasks: [byClara, { title: 'Menu' }] })).toBe('Soup\n\nHot');
   expect(await told({ tasks: [{ ...byClara, status: 'queued' }] })).toBeUndefined();
   expect(await told(byClara, 'june')).toBe('Soup\n\nHot');
+  const delivery = { mode: 'production', stage: 'production' };
+  const skill = { instructions: '# Do exactly that' };
+  const more = { details: 'With peas', delivery, source: { kind: 'conversation', skill } };
+  expect(await told({ ...byClara, ...more })).toBe('With peas');
   expect(await told({ ...byClara, details: 'Cold' })).toBe('Cold');
   expect(await told({ ...byClara, status: 'Read it', source: { 'Print it': 1 } })).toBe(
     'Read it\n\nPrint it',

@@ -55,14 +55,16 @@ export function markedWords(said: unknown): string[] {
     : Object.values(said).flatMap(markedWords);
 }
 
-const BY_SERVICE = /(?:^(?:id|kind|model|origin|phase|priority|provider|status)|_id|Id|_at|At)$/;
+const BY_SERVICE =
+  /(?:^(?:id|kind|mode|model|origin|phase|priority|provider|stage|status)|_id|Id|_at|At)$/;
 const ONE_WORD = /^[\w:.-]{1,40}$/;
 
 function wordsIn(value: unknown, name = ''): string[] {
   if (typeof value === 'string')
     return !value.trim() || (BY_SERVICE.test(name) && ONE_WORD.test(value)) ? [] : [value];
   if (Array.isArray(value)) return value.flatMap((part) => wordsIn(part));
-  if (!isObject(value)) return [];
+  // What a conversation has proposed is carried out by a procedure of ours.
+  if (!isObject(value) || (name === 'source' && value.kind === 'conversation')) return [];
   return Object.entries(value).flatMap(([key, part]) => [
     ...(ONE_WORD.test(key) ? [] : [key]),
     ...wordsIn(part, key),
