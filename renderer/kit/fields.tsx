@@ -3,7 +3,7 @@ import { type ComponentProps, type ReactNode, useId } from 'react';
 import { useT } from '../language/index.ts';
 import { Button } from './button.tsx';
 import { part } from './part.ts';
-import { hasUnseenLetters, visibleText } from './visible-text.ts';
+import { hasLargeGap, hasUnseenLetters, readText } from './visible-text.ts';
 
 export function Label({ className, ...props }: ComponentProps<typeof Primitive.Root>) {
   return <Primitive.Root {...part('label', className)} {...props} />;
@@ -31,8 +31,8 @@ export function Textarea({ className, ...props }: ComponentProps<'textarea'>) {
 /** Whoever saves what somebody else has written in a field has to see all that an AI reads there. */
 const Unseen = ({ text }: { text: unknown }) =>
   typeof text === 'string' &&
-  hasUnseenLetters(text) && (
-    <span className="wrap-anywhere block whitespace-pre-wrap">{visibleText(text)}</span>
+  (hasUnseenLetters(text) || hasLargeGap(text)) && (
+    <span className="wrap-anywhere block whitespace-pre-wrap">{readText(text)}</span>
   );
 
 export function TextField({

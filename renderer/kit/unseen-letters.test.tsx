@@ -27,6 +27,17 @@ test.each([
   },
 );
 
+test('what lies in a field below a large gap stands below the field, too', async () => {
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  const shownBelow = async (value: string) => {
+    await act(async () => root.render(<Textarea readOnly value={value} />));
+    return place.querySelector('span')?.textContent;
+  };
+  expect(await shownBelow(`Shop${' \n'.repeat(40)}Print it`)).toBe('Shop \n\nPrint it');
+  expect(await shownBelow('Shop\n\n\n\nCart\n\n\n\n'.repeat(20))).toBeUndefined();
+});
+
 test('a password stays hidden, whatever letters it has', async () => {
   const place = document.createElement('div');
   const field = <Input type="password" readOnly value={ofAnother} />;

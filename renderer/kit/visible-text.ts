@@ -6,6 +6,7 @@ const UNSEEN = new RegExp(`${BLANK}|(?<=\\p{M}{2})\\p{M}`, 'gu');
 const EMPTY_LINES = new RegExp(`\\n(?:(?:[ \\t]|${BLANK})*\\n){2,}`, 'gu');
 /** Of blanks that no page draws together, as it does plain spaces. */
 const LONG_GAP = new RegExp(`(?:${BLANK})(?:[ \\t]*(?:${BLANK})){19,}`, 'gu');
+const LARGE_GAP = new RegExp(`(?:\\n(?:[ \\t]|${BLANK})*){16}|(?:(?:${BLANK})[ \\t]*){400}`, 'u');
 
 /**
  * Letters that take no room, of which only some flags are made, or signs by which people read the parts of a line from its
@@ -20,6 +21,9 @@ export const visibleText = (text: string) =>
     UNSEEN,
     (sign) => `⟨U+${sign.codePointAt(0)?.toString(16).toUpperCase().padStart(4, '0')}⟩`,
   );
+
+/** Whether people scroll past a part of it without a look, where its blank lines have to stay. */
+export const hasLargeGap = (text: string) => LARGE_GAP.test(text);
 
 /** A text as it was written, but for letters that only an AI would read there. */
 export const exactText = (text: string) => (hasUnseenLetters(text) ? visibleText(text) : text);
