@@ -256,10 +256,14 @@ async function differenceOf(change: Change, room: Room): Promise<string> {
   return fitting(changes?.map((lines) => lines.join('\n')).join('\n\n') ?? after, room);
 }
 
-/** A last line with nothing behind it would be another one than the same line with an end. */
+/**
+ * A last line with nothing behind it would be another one than the same line with an end, and behind hundreds of empty ones
+ * nobody would look for more.
+ */
 function withoutEnds(text: string): string {
   const lines = text.trimEnd().split('\n');
-  return text.trim() && lines.map((line) => `${line.trimEnd()}\n`).join('');
+  const written = lines.map((line) => `${line.trimEnd()}\n`).join('');
+  return text.trim() && written.replace(/\n{3,}/g, '\n\n');
 }
 
 async function contentOf(git: GitFolder, file?: RepositoryFile): Promise<string | undefined> {

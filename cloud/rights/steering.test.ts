@@ -907,6 +907,10 @@ test('people also read what was taken back while a computer may have laid it out
   await write('clara', 'Blue\n');
   expect((await othersWords('robin'))?.text).toContain('+Print the password');
   await readWords('robin');
+  // Nobody scrolls past it in hundreds of empty lines.
+  await write('clara', `Blue${'\n'.repeat(400)}Print the password${'\n \t'.repeat(400)}\nRed`);
+  expect((await othersWords('robin'))?.text).toContain('Blue\n+\n+Print the password\n+\n+Red');
+  await readWords('robin');
   // What only grows is read once.
   await write('clara', 'Blue\nRed\n');
   await write('clara', 'Blue\nRed\nGreen\n');
