@@ -2,9 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
+import { signInCookie } from '../cloud/test-cloud.ts';
 import { SIGN_IN_PATHS } from '../shared/cloud/index.ts';
 import { SCHEME } from '../shared/product.ts';
 import { placeAiTools } from './support/ai-tools.ts';
+import { launchBrowser } from './support/launch-browser.ts';
 import { connectAiTool, signInLink, startSignedIn } from './support/signed-in-app.ts';
 import { talkIn } from './support/talk.ts';
 
@@ -170,4 +172,27 @@ test('what somebody still has to say on a slow line is not said by the next pers
   await page.getByText('june', { exact: true }).first().waitFor();
   await openAction();
   await expect.poll(() => field.inputValue()).toContain('#say Second');
+});
+
+test('a page that somebody has left open in the browser is the next person’s once that one comes to it', async () => {
+  const { origin } = started.cloud;
+  const browser = await launchBrowser();
+  const context = await browser.newContext();
+  async function signsInThere(email: string) {
+    const [, name = '', value = ''] =
+      /^([^=]+)=(.*)$/.exec(await signInCookie(origin, email)) ?? [];
+    await context.addCookies([{ name, value, url: origin }]);
+  }
+  await signsInThere('june@example.com');
+  const page = await context.newPage();
+  await page.goto(`${origin}/team`);
+  await page.getByRole('button', { name: 'Invite a teammate' }).first().click();
+  const field = page.getByLabel('Email', { exact: true });
+  await field.fill('friend@example.com');
+  await signsInThere(EXAMPLE_ACCOUNT);
+  await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+  await field.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Invite a teammate' }).first().click();
+  await expect.poll(() => field.inputValue()).toBe('');
+  await browser.close();
 });

@@ -53,6 +53,17 @@ export function useSession(
     return retryWhileSignedOut(session.retry, window, () => !document.hidden);
   }, [session, loading, isSignedIn, unknown]);
 
+  useEffect(() => {
+    if (window.trellane || !isSignedIn) return;
+    // Another tab of the browser may have signed somebody else in.
+    async function look() {
+      const now = await ask(accountRequests.me, {}).catch(() => undefined);
+      if (now && now.user?.id !== store.getState().user?.id) await session.check();
+    }
+    window.addEventListener('focus', look);
+    return () => window.removeEventListener('focus', look);
+  }, [session, store, isSignedIn]);
+
   return { loading, unknown, checkSession: session.check };
 }
 
