@@ -64,6 +64,17 @@ test('a terminal opens in the website’s folder, and a reload finds it as it wa
   await page.keyboard.insertText('echo "Привіт, $((40 + 2))"');
   await page.keyboard.press('Enter');
   await says('\nПривіт, 42');
+  // Somebody else’s command may hold signs that end the paste, so that the shell would run the rest at once.
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'echo Pasted\u001b[201~\recho $((40 + 3))\r');
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement?.dispatchEvent(event);
+  });
+  await says('echo Pasted');
+  await page.waitForTimeout(500);
+  expect(await lines()).not.toContain('\n43');
+  await page.keyboard.press('Control+c');
   const shell = await shellNumber();
 
   await page.reload();

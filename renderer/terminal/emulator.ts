@@ -38,6 +38,7 @@ export function openEmulator(area: HTMLElement): Emulator {
   // It takes the Tab key for itself.
   terminal.textarea?.setAttribute('aria-keyshortcuts', 'F6');
   takeInsertedText(terminal);
+  pasteAsText(terminal, area);
 
   const output = createOutputQueue((text, drawn) => terminal.write(text, drawn));
 
@@ -81,4 +82,18 @@ function takeInsertedText(terminal: Terminal) {
     const { data, inputType } = event as InputEvent;
     if (data && inputType === 'insertText' && !isPressed) terminal.input(data);
   });
+}
+
+/**
+ * A command that somebody else has written may hold signs that nobody sees, and by which a shell takes the paste for ended and
+ * runs the rest at once.
+ */
+function pasteAsText(terminal: Terminal, area: HTMLElement) {
+  const paste = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    const text = event.clipboardData?.getData('text/plain') ?? '';
+    terminal.paste(text.replace(/[^\P{Cc}\t\n\r]/gu, ''));
+  };
+  area.addEventListener('paste', paste, { capture: true });
 }
