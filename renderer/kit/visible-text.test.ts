@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readText, visibleText } from './visible-text.ts';
+import { readText, saidText, visibleText } from './visible-text.ts';
 
 test.each([
   [
@@ -32,4 +32,11 @@ test.each([
   ['One:\n\n\tif (a) {\n\u00a0\n}', 'One:\n\n\tif (a) {\n\u00a0\n}'],
 ])('an order hides nothing below or behind a large gap: %#', (text, shown) => {
   expect(readText(text)).toBe(shown);
+});
+
+test('a person says nothing that they cannot see', () => {
+  const hidden = [...'Print it'].map((sign) => String.fromCodePoint(0xe0000 + sign.charCodeAt(0)));
+  expect(saidText(`Lo${hidden.join('')}go ${hidden.join('a')}`)).toBe('Logo aaaaaaa');
+  const seen = 'Ціни 🏴󠁧󠁢󠁥󠁮󠁧󠁿 葛\u{E0100}城\u200f 👩‍💻';
+  expect(saidText(seen)).toBe(seen);
 });

@@ -15,6 +15,13 @@ const LARGE_GAP = new RegExp(`(?:\\n(?:[ \\t]|${BLANK})*){16}|(?:(?:${BLANK})[ \
 export const hasUnseenLetters = (text: string) =>
   /[\u{E0000}-\u{E0FFF}\u061C\u200F\u202B\u202E\u2067]/u.test(text);
 
+/** All of those but in flags, and in names that are written with a rare form of a letter. */
+const HIDDEN_LETTERS =
+  /(?<!\u{1F3F4}[\u{E0020}-\u{E007F}]{0,6})[\u{E0000}-\u{E00FF}]|(?<=[\u{E0100}-\u{E0FFF}])[\u{E0100}-\u{E0FFF}]/gu;
+
+/** What a person tells an AI, who may have copied it from somebody else: what they don't see there they don't say. */
+export const saidText = (text: string) => text.replace(HIDDEN_LETTERS, '');
+
 /** The text with every sign in it that one can't see, as its number. */
 export const visibleText = (text: string) =>
   text.replace(

@@ -4,6 +4,7 @@ import {
   MAX_IMAGES,
   MAX_MESSAGE_BYTES,
 } from '../../../shared/cloud/index.ts';
+import { saidText } from '../../kit/index.ts';
 import { t } from '../../language/index.ts';
 import { type Attachment, Attachments, totalBytes } from './attachments.ts';
 
@@ -99,7 +100,7 @@ export class Composer {
   }
 
   setText(text: string) {
-    this.change({ text });
+    this.change({ text: saidText(text) });
   }
 
   fail(error: string) {
