@@ -1,7 +1,9 @@
+import { withSignals } from '../../base/time-limit/index.ts';
 import type { AgentTools, InteractionOptions } from '../providers/index.ts';
 import type { AgentToolOptions } from './options.ts';
 
 type Permits = AgentToolOptions['permits'];
+type Wanted = Parameters<Permits>[0];
 interface Reply {
   userId: string;
   chatId: string;
@@ -10,7 +12,7 @@ interface Reply {
 }
 
 /** What the question shows, where that isn't what an agent has sent. */
-const SUBJECTS: Partial<Record<Parameters<Permits>[0]['kind'], string>> = {
+const SUBJECTS: Partial<Record<Wanted['kind'], string>> = {
   press: 'page',
   words: 'words',
 };
@@ -22,7 +24,7 @@ export function createPermissions({ permission }: Pick<AgentTools, 'permission'>
   /** An answer holds for the reply at least: an agent that was refused doesn't ask until it is let. */
   return function permissionsOf({ userId, chatId, provider, interaction }: Reply): Permits {
     const answers = new Map<string, Promise<boolean>>();
-    const ask: Permits = async ({ detail, ...wanted }) => {
+    async function ask({ detail, ...wanted }: Wanted, signal = interaction.signal) {
       const { id: _, ...topic } = { id: undefined, ...wanted };
       const question = {
         message: '',
@@ -30,13 +32,17 @@ export function createPermissions({ permission }: Pick<AgentTools, 'permission'>
         subject: detail ? [{ name: SUBJECTS[topic.kind] ?? 'input', text: detail }] : [],
         choices: ['allow' as const, 'deny' as const],
       };
-      return (await permission(question, interaction)) === 'allow';
-    };
+      return (await permission(question, { ...interaction, signal })) === 'allow';
+    }
+    const askOnce = (wanted: Wanted) =>
+      wanted.kind === 'words'
+        ? readOnce([userId, wanted.id].join(), interaction.signal, (signal) => ask(wanted, signal))
+        : ask(wanted);
     return async (wanted) => {
       if (wanted.kind === 'press') return ask(wanted);
       const question = [userId, chatId, wanted.id].join();
       if (allowed.has(question)) return true;
-      const answer = answers.get(question) ?? ask(wanted);
+      const answer = answers.get(question) ?? askOnce(wanted);
       answers.set(question, answer);
       if (!(await answer)) return false;
       allowed.add(question);
@@ -45,3 +51,28 @@ export function createPermissions({ permission }: Pick<AgentTools, 'permission'>
   };
 }
 export type Permissions = ReturnType<typeof createPermissions>;
+
+/** By person and words, all that waits at this moment until they have read those. */
+const reading = new Map<string, Set<AbortController>>();
+
+/** Several replies may begin together. Once the person has allowed one of them to follow the words, no other one asks. */
+async function readOnce(
+  words: string,
+  signal: AbortSignal,
+  ask: (signal: AbortSignal) => Promise<boolean>,
+): Promise<boolean> {
+  const isRead = new AbortController();
+  const all = reading.get(words) ?? new Set();
+  reading.set(words, all.add(isRead));
+  try {
+    const isAllowed = await withSignals([signal, isRead.signal], ask);
+    if (isAllowed) for (const other of all) other.abort();
+    return isAllowed;
+  } catch (error) {
+    if (isRead.signal.aborted && !signal.aborted) return true;
+    throw error;
+  } finally {
+    all.delete(isRead);
+    if (!all.size) reading.delete(words);
+  }
+}
