@@ -67,7 +67,7 @@ function Changes({ event }: { event: TaskEvent }) {
     : [];
   if (!changed.length) return null;
   const shown = (name: (typeof COMPARED)[number], value: string | undefined) =>
-    value && (name === 'status' || name === 'priority') ? taskNames(value) : value;
+    value && (name === 'status' || name === 'priority' ? taskNames(value) : readText(value));
   return (
     <details>
       <summary className="text-muted">{t('actions.TaskPageChanges')}</summary>
