@@ -1,6 +1,6 @@
 others=$(other_websites)
 [ -z "$others" ] || printf "%s\n" "$others" | sed "s|.*|other	./&	|"
-home=$(cd && pwd -P)
+home=$(cd && pwd -P) || home=none
 look() {
   at=$1
   shift

@@ -8,7 +8,7 @@ import {
   tablesIn,
   UNREAD_ROUTINES,
 } from '../../shared/server-lists.ts';
-import { quoted, type RunningCommand } from '../website-server/index.ts';
+import { byOwner, quoted, type RunningCommand } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
 import type { Run } from './website-files.ts';
@@ -32,9 +32,11 @@ async function demandRoom(folder: string) {
 
 /** Takes over a website's files, then its database, into a folder of the service. */
 export async function exportWebsite(
-  run: Run,
+  byLogin: Run,
   { folder, php, progress }: { folder: string; php: string; progress: Progress },
 ): Promise<Omit<CopyManifest, 'jobId' | 'binding'>> {
+  // WP-CLI runs what people with this website alone have put there, and links of theirs lead to others.
+  const run: Run = ({ command, ...more }) => byLogin({ command: byOwner(command), ...more });
   await emptyFolder(folder);
   let checkedAt = 0;
   async function count(bytes: number) {
@@ -68,6 +70,9 @@ export async function exportWebsite(
   );
   progress.phase = 'exporting-database';
   const capturedAt = new Date().toISOString();
+  const tidied = await byLogin({ command: TIDY_REPLACED });
+  await text(tidied.output);
+  await tidied.ended;
   const others = await readOtherTables(run, php);
   const before = await readTables(run, php);
   const database = await withFile(folder, 'database.sql', (file) =>
@@ -96,9 +101,9 @@ export async function exportWebsite(
  */
 const exportCommand = (php: string, others: readonly string[]) => `umask 077
 here=$(pwd -P) place=$HOME
-case "$place/" in "$here/"*) place=\${TMPDIR:-/tmp};; esac
+case "$place/" in "$here/"*) place=;; esac
+[ -w "$place" ] || place=\${TMPDIR:-/tmp}
 find "$place" -maxdepth 1 -name '.trellane-export.*' -mmin +1440 -exec rm -rf {} + 2>/dev/null
-${TIDY_REPLACED}
 folder=$(mktemp -d "$place/.trellane-export.XXXXXX") || exit
 trap 'rm -rf "$folder"' EXIT
 trap 'exit 1' HUP INT TERM PIPE

@@ -17,17 +17,19 @@ export const AS_OWNER = `as_owner() {
   [ "$owner" != root ] || owner=$(stat -c %U wp-content 2>/dev/null)
   as=; [ "$(id -u)" = 0 ] || as='sudo -n'
   case $owner in root | "$(id -un)") as=false ;; esac
-  if ! id -- "$owner" >/dev/null 2>&1 || ! $as true 2>/dev/null; then "$@"; return; fi
+  if ! id -- "$owner" >/dev/null 2>&1 || ! $as true </dev/null 2>/dev/null; then "$@"; return; fi
+  tools=
   for word; do
     shift
     case $word in "$HOME"/*)
-      copy=$(mktemp) && trap 'rm -f "$copy"' EXIT && cat "$word" >"$copy" && chmod 755 "$copy" || return
-      word=$copy
+      tools=\${tools:-$(mktemp -d)} && trap 'rm -rf "$tools"' EXIT && cat "$word" >"$tools/\${word##*/}" && chmod -R 755 "$tools" || return
+      word=$tools/\${word##*/}
     esac
     set -- "$@" "$word"
   done
   $as su -s /bin/sh -c '"$0" "$@"' -- "$owner" "$@"
 }`;
 
-/** All of a command so. */
-export const byOwner = (command: string) => `${AS_OWNER}\nas_owner sh -c ${quoted(command)}`;
+/** All of a command so, which finds the WP-CLI of the login there. */
+export const byOwner = (command: string) => `${AS_OWNER}
+as_owner sh -c ${quoted(`PATH=$PATH:\${0%/*}\n${command}`)} "$(command -v wp || echo /bin/wp)"`;
