@@ -38,7 +38,7 @@ foreach ( $receipt["links"] ?? array() as $link ) {
 }
 $come   = "";
 $placed = array();
-foreach ( $parts as $path => list( $place, $is_linked ) ) {
+foreach ( $parts as $path => list( $place, $is_linked, $is_others ) ) {
 	if ( ! file_exists( "$new/website/$path" ) ) {
 		continue;
 	}
@@ -46,6 +46,10 @@ foreach ( $parts as $path => list( $place, $is_linked ) ) {
 	$from = "" === $only && "wp-config.php" === $path ? "$new/wp-config.php" : "$new/part-" . md5( $path );
 	rename( "$new/website/$path", $from );
 	$is_linked && symlink( $place, "$new/website/$path" );
+	if ( $is_others ) {
+		echo "$place belongs to another website, and stays as it is.\n";
+		continue;
+	}
 	// Several links may lead to one place.
 	$come           .= isset( $placed[ $place ] ) ? "" : "$from\t$place\n";
 	$placed[ $place ] = true;

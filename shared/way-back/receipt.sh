@@ -34,6 +34,18 @@ $can_be = function ( $place ) {
 	}
 	return is_writable( $place );
 };
+// A link may lead into another website, as that of a staging website to the pictures of the live one.
+$outside   = array_column( $receipt["places"]["elsewhere"] ?? array(), "place", "path" );
+$settings  = $here( $outside["wp-config.php"] ?? "$former/wp-config.php" );
+$is_others = function ( $place ) use ( $settings ) {
+	while ( ! is_file( "$place/wp-load.php" ) || ! is_file( "$place/wp-config.php" ) ) {
+		if ( dirname( $place ) === $place ) {
+			return false;
+		}
+		$place = dirname( $place );
+	}
+	return "$place/wp-config.php" !== $settings;
+};
 $parts  = array();
 $moved  = array( $former => $to );
 $target = "$to/$only";
@@ -45,9 +57,10 @@ foreach ( array( "elsewhere" => false, "linked" => true ) as $kind => $is_linked
 		}
 		$moved[ $part["place"] ] = $place;
 		if ( "" !== $only && 0 === strpos( "$only/", "$path/" ) && ! ( $is_linked && $only === $path ) ) {
+			$is_others( $place ) && $fail( "$place belongs to another website." );
 			$target = $place . substr( $only, strlen( $path ) );
 		} elseif ( $wanted( "website/$path" ) ) {
-			$parts[ $path ] = array( $place, $is_linked );
+			$parts[ $path ] = array( $place, $is_linked, $is_others( $place ) );
 		}
 	}
 }
@@ -65,7 +78,7 @@ foreach ( $receipt["files"] as $file ) {
 $database = "" === $only ? 3 * ( $receipt["database"]["bytes"] ?? 0 ) : 0; // the export, and its tables with their indexes
 file_put_contents( "$new/bytes", implode( " ", array( $files + $database, $files ) ) );
 file_put_contents( "$new/target", $target );
-file_put_contents( "$new/places", implode( "", array_map( function ( $part ) { return "$part[0]\n"; }, $parts ) ) );
+file_put_contents( "$new/places", implode( "", array_map( function ( $part ) { return $part[2] ? "" : "$part[0]\n"; }, $parts ) ) );
 foreach ( "" === $only ? $receipt["places"]["beside"] ?? array() : array() as $place ) {
 	file_exists( $here( $place ) ) || $fail( "The website needs {$here( $place )}, which the backup does not hold. Bring it there first." );
 }
