@@ -2,14 +2,17 @@
 # this website runs from.
 other_websites() {
   local settings place
-  settings=$(wp config path 2>/dev/null | tail -n 1) || settings=
+  settings=$(own_settings) || settings=
   { find . -mindepth 2 -name wp-load.php 2>/dev/null || true; } | while IFS= read -r place; do
     place=${place%/wp-load.php}
-    if [ -f "$place/wp-config.php" ] && ! [ "$place/wp-config.php" -ef "$settings" ] &&
-      ! grep -qsF "${place#.}/wp-blog-header.php" index.php; then
-      echo "${place#./}"
-    fi
+    ! is_other "$place" "$settings" || echo "${place#./}"
   done
+}
+own_settings() { wp config path 2>/dev/null </dev/null | tail -n 1; }
+# PLACE THIS WEBSITE’S SETTINGS
+is_other() {
+  [ -f "$1/wp-config.php" ] && ! [ "$1/wp-config.php" -ef "$2" ] &&
+    ! grep -qsF "${1#.}/wp-blog-header.php" index.php
 }
 
 # Those of them that this website’s own address leads to, which only a move takes along, or else the others. WHICH

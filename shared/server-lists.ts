@@ -18,8 +18,8 @@ export const OTHER_TABLES = `${ownWebsite}\nother_tables`;
 /**
  * Run in a website's folder, it tells of each link what it is and where it leads. What lies elsewhere in the account is a
  * "folder" or a "file" that belongs to the website, and is looked through in its turn. "inside" is what a copy holds
- * already; "outside" is the rest, with every folder that contains the website or is the whole account. Each "other" is
- * another website below it, and nothing in there is looked at.
+ * already, and another website; "outside" is the rest, with every folder that contains the website or is the whole
+ * account. Each "other" is another website below it, and nothing in there is looked at.
  */
 export const LINK_COMMANDS = `${ownWebsite}\n${websiteLinks}`;
 

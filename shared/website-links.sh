@@ -7,6 +7,7 @@ look() {
   find_own "$at" -type l -print | while IFS= read -r link; do
     place=$(readlink -f "$link") kind=outside
     case $place in "$home"/*) [ -d "$link" ] && kind=folder || [ ! -f "$link" ] || kind="file" ;; esac
+    [ ! -f "$link/wp-load.php" ] || ! is_other "$link" "$(own_settings)" || kind=inside
     for held; do
       case $held/ in "$place"/*) kind=outside ;; esac
     done

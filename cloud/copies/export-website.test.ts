@@ -217,6 +217,8 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
     put('clients/list.txt');
     put('wp-content/upgrade/wordpress/wp-load.php');
     symlinkSync('/etc/hostname', join(website, 'blog/host'));
+    for (const name of ['wp-load.php', 'wp-config.php']) put(`../bakery/${name}`);
+    symlinkSync('../bakery', join(website, 'bakery'));
     program(
       'wp',
       `case "$*" in
@@ -238,7 +240,9 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       'wp-content/upgrade/wordpress/wp-load.php',
     ]);
     expect(progress).toMatchObject({ expectedFiles: 5 });
-    expect(manifest.links).toEqual([]);
+    expect(manifest.links).toEqual([
+      { path: 'bakery', place: join(home, 'bakery'), isInside: true },
+    ]);
     expect(manifest.places?.others?.sort()).toEqual(['blog', 'clients/shop']);
     expect(manifest.tables).toEqual(['wp_usermeta', 'wp_postmeta', 'wp_2_postmeta', 'orders']);
     expect(readFileSync(join(folder, 'database.sql'), 'utf8')).toContain(
