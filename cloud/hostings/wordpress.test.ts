@@ -65,13 +65,22 @@ test.runIf(process.getuid?.() === 0)(
     expect(ask('root', server)).toBe(`root: ${asked}`);
     expect(ask('release', server)).toBe(`root: ${asked}`);
     // What else the service runs there may load its plugins.
-    const runs = (command: string) =>
-      spawnSync('sh', ['-c', byOwner(command)], { cwd: join(server, 'site'), encoding: 'utf8' });
+    const runs = (command: string, folder = 'site') =>
+      spawnSync('sh', ['-c', `cd ${join(server, folder)}\n${byOwner(command)}`], {
+        encoding: 'utf8',
+      });
     expect(runs('id -un && false')).toMatchObject({ stdout: 'nobody\n', status: 1 });
     spawnSync('chown', ['root', site]);
     mkdirSync(join(site, 'wp-content'));
     spawnSync('chown', ['nobody', join(site, 'wp-content')]);
     expect(runs('id -un')).toMatchObject({ stdout: 'nobody\n', status: 0 });
+    // People with one website may have its folder lead to a neighbour's.
+    for (const folder of ['neighbour', 'home']) mkdirSync(join(server, folder));
+    spawnSync('chown', ['daemon', join(server, 'neighbour')]);
+    symlinkSync('../neighbour', join(server, 'home/site'));
+    expect(runs('id -un', 'home/site').stdout).toBe('daemon\n');
+    spawnSync('chown', ['-h', 'nobody', join(server, 'home/site')]);
+    expect(runs('id -un', 'home/site')).toMatchObject({ stdout: '', status: 1 });
     // Everybody writes there.
     expect([ask('led-there', server), ask('led-below', server)]).toEqual(['', '']);
   },

@@ -30,6 +30,18 @@ export const AS_OWNER = `as_owner() {
   $as su -s /bin/sh -c '"$0" "$@"' -- "$owner" "$@"
 }`;
 
+/** Ends where the folder's people have it lead to a neighbour's by a link of theirs. */
+const NOT_LED_AWAY = `way=$PWD
+while [ "$way" ]; do
+  if [ -L "$way" ]; then
+    case $(pwd -P)/ in "$(cd "\${way%/*}/" && pwd -P)"/*) ;; *)
+      case $(stat -c %U "$way") in root | "$(id -un)" | "$(stat -c %U .)") ;; *) exit 1 ;; esac
+    esac
+  fi
+  way=\${way%/*}
+done`;
+
 /** All of a command so, which finds the WP-CLI of the login there. */
-export const byOwner = (command: string) => `${AS_OWNER}
+export const byOwner = (command: string) => `${NOT_LED_AWAY}
+${AS_OWNER}
 as_owner sh -c ${quoted(`PATH=$PATH:\${0%/*}\n${command}`)} "$(command -v wp || echo /bin/wp)"`;
