@@ -5,7 +5,12 @@ import { expect, test, vi } from 'vitest';
 import { useFoundAction } from './use-found-action.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
-vi.mock('../window/index.ts', () => ({ useWindowEvent: () => {} }));
+let comeBack = async () => {};
+vi.mock('../window/index.ts', () => ({
+  useWindowEvent(_: string, listener: typeof comeBack) {
+    comeBack = listener;
+  },
+}));
 
 let found: ReturnType<typeof useFoundAction> | undefined;
 function Page(remote: Parameters<typeof useFoundAction>[0]) {
@@ -41,4 +46,18 @@ test('while the service does not answer, the person has found nothing newer than
   for (const revision of [1, 2])
     await act(async () => root.render(<Page value={answer(revision)} reload={reload} />));
   expect(found?.revision).toBe(1);
+});
+
+test('whoever was at the website for a moment approves the order that they have read before', async () => {
+  let revision = 1;
+  const answer = () =>
+    ({ task: { status: 'needs_approval', revision }, events: [{ id: revision }] }) as never;
+  const root = createRoot(document.createElement('div'));
+  const reload = async () => answer();
+  await act(async () => root.render(<Page value={answer()} reload={reload} />));
+  revision = 2;
+  await act(async () => comeBack());
+  expect(found).toMatchObject({ revision: 1, event: 2 });
+  await act(async () => void (await found?.look()));
+  expect(found?.revision).toBe(2);
 });

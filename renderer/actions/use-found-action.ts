@@ -22,14 +22,17 @@ export function useFoundAction({
   const [found, setFound] = useState<ReturnType<typeof foundIn>>();
   if (value && value.task.status !== found?.status)
     setFound({ ...foundIn(value), ...(found && { revision: found.revision }) });
-  const look = useCallback(async () => {
-    const answer = await reload();
-    // Without one, as where the computer has just woken up, they have found nothing newer.
-    if (answer) setFound(foundIn(answer));
-    return answer;
-  }, [reload]);
+  const look = useCallback(
+    async (read?: Pick<ReturnType<typeof foundIn>, 'revision'>) => {
+      const answer = await reload();
+      // Without one, as where the computer has just woken up, they have found nothing newer.
+      if (answer) setFound({ ...foundIn(answer), ...read });
+      return answer;
+    },
+    [reload],
+  );
   useEffect(() => void look(), [look]);
-  // Whoever comes back reads it anew.
-  useWindowEvent('focus', look);
+  // Whoever comes back sees how its work stands now, and has read its order before.
+  useWindowEvent('focus', () => look(found && { revision: found.revision }));
   return { revision: found?.revision, event: found?.event, look };
 }
