@@ -5,7 +5,7 @@ import { Refusal } from '../http/refusal.ts';
 import { readAccess, steering, visibleSites } from '../rights/index.ts';
 import { tasksReadBy } from './handed-out.ts';
 import { changeTask } from './steps.ts';
-import type { Task } from './tasks.ts';
+import { APPROVALS, type Task } from './tasks.ts';
 
 // What people decide about Actions, nobody decides in their place: no agent and no schedule.
 
@@ -111,18 +111,18 @@ export async function approvedWebsites(
 async function isApproved(open: Database, task: Task, workerId: string): Promise<boolean> {
   const approvals = await open
     .selectFrom('task_events')
-    .select(['details', 'writer_id'])
+    .select(['details', 'writer_id', 'is_followed'])
     .where('task_id', '=', task.id)
-    .where('kind', 'in', ['approve', 'retry'])
+    .where('kind', 'in', APPROVALS)
     .execute();
   const work = { workspaceId: task.workspace_id, siteId: task.site_id, workerId };
   const writers = approvals.map(({ writer_id }) => writer_id);
   const may = await steering(open, work, writers);
   return approvals.some(
-    ({ writer_id, details: { note, current } }) =>
+    ({ writer_id, is_followed, details: { note, current } }) =>
       // With a note it was not a person. Older approvals name nobody.
       !note &&
-      (writer_id === null || may.has(writer_id)) &&
+      (writer_id === null || is_followed || may.has(writer_id)) &&
       ORDER.every((name) => current?.[name] === task[name]),
   );
 }

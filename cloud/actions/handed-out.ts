@@ -6,7 +6,7 @@ import type { Database, Tables } from '../database/index.ts';
 import { steering, steeringEach, type WorkOfPerson } from '../rights/index.ts';
 import { peopleIn, readableQuestion, unanswered } from './questions.ts';
 import { recoveryOf } from './recovery.ts';
-import { type Task, taskRecord } from './tasks.ts';
+import { APPROVALS, type Task, taskRecord } from './tasks.ts';
 
 /** The computer that has taken an Action up, or on which its person talks with their AI about it. */
 interface Computer {
@@ -229,16 +229,14 @@ function withoutOthers(
   return messages.length ? { messages } : null;
 }
 
-const APPROVALS = ['approve', 'retry'];
-
 /** Whether it holds words of somebody who may not steer the computer, and nobody who may has approved them since. */
 function isByOthers(
   worded: Awaited<ReturnType<typeof wordedBy>>,
   may: ReadonlySet<string | null>,
 ): boolean {
-  for (const { kind, writer_id } of worded) {
+  for (const { kind, writer_id, is_followed } of worded) {
     const isApproval = APPROVALS.includes(kind);
-    if (may.has(writer_id) === isApproval) return !isApproval;
+    if ((may.has(writer_id) || is_followed) === isApproval) return !isApproval;
   }
   return false;
 }
@@ -261,7 +259,7 @@ export async function isRewordedSince(
 const wordedBy = (open: Database, ids: readonly string[]) =>
   open
     .selectFrom('task_events')
-    .select(['task_id', 'kind', 'revision', 'writer_id', 'created_at'])
+    .select(['task_id', 'kind', 'revision', 'writer_id', 'is_followed', 'created_at'])
     .where('task_id', 'in', ids)
     .where('kind', 'in', ['generated', 'update', ...APPROVALS])
     .where('writer_id', 'is not', null)

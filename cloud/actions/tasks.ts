@@ -11,7 +11,7 @@ import type {
 import type { Database, Row } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import { isStillAllowed } from '../rights/index.ts';
+import { isStillAllowed, steersColleagues } from '../rights/index.ts';
 
 export type Task = Row<'tasks'>;
 
@@ -206,6 +206,8 @@ export interface Happening {
   question?: ActionQuestion | null;
 }
 
+export const APPROVALS: readonly string[] = ['approve', 'retry'] satisfies ActionEvent[];
+
 /** Tells the Action's history what has happened, and what it was before. */
 export async function recordEvent(
   open: Database,
@@ -220,6 +222,12 @@ export async function recordEvent(
     ...(before && { previous: recorded(before) }),
     current: recorded(task),
   };
+  const { workspace_id: workspaceId, site_id, delivery } = task;
+  const siteIds = [site_id, delivery?.targetSiteId ?? site_id];
+  const is_followed =
+    writerId !== null &&
+    APPROVALS.includes(kind) &&
+    (await steersColleagues(open, { workspaceId, userId: writerId, siteIds }));
   await open
     .insertInto('task_events')
     .values({
@@ -228,6 +236,7 @@ export async function recordEvent(
       revision: task.revision,
       details: JSON.stringify(details),
       writer_id: writerId,
+      is_followed,
     })
     .execute();
 }

@@ -475,6 +475,7 @@ export interface Tables {
     revision: number;
     details: Json<TaskEvent['details']>;
     writer_id: string | null;
+    is_followed: Generated<boolean>;
     created_at: Time;
   };
   task_attempts: {

@@ -8,7 +8,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
-import { steering, type WorkOfPerson, wordsOfSaved } from '../rights/index.ts';
+import { steering, steersColleagues, type WorkOfPerson } from '../rights/index.ts';
 import type { GitFolder } from './git-folder.ts';
 import { gitFolderOf, type Repository, type RepositoryStore, savedByHand } from './save.ts';
 
@@ -312,9 +312,8 @@ export async function rememberReading(
       )
       .returning('position')
       .executeTakeFirst();
-    const place = { workspaceId, siteId };
-    const said = { userId: workerId, former: null, isSame: false };
-    if (read && (await wordsOfSaved(database, place, said)) === null)
+    const reader = { workspaceId, userId: workerId, siteIds: [siteId] };
+    if (read && (await steersColleagues(database, reader)))
       await database
         .updateTable('repositories')
         .set(({ fn, val }) => ({

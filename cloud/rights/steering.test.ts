@@ -565,8 +565,13 @@ test.each([
     await decide(name, { action: 'approve' });
     expect(await marks('robin')).toEqual([asks, asks]);
     await decide(name, { action: 'backlog' });
-    await decide('robin', { action: 'approve' });
+    await decide('june', { action: 'approve' });
     expect(await marks('robin')).toEqual([false, false]);
+    // That lasts when she leaves.
+    const rights = cloud.database.updateTable('resource_grants').where('hosting_id', '=', hosting);
+    await rights.set({ access: 'view' }).execute();
+    expect(await marks('robin')).toEqual([false, false]);
+    await rights.set({ access: 'operate' }).execute();
     await decide(name, { action: 'update', details: 'Cold' });
     expect(await marks('robin')).toEqual([asks, asks]);
   },

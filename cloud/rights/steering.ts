@@ -23,6 +23,16 @@ async function opensHostingOf(database: Database, { workspaceId, siteId }: Place
   return { opens: access.opens(site.hosting_id), steers: access.steers(site.hosting_id) };
 }
 
+/** Whether colleagues' computers follow what the person says about all of these websites. */
+export async function steersColleagues(
+  database: Database,
+  { workspaceId, userId, siteIds }: { workspaceId: string; userId: string; siteIds: string[] },
+): Promise<boolean> {
+  for (const siteId of new Set(siteIds))
+    if (!(await opensHostingOf(database, { workspaceId, siteId }, userId)).steers) return false;
+  return true;
+}
+
 /**
  * Those of the writers whose words the work may follow: its person, who says on their own computer what they like, and
  * whoever may open the website's hosting themselves. Anybody else's words count once one of these has approved them as they
