@@ -1,6 +1,14 @@
 import { spawn } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
-import { existsSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
@@ -193,6 +201,21 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     symlinkSync('wp-config.php', join(siteFolder, 'settings.txt'));
     for (const path of ['../site-data.json', 'wp-config.php', 'away/passwd', 'settings.txt'])
       expect(await use('website_file_read', { path }), path).not.toMatch(/DB_NAME|root:|blogname/);
+    // Nor at another website that lies in its folder.
+    const shop = join(siteFolder, 'clients/shop');
+    mkdirSync(shop, { recursive: true });
+    for (const file of ['wp-load.php', 'wp-config.php', 'orders.txt', '../own.txt'])
+      writeFileSync(join(shop, file), 'rye bread');
+    const found = await use('website_file_search', { query: 'rye', path: 'clients' });
+    expect(found).toContain('own.txt');
+    const answers = [
+      found,
+      await use('website_files', { path: 'clients/shop' }),
+      await use('website_file_read', { path: 'clients/shop/orders.txt' }),
+      await use('website_file_search', { query: 'rye', path: 'clients/shop' }),
+    ];
+    for (const answer of answers) expect(answer).not.toContain('orders');
+    rmSync(join(siteFolder, 'clients'), { recursive: true });
   });
 
   /** Begins a command, and answers whether it still is among the server's processes. */

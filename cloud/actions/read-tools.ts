@@ -1,13 +1,19 @@
 import type { IncomingMessage } from 'node:http';
 import { z } from 'zod';
 import { CLOSED, isSafeSourcePath } from '../../shared/cloud/index.ts';
-import { visitorAt } from '../../shared/server-lists.ts';
+import { OWN_WEBSITE, visitorAt } from '../../shared/server-lists.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { hasOthersWords, openRepository } from '../repositories/index.ts';
 import { type Access, visibleSite } from '../rights/index.ts';
-import { InnerAddress, NothingStarted, quoted, serverFor } from '../website-server/index.ts';
+import {
+  byOwner,
+  InnerAddress,
+  NothingStarted,
+  quoted,
+  serverFor,
+} from '../website-server/index.ts';
 import { tasksReadBy } from './handed-out.ts';
 import { settingOf } from './tasks.ts';
 
@@ -98,15 +104,16 @@ export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
     read: (place) =>
       onServer(
         place,
-        [
-          'core version',
-          'option get home',
-          'plugin list --fields=name,status,version,update,update_version --format=json',
-          'theme list --fields=name,status,version,update,update_version --format=json',
-        ]
-          .map((command) => `wp ${command} --skip-plugins --skip-themes 2>&1`)
-          .concat(PUT_BACK)
-          .join('; '),
+        `${byOwner(
+          [
+            'core version',
+            'option get home',
+            'plugin list --fields=name,status,version,update,update_version --format=json',
+            'theme list --fields=name,status,version,update,update_version --format=json',
+          ]
+            .map((command) => `wp ${command} --skip-plugins --skip-themes 2>&1`)
+            .join('; '),
+        )}\n${PUT_BACK}`,
       ),
   }),
   website_files: tool({
@@ -128,7 +135,9 @@ export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
         place,
         within(
           path ?? 'wp-content',
-          `grep -rnIF -m 5 --exclude='wp-config*' --exclude='.*' --exclude-dir='.*' --exclude-dir=uploads -e ${quoted(query)} -- "$target" | cut -c1-400 | head -n 200`,
+          `others=$(other_websites)
+find_own ".\${target#"$root"}" \\( -name '.?*' -o -name uploads -o -name 'wp-config*' \\) -prune -o \
+  -type f -exec grep -nIHF -m 5 -e ${quoted(query)} -- {} + | cut -c1-400 | head -n 200`,
         ),
       ),
   }),
@@ -229,12 +238,21 @@ async function onServer({ services, access, siteId }: WorkPlace, command: string
   return services.servers.run(server, { command, limit: 120_000, mostBytes: LONGEST_TEXT });
 }
 
-/** Runs a command on `$target`, once that is seen to lie in the website's folder, links followed. */
+/** Runs a command on `$target`, once that is seen to lie in the website's folder, links followed, and in no other's there. */
 const within = (path: string, command: string) =>
-  `root=$(pwd -P); target=$(readlink -f -- ${quoted(path)}) || exit 1
+  byOwner(`${OWN_WEBSITE}
+root=$(pwd -P); target=$(readlink -f -- ${quoted(path)}) || exit 1
 case "$target/" in "$root"/*) ;; *) echo "This lies outside the website’s folder." >&2; exit 1;; esac
 case "\${target#"$root"}" in */wp-config.php|*/.*) echo 'This may hold secrets.' >&2; exit 1;; esac
-${command}`;
+at=$target
+until [ "$at" = "$root" ]; do
+  if [ -f "$at/wp-load.php" ] && is_other ".\${at#"$root"}" "$(own_settings)"; then
+    echo 'This belongs to another website.' >&2
+    exit 1
+  fi
+  at=\${at%/*}
+done
+${command}`);
 
 const MOST_REDIRECTS = 5;
 /** So answers what protects websites against programs, whether the page behind it works or not. */
