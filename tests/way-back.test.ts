@@ -218,6 +218,11 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
 
   test('is whole in a clone, without the other websites below it and in its database', async () => {
     await shop.open();
+    // Nor does a staging website get anything of them.
+    const [others = ''] = commandsOf('system-skills/brightfen-staging/create-same-server.md');
+    expect(await done(website.run(others))).toBe(
+      'clients/shop\nwp_shop_postmeta,wp_shop_sale,wp_shop_usermeta',
+    );
     const SKILL = 'system-skills/brightfen-clone-website-to-local';
     const [links = '', rsync = '', , places = '', , , list = '', database = ''] = commandsOf(
       `${SKILL}/transfer.md`,

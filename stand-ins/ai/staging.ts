@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { parsedJson } from '../../shared/parsed.ts';
+import { OWN_WEBSITE } from '../../shared/server-lists.ts';
 import type { Turn } from './behaviour.ts';
 import { onServer } from './on-server.ts';
 import { readPrompt } from './prompt.ts';
@@ -47,11 +48,13 @@ export async function makeStaging(
  * make another one.
  */
 const copyTo = (host: string) => `set -e
+${OWN_WEBSITE}
 data=../site-data.json; new="$HOME/${host}"; live=$(pwd -P)
 [ -f "$data" ] || { echo 'A second database is needed for a staging website, and this stand-in makes none.'; exit 0; }
 if [ ! -d "$new" ]; then
   rm -rf "$new.new"; mkdir "$new.new"
   cp -R "$live" "$new.new/public_html"; cp "$data" "$new.new/"
+  other_websites | while IFS= read -r place; do rm -r "$new.new/public_html/$place"; done
   sed "s/\\('DB_NAME', '\\)/\\1staging_/" wp-config.php > "$new.new/public_html/wp-config.php"
   mv "$new.new" "$new"
 fi
