@@ -294,7 +294,7 @@ async function edit(open: Database, task: Task, { chatId, ...given }: Decision, 
     ...(isTakenBack && { delivery: onceMade(task) }),
     ...(chatId && { discussion: await discussionIn(open, task, chatId) }),
   };
-  const event = { writerId: isOrder ? userId : null };
+  const event = isOrder ? { writerId: userId, isRead: true } : {};
   return (isOrder && task.status !== 'backlog') || reopened
     ? changeTask(open, task, 'ask_anew', edited, event)
     : changeTask(open, task, 'update', { ...edited, error }, event);

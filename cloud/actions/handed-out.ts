@@ -235,7 +235,7 @@ function isByOthers(
   may: ReadonlySet<string | null>,
 ): boolean {
   for (const { kind, writer_id, is_followed } of worded) {
-    const isApproval = APPROVALS.includes(kind);
+    const isApproval = is_followed || APPROVALS.includes(kind);
     if ((may.has(writer_id) || is_followed) === isApproval) return !isApproval;
   }
   return false;

@@ -202,6 +202,8 @@ export interface Happening {
   note?: string | undefined;
   /** Who has worded it so, approved it as it stands, or had their agent write the note in a conversation. */
   writerId?: string | null;
+  /** A person has written some of it, with the rest in sight. */
+  isRead?: boolean;
   /** What people have answered, or declined to. */
   question?: ActionQuestion | null;
 }
@@ -213,7 +215,7 @@ export async function recordEvent(
   open: Database,
   task: Task,
   kind: ActionEvent,
-  { note, writerId = null, question }: Happening = {},
+  { note, writerId = null, isRead = APPROVALS.includes(kind), question }: Happening = {},
   before?: Task,
 ) {
   const details = {
@@ -226,7 +228,7 @@ export async function recordEvent(
   const siteIds = [site_id, delivery?.targetSiteId ?? site_id];
   const is_followed =
     writerId !== null &&
-    APPROVALS.includes(kind) &&
+    isRead &&
     (await steersColleagues(open, { workspaceId, userId: writerId, siteIds }));
   await open
     .insertInto('task_events')

@@ -574,6 +574,9 @@ test.each([
     await rights.set({ access: 'operate' }).execute();
     await decide(name, { action: 'update', details: 'Cold' });
     expect(await marks('robin')).toEqual([asks, asks]);
+    // Whoever puts it right on its page has it in sight as it stands.
+    await decide('june', { action: 'update', details: 'Warm', revision: 2 });
+    expect(await marks('robin')).toEqual([false, false]);
   },
 );
 
