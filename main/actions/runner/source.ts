@@ -6,7 +6,7 @@ import { ask } from '../../cloud/call/index.ts';
 import { collectTaskSource, prepareTaskSource, type SourceFile } from '../source/index.ts';
 import { type Attempt, LONG_REQUEST } from './attempt.ts';
 import { type LocalLook, lookLocally } from './local-look.ts';
-import { unfinishedSource } from './unfinished.ts';
+import { noteWhose, unfinishedSource } from './unfinished.ts';
 
 export type Reviewed = AnswerOf<typeof attemptRequests.readSource>;
 
@@ -43,7 +43,9 @@ export async function layOutSource(
   reviewed: Reviewed,
 ): Promise<PreparedSource> {
   const isLocal = localRoute(attempt.task.delivery?.mode);
-  const unfinished = await unfinishedSource(folder);
+  const { userId } = attempt.options.person;
+  const unfinished = await unfinishedSource(folder, userId);
+  await noteWhose(folder, userId);
   await prepareTaskSource(folder, reviewed.files);
   const most = isLocal ? Number.POSITIVE_INFINITY : undefined;
   const changed = () => collectTaskSource(folder, reviewed.files, most);

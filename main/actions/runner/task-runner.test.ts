@@ -50,11 +50,13 @@ async function attempt({
   says = [REPORT],
   answers = {},
   task: fields = {},
+  userId = 'robin',
   ...options
 }: {
   says?: (string | ((turn: ProviderRunOptions) => Promise<string>))[];
   answers?: Record<string, Answer>;
   task?: object;
+  userId?: string;
 } & Partial<TaskRunnerOptions>) {
   const task = {
     id: randomUUID(),
@@ -77,7 +79,7 @@ async function attempt({
   const sent: { name: string; body: Record<string, unknown>; at: number }[] = [];
   const session = {
     id: randomUUID(),
-    userId: 'robin',
+    userId,
     chatId: randomUUID(),
     context: { website: { name: 'Shop' }, documents: [] },
     tools: ['website_http', 'delete_everything'].map((name) => ({
@@ -95,7 +97,7 @@ async function attempt({
     const answer = await answers[name]?.(body);
     if (answer) return answer;
     return { claim: { task }, session, inputs: { inputs: [] } }[name] ?? {};
-  }).session;
+  }, userId).session;
   const result = await runNextTask({
     person,
     accesses: createWebsiteAccesses({
@@ -459,14 +461,19 @@ test.each<[string, (end: () => void) => string]>([
   });
   expect(copy.texts()).toEqual([`${LIVE}typed\n`, undefined, 'mine']);
 
-  const { turns } = await attempt({
-    ...copy.options,
-    root,
-    task: { ...copy.options.task, id: basename(dirname(folder)), attempt: 'two' },
-    answers: { source: () => copy.source },
-  });
-  const { unfinished } = JSON.parse(turns[0]?.prompt ?? '');
-  expect(readFileSync(join(unfinished, 'new.css'), 'utf8')).toBe('new');
+  const goesOn = async (userId: string) => {
+    const { turns } = await attempt({
+      ...copy.options,
+      userId,
+      root,
+      task: { ...copy.options.task, id: basename(dirname(folder)), attempt: `${userId}s` },
+      answers: { source: () => copy.source },
+    });
+    return JSON.parse(turns[0]?.prompt ?? '').unfinished;
+  };
+  // It is nobody else's, also where they work on the same computer.
+  expect(await goesOn('june')).toBe(null);
+  expect(readFileSync(join(await goesOn('robin'), 'new.css'), 'utf8')).toBe('new');
 });
 
 test('after a crash the next start takes the change back, and leaves what the cloud has taken', async () => {
