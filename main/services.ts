@@ -47,7 +47,10 @@ import { createWorkingFolders } from './context/working-folder/index.ts';
 import { createCopyServices } from './copy-services.ts';
 import { createHostingBrowser } from './hostings/browser/index.ts';
 import { connectorsWith, createHostingConnectors } from './hostings/guided-connections/index.ts';
-import { openLocalRuntimePreviewWindow } from './local/preview-windows/index.ts';
+import {
+  closeLocalRuntimePreviewWindows,
+  openLocalRuntimePreviewWindow,
+} from './local/preview-windows/index.ts';
 import type { Opening } from './opening.ts';
 import type { Place } from './place.ts';
 import { type DesktopPlatform, keepsCopies } from './platform/index.ts';
@@ -389,7 +392,10 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     clearRepositories: () => localRepositories.clear(),
     forgetWebsiteSources: websiteSources.forget,
     stopHostingChatBrowser: () => hostingBrowser.stop(),
-    stopLocalWordPress: () => platform.localWordPress.stop?.(),
+    stopLocalWordPress() {
+      closeLocalRuntimePreviewWindows();
+      return platform.localWordPress.stop?.();
+    },
     stopWebsiteCopies: copies.stopBackups,
     stopWebsiteClones: copies.stopClones,
     finishContextUploads: contextUploads.finish,

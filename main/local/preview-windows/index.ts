@@ -1,2 +1,2 @@
 export { closeCopyPreviewWindow, openCopyPreviewWindow } from './copy-windows.ts';
-export { openLocalRuntimePreviewWindow } from './local-window.ts';
+export { closeLocalRuntimePreviewWindows, openLocalRuntimePreviewWindow } from './local-window.ts';

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { BrowserWindow } from 'electron';
 import { expect, test, vi } from 'vitest';
-import { openLocalRuntimePreviewWindow } from './local-window.ts';
+import { closeLocalRuntimePreviewWindows, openLocalRuntimePreviewWindow } from './local-window.ts';
 
 /** A window of the desktop shell, as far as it is used, whose page is answered as the test says. */
 function shellWindow(answer: { status?: number; url?: string; fails?: boolean; hangs?: boolean }) {
@@ -85,6 +85,14 @@ test('a website has one window, which stays where the person is', async () => {
   expect(first.isDestroyed()).toBe(false);
   first.emit('closed');
   expect(await open(runtime(LOCAL), third)).toBe(third);
+});
+
+test('the next person at the computer finds no window of the one before', async () => {
+  const [robins, junes] = [shellWindow({}), shellWindow({})];
+  await open(runtime(LOCAL), robins);
+  closeLocalRuntimePreviewWindows();
+  expect(robins.isDestroyed()).toBe(true);
+  expect(await open(runtime(LOCAL), junes)).toBe(junes);
 });
 
 test.each([

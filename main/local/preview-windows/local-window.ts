@@ -80,6 +80,12 @@ export async function openLocalRuntimePreviewWindow(
   }
 }
 
+/** They show what their person is working on, and another one may come to this computer. */
+export function closeLocalRuntimePreviewWindows() {
+  for (const window of windows.values()) if (!window.isDestroyed()) window.destroy();
+  windows.clear();
+}
+
 function verifiedSite({ provider, url }: ShownRuntime, address: unknown) {
   if (address === url && URL.canParse(url)) {
     const site = new URL(url);
