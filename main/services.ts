@@ -79,7 +79,10 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
 
   const diagnostics = createSupportDiagnostics(appVersion, platform.os);
   diagnostics.record('app-started');
-  const deviceSettings = createDeviceSettings();
+  const deviceSettings = createDeviceSettings(() => {
+    const userId = signedInPerson();
+    return userId && join(personalFolder(userId), 'approves-every-action');
+  });
   const { persistent } = platform.signIn;
   const authStorage = createAuthStorage(persistent ? profileFile('sign-in.json') : undefined);
   const authClient = createSignInClient({

@@ -5,7 +5,7 @@ export const deviceSettings = z.strictObject({
   /** Leave the person's own instructions, hooks and plugins out of AI runs. */
   brightfenOnly: z.boolean().default(false),
   autoInstallUpdates: z.boolean().default(true),
-  /** Start AI runs in the tool's automatic permission mode. */
+  /** Start AI runs in the tool's automatic permission mode. Whoever has chosen otherwise here is asked, whatever others choose. */
   autoPermissions: z.boolean().default(true),
 });
 

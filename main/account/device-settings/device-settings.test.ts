@@ -38,6 +38,26 @@ test('saves the whole record privately, and simultaneous saves keep each other',
   expect(await readdir(join(file, '..'))).toEqual(['device-settings.json']);
 });
 
+test('whoever approves every action themselves goes on doing so, whatever others here choose', async () => {
+  let person = 'robin';
+  const settings = createDeviceSettings(() => join(file, '..', 'people', person));
+  await settings.initializeDeviceSettings(file);
+  const choose = async (who: string, autoPermissions: boolean) => {
+    person = who;
+    expect(await settings.saveDeviceSettings({ autoPermissions })).toMatchObject({
+      autoPermissions,
+    });
+  };
+  await choose('robin', false);
+  await choose('june', true);
+  person = 'robin';
+  expect([settings.autoPermissions(), settings.deviceSettings().autoPermissions]).toEqual([
+    false,
+    false,
+  ]);
+  await choose('robin', true);
+});
+
 test('refuses what is no change, and every save before start-up has read the file', async () => {
   const settings = createDeviceSettings();
   await expect(settings.saveDeviceSettings({ brightfenOnly: true })).rejects.toThrow(
