@@ -1,4 +1,5 @@
 import { chatRequests, filled, HAND_OFF, type SavedMessage } from '../../shared/cloud/index.ts';
+import { t } from '../language/index.ts';
 import { behind, type Written } from './composer/composer.ts';
 import { displayedSkillMessage } from './launch/skill-openings.ts';
 import type { ReplyStatus, ThreadMessage } from './thread/messages.ts';
@@ -9,7 +10,8 @@ export const savedThread = (
   chatId: string,
   messages: readonly SavedMessage[],
 ): ThreadMessage[] =>
-  messages.map(({ id, role, content, images, status, tool_activity, handed_on_from }) => {
+  messages.map((message) => {
+    const { id, role, content, images, status, tool_activity, handed_on_from, by_other } = message;
     const savedImages = savedImagesOf({ org: orgId, chat: chatId, message: id }, images ?? []);
     if (role === 'assistant')
       return {
@@ -20,6 +22,15 @@ export const savedThread = (
         savedImages,
         activity: tool_activity ?? [],
         status: statuses[status],
+      };
+    if (by_other)
+      return {
+        role,
+        id,
+        text: content,
+        savedImages,
+        images: [],
+        author: t('chat.ChatPanelTeammate'),
       };
     const opening = savedImages.length === 0 ? displayedSkillMessage(content) : undefined;
     return {
