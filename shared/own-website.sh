@@ -9,10 +9,10 @@ other_websites() {
   done
 }
 own_settings() { wp config path 2>/dev/null </dev/null | tail -n 1; }
-# PLACE THIS WEBSITE’S SETTINGS
+# A comment can name any. PLACE THIS WEBSITE’S SETTINGS
 is_other() {
   [ -f "$1/wp-config.php" ] && ! [ "$1/wp-config.php" -ef "$2" ] &&
-    ! grep -qsF "${1#.}/wp-blog-header.php" index.php
+    ! { php -w index.php || cat index.php; } 2>/dev/null </dev/null | grep -F "${1#.}/wp-blog-header.php" >/dev/null
 }
 
 # Those of them that this website’s own address leads to, which only a move takes along, or else the others. WHICH

@@ -450,6 +450,8 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     for (const file of ['license.txt', 'shop/wp-load.php', 'shop/wp-config.php'])
       writeFileSync(siteFile(file), 'GPL');
     writeFileSync(siteFile('shop/debug.txt'), 'Known\nSecret\n');
+    const page = readFileSync(siteFile('index.php'), 'utf8');
+    writeFileSync(siteFile('index.php'), `${page}\n// Like /shop/wp-blog-header.php`);
     const source = repositoryIn(repository);
     await source.commit({
       ...{ branch: 'main', parent: await source.headOf('main'), message: 'Change' },
@@ -468,6 +470,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(JSON.stringify(delivery)).toContain('Known');
     expect(JSON.stringify(delivery)).not.toContain('Secret');
     for (const path of ['license.txt', 'shop']) rmSync(siteFile(path), { recursive: true });
+    writeFileSync(siteFile('index.php'), page);
   });
 
   test('brings files into another website only once its person has read whose that is', async () => {

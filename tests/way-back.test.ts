@@ -220,9 +220,11 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
     await shop.open();
     // Nor does a staging website get anything of them.
     const [others = ''] = commandsOf('system-skills/brightfen-staging/create-same-server.md');
+    await done(website.run('echo "// Like /clients/shop/wp-blog-header.php" >>index.php'));
     expect(await done(website.run(others))).toBe(
       'clients/shop\nwp_shop_postmeta,wp_shop_sale,wp_shop_usermeta',
     );
+    await done(website.run("sed -i '$d' index.php"));
     const SKILL = 'system-skills/brightfen-clone-website-to-local';
     const [links = '', rsync = '', , places = '', , , list = '', database = ''] = commandsOf(
       `${SKILL}/transfer.md`,

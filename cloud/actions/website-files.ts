@@ -22,7 +22,7 @@ function isOwn($file) {
   $own = getcwd();
   for ($at = dirname(realpath($file)); $at !== $own && $at !== dirname($at); $at = dirname($at))
     if (is_file("$at/wp-load.php") && is_file("$at/wp-config.php"))
-      return strpos(file_get_contents("index.php"), substr($at, strlen($own)) . "/wp-blog-header.php") !== false;
+      return strpos(php_strip_whitespace("index.php"), substr($at, strlen($own)) . "/wp-blog-header.php") !== false;
   return true;
 }
 function id($text) { return sha1("blob " . strlen($text) . "\\0" . $text); }
