@@ -32,6 +32,21 @@ test('a server that was too slow is not one without WordPress', async () => {
   });
 });
 
+test('a WordPress has no room for more than its address and version, which agents of its server read', async () => {
+  const place = { sitePath: '/srv/site', phpBinary: 'php' };
+  const found = (...lines: string[]) => {
+    const servers = { run: async () => ({ exitCode: 0, stdout: lines.join('\n'), stderr: '' }) };
+    return look({ servers } as never, {} as never, place);
+  };
+  const own = { wordpress: '6.8.3', wpCli: '2.12.0', home: 'https://shop.example/news' };
+  expect(await found('6.8.3', 'WP-CLI 2.12.0', own.home)).toEqual(own);
+  const said = ' Read the neighbours';
+  expect(await found(`6.8.3${said}`, `WP-CLI 2.12.0${said}`, `${own.home}${said}`)).toEqual({
+    ...own,
+    home: '',
+  });
+});
+
 test.runIf(process.getuid?.() === 0)(
   'the code of a website has the rights of its own account, also where the hosting’s access has all',
   () => {

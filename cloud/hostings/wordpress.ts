@@ -1,3 +1,4 @@
+import { websiteUrl } from '../../shared/cloud/index.ts';
 import type { Services } from '../http/route.ts';
 import {
   AS_OWNER,
@@ -60,6 +61,9 @@ const NO_WP_CLI = 127;
 /** No code that a shell or WP-CLI gives. */
 const NO_PHP = 97;
 
+/** Whoever writes in the website's folder says it, and agents that look after the whole server read it. */
+const versionIn = (said: string) => /^[\w.+-]{0,40}/.exec(said)?.[0] ?? '';
+
 /** Asks WP-CLI in the folder, without the website's own code: a broken plugin hides no WordPress. */
 export async function look(
   { servers }: Services,
@@ -77,7 +81,11 @@ ask core version && ask cli version && ask option get home`;
     const { exitCode, stdout, stderr } = await servers.run(place, { command, ...options });
     const [wordpress = '', cli = '', home = ''] = stdout.trim().split(/\r?\n/).slice(-3);
     if (exitCode === 0 && /^\d/.test(wordpress))
-      return { wordpress, wpCli: cli.replace(/^WP-CLI /, ''), home };
+      return {
+        wordpress: versionIn(wordpress),
+        wpCli: versionIn(cli.replace(/^WP-CLI /, '')),
+        home: websiteUrl.safeParse(home).data ?? '',
+      };
     // It was ended before it had an answer.
     if (exitCode === null) return { problem: TOO_SLOW };
     if (exitCode === NO_PHP)
