@@ -12,7 +12,7 @@ import {
 } from '../main/context/working-folder/index.ts';
 import { signedInAt } from '../main/test-session.ts';
 import { createReplyAttachments } from '../main/website-access/attachments/index.ts';
-import { chatRequests } from '../shared/cloud/index.ts';
+import { chatRequests, documentRequests } from '../shared/cloud/index.ts';
 import {
   accessesFor,
   hasSshServer,
@@ -30,6 +30,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
   /** The conversation's own folder. */
   const workplace = '/general';
   const requests: string[] = [];
+  const asked: object[] = [];
   beforeAll(async () => {
     websites = await startServedWebsites();
     const chat = await websites.cloud.database
@@ -78,7 +79,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       signal: owner.signal,
       allowed: true,
       onCommand: (_id, state, command) => activity.push(`${command} ${state}`),
-      async askPerson() {},
+      askPerson: async (question) => void asked.push(question),
       revoked: (message) => activity.push(message),
     });
     const attach = () => attachments.attach(site.workspace_id, site.id);
@@ -105,6 +106,23 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     expect(documents.find(({ path }) => path === 'trellane.md')?.content).toContain('at seven.');
     await expect.poll(runs).toEqual([]);
     await expect(attach()).rejects.toThrow('The website attachment session ended.');
+  });
+
+  test('a General conversation says for which website a client has written what its person reads', async () => {
+    const { cloud, site } = websites;
+    const client = await cloud.person('clara@example.com');
+    const { workspace_id, id: site_id } = site;
+    await cloud.database
+      .insertInto('resource_grants')
+      .values({ workspace_id, site_id, user_id: client.user.id, access: 'operate' })
+      .execute();
+    const body = { path: 'clara.md', title: 'Clara', content: 'Blue' };
+    await client.ask(documentRequests.save, { org: workspace_id, site: site_id, body });
+    const { attach, close } = await reply();
+    await attach();
+    expect(asked.at(-1)).toMatchObject({ kind: 'words', name: 'clara', live: 'Harbor Bakery' });
+    close();
+    await expect.poll(runs).toEqual([]);
   });
 
   test('attached again after a detachment, it gets a live access under the same request', async () => {

@@ -175,6 +175,8 @@ export default {
     '{provider} wants to follow what somebody has written who may not tell your computer what to do. It can then read all that you can read here.',
   ProviderPermissionWordsOf:
     '{provider} wants to follow what {name} wrote for this website. It can then reach all that you reach from this computer: your files and other websites, too.',
+  ProviderPermissionWordsFor:
+    '{provider} wants to follow what {name} wrote for {live}. It can then reach all that you reach from this computer: your files and other websites, too.',
   ProviderPermissionPress: '{provider} wants to press “{name}” in your hosting account.',
   connectTool: 'Connect {name}',
   PermissionSubject: 'What you allow',

@@ -62,6 +62,7 @@ export type GeneralSiteAccess = ReturnType<typeof generalSiteAccess>;
 const context = z.object({
   website: z.looseObject({
     id: z.string(),
+    name: z.string().optional(),
     connection: z.looseObject({ sshAvailable: z.boolean().optional() }).optional(),
   }),
   websiteWritesAvailable: z.boolean().optional(),
@@ -174,7 +175,10 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         repositories: { siteId, api },
         signal,
       });
-      await readOthersWords(api, { orgId: workspaceId, siteId }, options.askPerson);
+      const { name: live } = context.website;
+      await readOthersWords(api, { orgId: workspaceId, siteId }, (question, text) =>
+        options.askPerson({ ...question, ...(live && { live }) }, text),
+      );
       assertAttached();
       const relay = await access.startSsh({
         cwd,

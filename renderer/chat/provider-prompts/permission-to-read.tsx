@@ -60,6 +60,7 @@ export function permissionSentence(permission: Omit<AskedPermission, 'subject'>)
         : wish;
     }
     case 'words':
+      if (live) return t('chat.ProviderPermissionWordsFor', { provider, name, live });
       return name
         ? t('chat.ProviderPermissionWordsOf', { provider, name })
         : t('chat.ProviderPermissionWords', { provider });
