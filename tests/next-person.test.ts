@@ -162,6 +162,8 @@ test('what somebody still has to say on a slow line is not said by the next pers
   await page.getByText('Robin Vale').first().waitFor();
   await pause(3 * delay);
   delay = 0;
+  // Nobody begins where the one before was.
+  expect(await talk.count()).toBe(0);
   const said = await cloud.database
     .selectFrom('messages')
     .select('content')

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { editsWorkspace, type RegistrationHandoff } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { onReturn, service } from '../cloud/index.ts';
@@ -19,6 +19,7 @@ type ArrivalOptions = {
 export function useArrival(options: ArrivalOptions) {
   const { state, route } = options;
   const { user, sessionEpoch, orgId, readyOrg, data } = state;
+  const former = useRef(user?.id);
 
   const arrive = useEffectEvent(async () => {
     const { store, replaceRoute, requestWebsite } = options;
@@ -35,6 +36,10 @@ export function useArrival(options: ArrivalOptions) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new session of the same person arrives again
   useEffect(() => {
     if (!user) return;
+    // The address may name something of the former person's, who was asked to leave for this one.
+    if (window.trellane && former.current && former.current !== user.id)
+      options.replaceRoute({ page: 'chat' });
+    former.current = user.id;
     arrive();
     options.refreshProvider().catch(() => {});
     window.trellane?.updates({ action: 'refresh' }).catch(() => {});
