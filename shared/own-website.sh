@@ -5,13 +5,24 @@ other_websites() {
   settings=$(own_settings) || settings=
   { find . -mindepth 2 -name wp-load.php 2>/dev/null || true; } | while IFS= read -r place; do
     place=${place%/wp-load.php}
-    ! is_other "$place" "$settings" || echo "${place#./}"
-  done
+    ! is_other "$place" "$settings" || home_of "$place"
+  done | awk "!known[\$0]++"
 }
 own_settings() { wp config path 2>/dev/null </dev/null | tail -n 1; }
+# The settings of a WordPress may lie one folder above it, and then its contents do, too. PLACE
+home_of() (
+  place=${1#./}
+  if [ ! -f "$1/wp-config.php" ]; then
+    case $place in */*) place=${place%/*} ;; *) exit ;; esac
+    [ ! -f "$place/wp-settings.php" ] || exit
+  fi
+  [ ! -f "$place/wp-config.php" ] || echo "$place"
+)
 # A comment can name any. PLACE THIS WEBSITE’S SETTINGS
 is_other() {
-  [ -f "$1/wp-config.php" ] && ! [ "$1/wp-config.php" -ef "$2" ] &&
+  local home
+  home=$(home_of "$1")
+  [ "$home" ] && ! [ "$home/wp-config.php" -ef "$2" ] &&
     ! { php -w index.php || cat index.php; } 2>/dev/null </dev/null | grep -F "${1#.}/wp-blog-header.php" >/dev/null
 }
 

@@ -204,7 +204,8 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     // Nor at another website that lies in its folder.
     const shop = join(siteFolder, 'clients/shop');
     mkdirSync(shop, { recursive: true });
-    for (const file of ['wp-load.php', 'wp-config.php', 'orders.txt', '../own.txt'])
+    mkdirSync(join(shop, 'wp'));
+    for (const file of ['wp/wp-load.php', 'wp-config.php', 'orders.txt', '../own.txt'])
       writeFileSync(join(shop, file), 'rye bread');
     const found = await use('website_file_search', { query: 'rye', path: 'clients' });
     expect(found).toContain('own.txt');

@@ -246,7 +246,7 @@ case "$target/" in "$root"/*) ;; *) echo "This lies outside the website’s fold
 case "\${target#"$root"}" in */wp-config.php|*/.*) echo 'This may hold secrets.' >&2; exit 1;; esac
 at=$target
 until [ "$at" = "$root" ]; do
-  if [ -f "$at/wp-load.php" ] && is_other ".\${at#"$root"}" "$(own_settings)"; then
+  if [ -f "$at/wp-config.php" ] && is_other ".\${at#"$root"}" "$(own_settings)"; then
     echo 'This belongs to another website.' >&2
     exit 1
   fi

@@ -21,8 +21,9 @@ const LOOK = `
 function isOwn($file) {
   $own = getcwd();
   for ($at = dirname(realpath($file)); $at !== $own && $at !== dirname($at); $at = dirname($at))
-    if (is_file("$at/wp-load.php") && is_file("$at/wp-config.php"))
-      return strpos(php_strip_whitespace("index.php"), substr($at, strlen($own)) . "/wp-blog-header.php") !== false;
+    if (is_file("$at/wp-config.php") && (strpos($at, "$own/") === 0 || is_file("$at/wp-load.php")))
+      return preg_match("~" . preg_quote(substr($at, strlen($own)), "~") . "/([^/]+/)?wp-blog-header\\.php~",
+        php_strip_whitespace("index.php"));
   return true;
 }
 function id($text) { return sha1("blob " . strlen($text) . "\\0" . $text); }

@@ -214,6 +214,7 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
     put('index.php', "<?php require __DIR__ . '/core/wp-blog-header.php';");
     for (const name of ['wp-load.php', 'wp-config.php'])
       for (const place of ['core', 'clients/shop', 'blog']) put(`${place}/${name}`);
+    for (const file of ['wp/wp-load.php', 'wp-config.php', 'app/bread.jpg']) put(`farm/web/${file}`);
     put('clients/list.txt');
     put('wp-content/upgrade/wordpress/wp-load.php');
     symlinkSync('/etc/hostname', join(website, 'blog/host'));
@@ -243,7 +244,7 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
     expect(manifest.links).toEqual([
       { path: 'bakery', place: join(home, 'bakery'), isInside: true },
     ]);
-    expect(manifest.places?.others?.sort()).toEqual(['blog', 'clients/shop']);
+    expect(manifest.places?.others?.sort()).toEqual(['blog', 'clients/shop', 'farm/web']);
     expect(manifest.tables).toEqual(['wp_usermeta', 'wp_postmeta', 'wp_2_postmeta', 'orders']);
     expect(readFileSync(join(folder, 'database.sql'), 'utf8')).toContain(
       '--exclude_tables=wp_b_usermeta,wp_b_postmeta,wp_b_c_x',
