@@ -447,8 +447,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   test('reads nothing of another website in its folder, whatever its repository names', async () => {
     rmSync(siteFile(theme), { recursive: true, force: true });
     mkdirSync(siteFile('shop'));
-    for (const file of ['license.txt', 'shop/wp-config.php'])
-      writeFileSync(siteFile(file), 'GPL');
+    for (const file of ['license.txt', 'shop/wp-config.php']) writeFileSync(siteFile(file), 'GPL');
     writeFileSync(siteFile('shop/debug.txt'), 'Known\nSecret\n');
     const page = readFileSync(siteFile('index.php'), 'utf8');
     writeFileSync(siteFile('index.php'), `${page}\n// Like /shop/wp-blog-header.php`);

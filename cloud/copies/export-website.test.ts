@@ -214,7 +214,8 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
     put('index.php', "<?php require __DIR__ . '/core/wp-blog-header.php';");
     for (const name of ['wp-load.php', 'wp-config.php'])
       for (const place of ['core', 'clients/shop', 'blog']) put(`${place}/${name}`);
-    for (const file of ['wp/wp-load.php', 'wp-config.php', 'app/bread.jpg']) put(`farm/web/${file}`);
+    for (const file of ['wp/wp-load.php', 'wp-config.php', 'app/bread.jpg'])
+      put(`farm/web/${file}`);
     put('clients/list.txt');
     put('wp-content/upgrade/wordpress/wp-load.php');
     symlinkSync('/etc/hostname', join(website, 'blog/host'));

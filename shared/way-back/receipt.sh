@@ -37,8 +37,13 @@ $can_be = function ( $place ) {
 // A link may lead into another website, as that of a staging website to the pictures of the live one.
 $outside   = array_column( $receipt["places"]["elsewhere"] ?? array(), "place", "path" );
 $settings  = $here( $outside["wp-config.php"] ?? "$former/wp-config.php" );
-$is_others = function ( $place ) use ( $settings ) {
-	while ( ! is_file( "$place/wp-load.php" ) || ! is_file( "$place/wp-config.php" ) ) {
+$is_home   = function ( $place ) use ( $to ) {
+	// The settings of a WordPress may lie one folder above it.
+	$is_above = 0 !== strpos( "$to/", "$place/" ) && glob( "$place/*/wp-load.php" );
+	return is_file( "$place/wp-config.php" ) && ( $is_above || is_file( "$place/wp-load.php" ) );
+};
+$is_others = function ( $place ) use ( $settings, $is_home ) {
+	while ( ! $is_home( $place ) ) {
 		if ( dirname( $place ) === $place ) {
 			return false;
 		}
