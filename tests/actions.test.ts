@@ -442,6 +442,15 @@ test('what was bound to a computer that is gone goes on with this one', async ()
   await button('Schedules').click();
   await button('Run on this computer').click();
   await page.getByText(/^Schedule saved\. Next run: 1 Mar, 2031 · 09:30/).waitFor();
+
+  // That of somebody else who uses this computer, too, waits until they are back.
+  const { user } = await example.cloud.person('june@example.com');
+  const colleague = { workspace_id: org, user_id: user.id, role: 'admin' } as const;
+  await database.insertInto('members').values(colleague).execute();
+  await database.updateTable('schedules').set({ user_id: user.id }).execute();
+  await button('Agents').click();
+  await button('Schedules').click();
+  await page.getByText('Waiting for computer').waitFor();
   await button('Remove').click();
   await page.getByText('No schedules yet.').waitFor();
 });

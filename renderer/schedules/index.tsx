@@ -65,8 +65,9 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   const sent = useRef({});
   const mayCreate = editsWorkspace(data);
 
-  const isAway = ({ device_id, seen_at }: WorkflowSchedule) =>
-    device_id !== here && !isOnline(seen_at, now);
+  /** Of two people who share this computer it works for one at a time. */
+  const isAway = ({ is_own, device_id, seen_at }: WorkflowSchedule) =>
+    !(is_own && device_id === here) && !isOnline(seen_at, now);
 
   const act = (schedule: WorkflowSchedule, action: ScheduleAction) =>
     operate(async () => {
