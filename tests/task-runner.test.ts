@@ -9,6 +9,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -410,6 +411,10 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await work()).toMatchObject({
       error: expect.stringContaining('could write to customers'),
     });
+    // A copy may have its contents from the live website, which would then write to nobody.
+    symlinkSync(siteFile('wp-content'), join(folder, 'wp-content'));
+    expect(await work()).toMatchObject({ error: expect.stringContaining('of the live website') });
+    expect(existsSync(siteFile('wp-content/mu-plugins/trellane-staging.php'))).toBe(false);
     expect(existsSync(join(folder, 'tried'))).toBe(false);
     await database.deleteFrom('workflow_settings').execute();
   });

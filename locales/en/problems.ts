@@ -212,6 +212,8 @@ export default {
     'The staging website has used the cache of the live website, which could not be emptied. Check the server connection of the live website, then try again.',
   stagingHarms:
     'The staging website could write to customers or take payments: what prevents that could not be put there. Check its server connection and that wp-content can be written to, then try again.',
+  stagingIsLive:
+    'The staging website works with the files of the live website: its wp-content leads there. Give it a copy of its own, then try again.',
   notStaging:
     'The chosen website is not marked as a staging website. Choose the staging website of this workflow again.',
   studiedNow: '{name} is studying this website now. You can go on once that Study has ended.',
