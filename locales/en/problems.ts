@@ -212,7 +212,7 @@ export default {
     'The staging website has used the cache of the live website, which could not be emptied. Check the server connection of the live website, then try again.',
   stagingHarms:
     'The staging website could write to customers or take payments: what prevents that could not be put there. Check its server connection and that wp-content can be written to, then try again.',
-  stagingIsLive:
+  stagingSharedFiles:
     'The staging website works with the files of the live website: its wp-content leads there. Give it a copy of its own, then try again.',
   notStaging:
     'The chosen website is not marked as a staging website. Choose the staging website of this workflow again.',
