@@ -95,7 +95,7 @@ test('another website belongs to General, and the agent reads so', async () => {
     expect(await call('website_attach', { workspaceId: org, siteId })).toEqual({ cwd: '/x' });
 });
 
-test('the inventory says nothing that people have called an Action or its conversation', async () => {
+test('the app’s tools say nothing that people have called an Action or its conversation', async () => {
   const planned = { status: 'active', cadence: 'weekly', timezone: 'UTC', next_due: null };
   const scheduled = (skill_id: string | null, name: string) => ({
     ...{ ...planned, id: randomUUID(), site_id: site, skill_id, name },
@@ -124,6 +124,12 @@ test('the inventory says nothing that people have called an Action or its conver
     chats: [{ title: 'Menu' }],
   });
   expect(JSON.stringify(read)).not.toContain('password');
+
+  const { call, appAction } = reply({ snapshot, messages: { chat: chats[1], messages: [] } });
+  const opened = await call('chat_open', { workspaceId: org, chatId: talk.id });
+  expect(opened).toMatchObject({ chat: { id: talk.id }, navigationRequested: true });
+  expect(JSON.stringify(opened)).not.toContain('password');
+  expect(appAction).toHaveBeenCalledWith(expect.objectContaining({ kind: 'chat-open' }));
 });
 
 /** The service's refusal until the person has allowed this. */
