@@ -73,6 +73,14 @@ export type Moved = {
 
 const nothingSelected = { orgId: '', data: emptySnapshot, readyOrg: '' };
 
+const seenIn = ({ orgId, data, readyOrg, workspaces, workspacesLoaded }: WindowState) => ({
+  orgId,
+  data,
+  readyOrg,
+  workspaces,
+  workspacesLoaded,
+});
+
 /**
  * Who is signed in, and what they see of which workspace. Answers that come late, to a person, workspace
  * or question that is no longer the current one, change nothing.
@@ -83,6 +91,8 @@ export class WindowStore {
   private snapshots = new SnapshotRequests();
   private workspaceRequests = 0;
   private beginning = 0;
+  /** What whoever was here before the last sign-in finds again if it was theirs. */
+  private left: WindowState | undefined;
   readonly agentReads = new AgentReads();
 
   constructor(orgId = '') {
@@ -137,12 +147,16 @@ export class WindowStore {
       sessionEpoch,
       ...(isAnother && { error: '', refusal: '', moved: undefined }),
       ...(previous && isAnother && { ...nothingSelected, workspaces: [], workspacesLoaded: false }),
+      ...(user && user.id === this.left?.user?.id && seenIn(this.left)),
     });
+    this.left = undefined;
   }
 
   /** Somebody has signed in, in whose name all is asked and said from now on. Until it is known who, nobody is here. */
   sessionRenewed() {
+    const before = this.left ?? this.state;
     this.signedInAs(undefined, this.state.sessionEpoch + 1);
+    this.left = before;
   }
 
   /** Nothing is added while the window says that the service is away. */
