@@ -11,7 +11,7 @@ import { createRepetition } from '../../base/repetition/index.ts';
 import type { AppState } from '../../base/state.ts';
 import { boundTo, type CloudCall } from '../../cloud/call/index.ts';
 import { canPublishContext } from '../../repositories/context/index.ts';
-import type { WorkingFolders } from '../working-folder/index.ts';
+import { unreadWords, type WorkingFolders } from '../working-folder/index.ts';
 import { createContextSave } from './context-save.ts';
 import { saveInSight } from './save-in-sight.ts';
 import type { BackgroundUploads } from './uploads.ts';
@@ -75,8 +75,8 @@ export function createWaitingEdits(options: {
   const folderOf = (userId: string) => join(personalFolder(userId), 'edits');
   /** The newest reply of each folder: an earlier one's upload says nothing about it. */
   const newest = new Map<string, object>();
-  /** Of terminals whose programs still run. */
-  const open = new Set<string>();
+  /** Of terminals whose programs still run, with the website in whose folder they do. */
+  const open = new Map<string, string>();
   /** Conversations of Actions in whose folder an agent works. */
   const carriedOut = new Set<string>();
   /** What the cloud does not take from this person any more; the next start asks once more. */
@@ -99,9 +99,16 @@ export function createWaitingEdits(options: {
     );
   };
 
+  /** Others' edits are joined with those of a terminal, and an AI in another one there would follow them unread. */
+  async function bringsUnread({ lastingApi }: Session, edited: EditedFolder, signal: AbortSignal) {
+    const { orgId, siteId, terminal } = edited;
+    if (!terminal || !siteId || ![...open.values()].includes(siteId)) return false;
+    return (await unreadWords(boundTo(lastingApi, signal), { orgId, siteId })) !== null;
+  }
+
   async function send(owner: Session, file: string, signal: AbortSignal) {
     const edited = editedFolder.safeParse(parsedJson(await readFile(file, 'utf8'))).data;
-    if (edited && isWritten(edited)) return;
+    if (edited && (isWritten(edited) || (await bringsUnread(owner, edited, signal)))) return;
     const reply = newest.get(file);
     const tell = (edits: EditsState) =>
       edited && options.tell({ orgId: edited.orgId, chatId: conversationOf(edited) }, edits);
@@ -248,7 +255,7 @@ export function createWaitingEdits(options: {
     async beginTerminal({ userId, orgId, siteId, tabId }: TerminalWork): Promise<() => void> {
       const edited = { orgId, chatId: siteId, siteId, savesContext: true, terminal: tabId };
       const file = fileOf(userId, edited);
-      open.add(file);
+      open.set(file, siteId);
       await remember(file, edited);
       return () => {
         open.delete(file);
