@@ -81,7 +81,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
   diagnostics.record('app-started');
   const deviceSettings = createDeviceSettings(() => {
     const userId = signedInPerson();
-    return userId && join(personalFolder(userId), 'approves-every-action');
+    return userId && personalFolder(userId);
   });
   const { persistent } = platform.signIn;
   const authStorage = createAuthStorage(persistent ? profileFile('sign-in.json') : undefined);

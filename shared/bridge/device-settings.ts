@@ -1,11 +1,14 @@
 import { z } from 'zod';
 
-/** The switches that belong to this computer rather than to the signed-in person. */
+/**
+ * The switches that belong to this computer rather than to the signed-in person. Whoever wants to be asked here, or their own
+ * instructions left out, keeps it so, whatever others choose.
+ */
 export const deviceSettings = z.strictObject({
   /** Leave the person's own instructions, hooks and plugins out of AI runs. */
   brightfenOnly: z.boolean().default(false),
   autoInstallUpdates: z.boolean().default(true),
-  /** Start AI runs in the tool's automatic permission mode. Whoever has chosen otherwise here is asked, whatever others choose. */
+  /** Start AI runs in the tool's automatic permission mode. */
   autoPermissions: z.boolean().default(true),
 });
 

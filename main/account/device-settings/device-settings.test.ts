@@ -38,24 +38,22 @@ test('saves the whole record privately, and simultaneous saves keep each other',
   expect(await readdir(join(file, '..'))).toEqual(['device-settings.json']);
 });
 
-test('whoever approves every action themselves goes on doing so, whatever others here choose', async () => {
+test.each([
+  ['approves every action themselves', 'autoPermissions', false],
+  ['keeps their AI to the app', 'brightfenOnly', true],
+] as const)('whoever %s goes on doing so, whatever others here choose', async (_, name, own) => {
   let person = 'robin';
   const settings = createDeviceSettings(() => join(file, '..', 'people', person));
   await settings.initializeDeviceSettings(file);
-  const choose = async (who: string, autoPermissions: boolean) => {
+  const choose = async (who: string, value: boolean) => {
     person = who;
-    expect(await settings.saveDeviceSettings({ autoPermissions })).toMatchObject({
-      autoPermissions,
-    });
+    expect(await settings.saveDeviceSettings({ [name]: value })).toMatchObject({ [name]: value });
   };
-  await choose('robin', false);
-  await choose('june', true);
+  await choose('robin', own);
+  await choose('june', !own);
   person = 'robin';
-  expect([settings.autoPermissions(), settings.deviceSettings().autoPermissions]).toEqual([
-    false,
-    false,
-  ]);
-  await choose('robin', true);
+  expect([settings[name](), settings.deviceSettings()[name]]).toEqual([own, own]);
+  await choose('robin', !own);
 });
 
 test('refuses what is no change, and every save before start-up has read the file', async () => {

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { join } from 'node:path';
 import {
   type DeviceSettings,
   type DeviceSettingsUpdate,
@@ -10,23 +10,38 @@ import {
 import { parsed } from '../../../shared/parsed.ts';
 import { atomicFile, exclusiveQueue } from '../../base/files/index.ts';
 
+/** What people choose here to be on the safe side, and the file that says so of one of them. */
+const CAREFUL = [
+  { name: 'autoPermissions', choice: false, file: 'approves-every-action' },
+  { name: 'brightfenOnly', choice: true, file: 'leaves-own-setup-out' },
+] as const;
+
 /** The switches of this computer: the defaults until start-up has read their file. */
 export function createDeviceSettings(
-  /** Stands there for a signed-in person who approves every action themselves. Nobody else here takes that back. */
-  ownApproval: () => string | undefined = () => undefined,
+  /** Of the signed-in person. What they have chosen to be on the safe side nobody else here takes back. */
+  personalFolder: () => string | undefined = () => undefined,
 ) {
   let file: string | undefined;
   let current: DeviceSettings = deviceSettingsRecord.parse({});
   const inOrder = exclusiveQueue();
-  const autoPermissions = () => current.autoPermissions && !existsSync(ownApproval() ?? '');
-  const deviceSettings = (): DeviceSettings => ({ ...current, autoPermissions: autoPermissions() });
 
-  async function noteOwn({ autoPermissions }: DeviceSettingsUpdate) {
-    const own = ownApproval();
-    if (!own || autoPermissions === undefined) return;
-    if (autoPermissions) return rm(own, { force: true });
-    await mkdir(dirname(own), { recursive: true, mode: 0o700 });
-    await writeFile(own, '');
+  function deviceSettings(): DeviceSettings {
+    const settings = { ...current };
+    const folder = personalFolder();
+    for (const { name, choice, file: own } of CAREFUL)
+      if (folder && existsSync(join(folder, own))) settings[name] = choice;
+    return settings;
+  }
+
+  async function noteOwn(change: DeviceSettingsUpdate) {
+    const folder = personalFolder();
+    if (!folder) return;
+    for (const { name, choice, file: own } of CAREFUL) {
+      if (change[name] === undefined) continue;
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      if (change[name] === choice) await writeFile(join(folder, own), '');
+      else await rm(join(folder, own), { force: true });
+    }
   }
 
   return {
@@ -37,9 +52,9 @@ export function createDeviceSettings(
       current = text ? readRecord(text) : deviceSettingsRecord.parse({});
     },
     deviceSettings,
-    brightfenOnly: () => current.brightfenOnly,
+    brightfenOnly: () => deviceSettings().brightfenOnly,
     autoInstallUpdates: () => current.autoInstallUpdates,
-    autoPermissions,
+    autoPermissions: () => deviceSettings().autoPermissions,
     async saveDeviceSettings(update: DeviceSettingsUpdate): Promise<DeviceSettings> {
       const target = file;
       if (!target) throw new Error('Device settings are not ready yet.');
