@@ -34,6 +34,8 @@ export interface TestCloud extends Cloud {
   mailedLink(): string;
   /** A new account, signed in. */
   person(email: string): Promise<Person>;
+  /** Another one, in the team, who works on this website alone. */
+  editorOf(site: { org: string; site: string }, email: string): Promise<Person>;
   /** Nobody, or whoever a cookie belongs to. */
   caller(cookie?: string): Caller;
 }
@@ -79,16 +81,30 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
   });
 
   const caller = (cookie?: string) => callerAt(cloud.origin, cookie);
+  async function person(email: string): Promise<Person> {
+    const name = email.replace(/@.*/, '');
+    const account = await cloud.signIn.createAccount({ email, password: PASSWORD, name });
+    return { ...caller(cookieOf(account)), user: account.user };
+  }
 
   return {
     ...cloud,
     mails,
     mailedLink: () => /http\S+/.exec(mails.at(-1)?.text ?? '')?.[0] ?? '',
     caller,
-    async person(email) {
-      const name = email.replace(/@.*/, '');
-      const account = await cloud.signIn.createAccount({ email, password: PASSWORD, name });
-      return { ...caller(cookieOf(account)), user: account.user };
+    person,
+    async editorOf({ org, site }, email) {
+      const editor = await person(email);
+      const member = { workspace_id: org, user_id: editor.user.id };
+      await cloud.database
+        .insertInto('members')
+        .values({ ...member, role: 'editor' })
+        .execute();
+      await cloud.database
+        .insertInto('resource_grants')
+        .values({ ...member, site_id: site, access: 'operate' })
+        .execute();
+      return editor;
     },
     async close() {
       await cloud.close();

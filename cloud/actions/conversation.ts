@@ -226,10 +226,12 @@ export async function activityOf(
     .where('task_id', '=', taskId)
     .where('ended_at', 'is', null)
     .executeTakeFirst();
-  const work = attempt && {
-    ...{ workspaceId: task.workspace_id, siteId: attempt.site_id, workerId: attempt.user_id },
-  };
-  const refusal = work && canSend ? await steeringRefusal(database, work, userId) : undefined;
+  let refusal: Refusal | undefined;
+  if (attempt && canSend) {
+    const { site_id: siteId, user_id: workerId } = attempt;
+    const work = { workspaceId: task.workspace_id, siteId, workerId };
+    refusal = await steeringRefusal(database, work, userId);
+  }
   const messages = await database
     .selectFrom('messages')
     .innerJoin('chats', 'chats.id', 'chat_id')

@@ -302,16 +302,7 @@ test('a person reads whose a repository is before an agent gives it to a website
   expect(await choose('orchard-lane')).toBeUndefined();
   const question = { kind: 'repository', live: 'https://orchardlane.example' };
   // Whoever works on that website alone may have called it like the repository.
-  const kim = await cloud.person('kim@example.com');
-  const member = { workspace_id: org, user_id: kim.user.id };
-  await cloud.database
-    .insertInto('members')
-    .values({ ...member, role: 'editor' })
-    .execute();
-  await cloud.database
-    .insertInto('resource_grants')
-    .values({ ...member, site_id: siteId, access: 'operate' })
-    .execute();
+  const kim = await cloud.editorOf({ org, site: siteId }, 'kim@example.com');
   expect(await choose('orchard-lane')).toMatchObject([question]);
   await cloud.database.deleteFrom('members').where('user_id', '=', kim.user.id).execute();
   expect(await choose('menus')).toMatchObject([

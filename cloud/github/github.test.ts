@@ -452,17 +452,8 @@ test('nobody has colleagues write into code that they may only read themselves',
     .where('name', '=', 'Orchard Lane')
     .executeTakeFirstOrThrow();
   const place = { org: site.workspace_id, site: site.id };
-  const kim = await cloud.person('kim@example.com');
+  const kim = await cloud.editorOf(place, 'kim@example.com');
   await (await connect(kim)).allow('kim-lee');
-  const member = { workspace_id: place.org, user_id: kim.user.id };
-  await cloud.database
-    .insertInto('members')
-    .values({ ...member, role: 'editor' })
-    .execute();
-  await cloud.database
-    .insertInto('resource_grants')
-    .values({ ...member, site_id: place.site, access: 'operate' })
-    .execute();
   const { repository: replaces } = await owner.ask(websiteSourceRequests.binding, place);
   const body = { repository: 'robin-vale/harbor-bakery', ...(replaces && { replaces }) };
   const bakery = { owner: 'robin-vale', name: 'harbor-bakery' };

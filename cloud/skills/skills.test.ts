@@ -396,19 +396,7 @@ test('a folder on GitHub and a website’s skill follow each other', async () =>
 });
 
 /** Somebody who works on the shop alone. */
-async function editorOfShop(email: string) {
-  const editor = await cloud.person(email);
-  const member = { workspace_id: org, user_id: editor.user.id };
-  await cloud.database
-    .insertInto('members')
-    .values({ ...member, role: 'editor' })
-    .execute();
-  await cloud.database
-    .insertInto('resource_grants')
-    .values({ ...member, site_id: shop, access: 'operate' })
-    .execute();
-  return editor;
-}
+const editorOfShop = (email: string) => cloud.editorOf({ org, site: shop }, email);
 
 test('nobody has colleagues write into a skill’s folder that they may only read', async () => {
   const { skill, path, skillText } = await skillOnGitHub('harbor');

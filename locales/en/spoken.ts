@@ -256,6 +256,7 @@ export default {
   keyNotCreated: 'Not created yet',
   keyNotAvailable: 'Not available for this hosting yet',
   keyNotNeeded: 'Not needed',
+  keyOpensMore: 'Opens more than this website',
   keyOfHosting: 'Work uses the hosting key.',
   keyGoesOn: 'Work goes on by this key, which lets in nobody who has access to this website alone.',
   keyUntilChecked: 'Work uses the hosting key until the check passes.',

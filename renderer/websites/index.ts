@@ -154,7 +154,7 @@ export function websiteKeyStatus(key: WebsiteKey | undefined, available: boolean
       };
     case 'not-isolated':
       return {
-        label: 'Not needed',
+        label: key.reaches ? 'Opens more than this website' : 'Not needed',
         detail: [key.reason, key.reaches || HOSTING_KEY].filter(Boolean).join(' '),
       };
     default:

@@ -21,8 +21,8 @@ const TOO_WIDE = 'This website’s own key opens more than the website, so nothi
 
 /**
  * Judges a website's own login by what the server shows now. It signs in, and places nothing: one that was refused before
- * counts again if it works. One that reaches more than the website, or where nothing can be seen, lets in nobody who has the website
- * alone.
+ * counts again if it works. Where it reaches more than the website, or nothing can be seen, it lets in nobody who has the
+ * website alone.
  */
 export const lookAgain = (services: Services, siteId: string): Promise<KeyOutcome> =>
   inItsTurn(services.database, siteId, () => looked(services, siteId));
