@@ -74,7 +74,9 @@ export async function judgeAnew(services: Services, siteId: string): Promise<voi
 
 /** Why a login counts as it does, for the people who manage its website. */
 export const reasonOfKey = ({ reason, ...key }: KeyState & { reason: string | null }) =>
-  keyState(key) === key.state ? reason : `${reason ?? DOUBTED} ${CLOSED}`;
+  key.state === 'verified' && keyState(key) !== 'verified'
+    ? `${reason ?? DOUBTED} ${CLOSED}`
+    : reason;
 
 /** What it opens; that it is still worked by where it opens more than its website. */
 export const reachOfKey = ({ state, reaches }: { state: string; reaches: string | null }) =>

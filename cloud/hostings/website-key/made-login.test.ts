@@ -12,7 +12,7 @@ import {
   serverFor,
   serverOf,
 } from '../../website-server/index.ts';
-import { checkKey, lookAgain } from './index.ts';
+import { checkKey, lookAgain, reasonOfKey } from './index.ts';
 
 const system = mkdtempSync(join(tmpdir(), 'server-'));
 const WP = `#!/bin/sh
@@ -106,6 +106,12 @@ describe.runIf(mayTry)('the login that was made for a website on a server', () =
       expect(await look(services, site.id)).toMatchObject({ state: 'not-isolated' });
       expect(await logins()).toEqual([own, undefined]);
     }
+    const key = await cloud.database
+      .selectFrom('website_keys')
+      .selectAll()
+      .where('site_id', '=', site.id)
+      .executeTakeFirstOrThrow();
+    expect(reasonOfKey(key)).toBe('This website shares its server account with others.');
     onServer('shop', 'rm -r /home/shop/old');
     expect(await checkKey(services, site.id)).toEqual({ state: 'verified' });
     expect(await logins()).toEqual([own, own]);
