@@ -27,6 +27,8 @@ import { nameLeftFiles } from '../main/repositories/context/left-files.ts';
 import { TerminalWorkspaces } from '../main/terminals/workspaces.ts';
 import { signedIn } from '../main/test-session.ts';
 import { documentRequests, type Method, othersWordsRequests } from '../shared/cloud/index.ts';
+import { hashOf } from '../shared/hash.ts';
+import { colleagueSaves } from './support/colleague.ts';
 import { type ExampleWebsite, openExampleWebsite } from './support/example-website.ts';
 
 let example: ExampleWebsite;
@@ -652,17 +654,22 @@ test('where nothing is new, a reply asks the cloud for nothing but the news', as
   expect(requests.sort()).toEqual(['connectors', ...copies, ...copies, 'skills'].sort());
 });
 
+test('a document that a colleague saves while the folder is prepared is there as they have left it', async () => {
+  const known = await documents();
+  await colleagueSaves(example, 'design.md', (text) => `${text}\nThe colleague likes red.\n`);
+  const folder = await prepare(known);
+  expect(folder).toContain('/conversations/');
+  expect(await read(folder, '.trellane/context/design.md')).toContain('likes red');
+});
+
 test('one byte between documents and repository, or a link for a folder, leads to a fallback', async () => {
   const known = await documents();
   const [first, ...others] = known;
-  const changed = await example.cloud.database
-    .selectFrom('documents')
-    .select('content')
-    .where('id', '=', first?.id ?? '')
-    .executeTakeFirstOrThrow();
-  expect(await prepare([{ ...first, content: `${changed.content} ` }, ...others])).toContain(
-    '/fallbacks/',
-  );
+  const content = `${first?.content} `;
+  const changed = [{ ...first, content, content_hash: hashOf(content) }, ...others];
+  const otherwise: WorkspaceApi = async (path, ...request) =>
+    path.endsWith('/documents') ? changed : api(path, ...request);
+  expect(await prepare(changed, otherwise)).toContain('/fallbacks/');
   const folder = await prepare(known);
   expect(folder).toContain('/conversations/');
   await rm(join(folder, '.trellane/skills'), { recursive: true });

@@ -53,7 +53,7 @@ test('an agent’s own notes on its website leave its conversation as it is, a c
 test('what an agent and a colleague write in one document at once is all there', async () => {
   const message = '#edit .trellane/context/design.md The agent likes blue.\n#think 4\n#say Done.';
   await say(message);
-  await conversation().getByText('design.md').first().waitFor();
+  await conversation().getByText('Added a line to .trellane/context/design.md').waitFor();
   await colleagueSaves(started, 'design.md', (content) => `${content}\nThe colleague likes red.\n`);
   await savedReply(message);
   await expect.poll(() => saved('design.md')).toContain('The agent likes blue.');

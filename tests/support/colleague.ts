@@ -1,11 +1,10 @@
 import { EXAMPLE_ACCOUNT } from '../../cloud/seed/index.ts';
-import { signInCookie } from '../../cloud/test-cloud.ts';
+import { signInCookie, type TestCloud } from '../../cloud/test-cloud.ts';
 import { documentRequests } from '../../shared/cloud/index.ts';
-import type { startSignedIn } from './signed-in-app.ts';
 
 /** Changes a website's document from another computer. */
 export async function colleagueSaves(
-  { cloud }: Awaited<ReturnType<typeof startSignedIn>>,
+  { cloud }: { cloud: TestCloud },
   path: string,
   change: string | ((content: string) => string),
   website = 'Harbor Bakery',

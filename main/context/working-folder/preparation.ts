@@ -326,7 +326,9 @@ export function createWorkingFolders(
     if (usesLibrary) await syncUserSkills(join(core, 'user/skills'), orgId, api, onSetAside);
     const blobs = await syncWorkingCopies(managed, reads, api, nearby, onSetAside);
 
-    const { lines, entryDocument } = documentIndex(documents, blobs);
+    const { lines, entryDocument } = await newestIndex(documents, blobs, async () =>
+      siteId ? loadWebsiteDocuments(api, orgId, siteId, signal) : [],
+    );
     const listsSiteSkills = skills === 'website';
     const skillLines =
       listsSiteSkills && siteId
@@ -500,6 +502,22 @@ async function syncWorkingCopies(
       return copy.value;
     }),
   );
+}
+
+/** Somebody may have saved a document after their list was read and before the copy was brought up to date. */
+async function newestIndex(
+  documents: readonly unknown[],
+  blobs: ReadonlyMap<string, string>,
+  readAgain: () => Promise<readonly unknown[]>,
+) {
+  try {
+    return documentIndex(documents, blobs);
+  } catch (error) {
+    if (!(error instanceof WebsiteContextError)) throw error;
+    const newest = await readAgain();
+    if (isIncomplete(newest)) throw error;
+    return documentIndex(newest, blobs);
+  }
 }
 
 function documentIndex(documents: readonly unknown[], blobs: ReadonlyMap<string, string>) {
