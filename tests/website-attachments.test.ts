@@ -118,23 +118,36 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       .execute();
     const body = { path: 'clara.md', title: 'Clara', content: 'Blue' };
     await client.ask(documentRequests.save, { org: workspace_id, site: site_id, body });
-    const { attach, close } = await reply();
-    await attach();
+    const { attach, detach, close } = await reply();
+    const { cwd } = await attach();
     expect(asked.at(-1)).toMatchObject({ kind: 'words', name: 'clara', live: 'Harbor Bakery' });
+
+    await client.ask(documentRequests.save, {
+      org: workspace_id,
+      site: site_id,
+      body: { ...body, path: 'later.md' },
+    });
+    await writeFile(
+      join(cwd, '.trellane/context/own.md'),
+      'What the agent writes brings hers along.',
+    );
+    asked.length = 0;
+    await detach();
+    expect(asked).toMatchObject([{ kind: 'words', name: 'clara', live: 'Harbor Bakery' }]);
     close();
     await expect.poll(runs).toEqual([]);
   });
 
   test('attached again after a detachment, it gets a live access under the same request', async () => {
-    const { attach, detachAll, close } = await reply();
+    const { attach, detach, close } = await reply();
     requests.length = 0;
     const early = expect(attach()).rejects.toThrow('The website attachment session ended.');
     await expect.poll(() => requests).toContain('POST ssh');
-    detachAll();
+    void detach();
     await early;
 
     await attach();
-    detachAll();
+    void detach();
     const second = await attach();
     expect(await ssh(second.sshConfig, ['exit 5'], { workplace })).toMatchObject({ code: 5 });
     expect(await runs()).toHaveLength(1);

@@ -9,14 +9,13 @@ import {
 import { isObject } from '../../shared/parsed.ts';
 import type { WrittenDocuments } from '../../shared/runs/index.ts';
 import { demandYes } from '../ai/agent-tools/index.ts';
-import { SafeToolError } from '../base/errors/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
 import { createContextSave, editsIn, watchPersonalFiles } from '../context/save/index.ts';
 import { centralDocument, websiteProviderContext } from '../context/working-folder/index.ts';
 import type { AskPerson } from '../website-access/neighbours/index.ts';
 import { openConversationAccess } from '../website-access/of-conversation.ts';
-import { readOthersWords } from '../website-access/others-words/index.ts';
+import { readOthersWordsThere } from '../website-access/others-words/index.ts';
 import { loadChatImages } from './images.ts';
 import { readBeforeFolder } from './marked-words.ts';
 import { savedChatTurn } from './messages.ts';
@@ -206,10 +205,7 @@ async function prepareFolder(
     async saveContext() {
       await saveContext(signal);
       // What others have written meanwhile lies in the folder from now on.
-      await readOthersWords(api, { orgId, siteId: studiedId }, askPerson).catch((error) => {
-        if (error instanceof SafeToolError) lost(error.message);
-        throw error;
-      });
+      await readOthersWordsThere(api, { orgId, siteId: studiedId }, askPerson, lost);
     },
   });
   return {

@@ -45,10 +45,7 @@ async function toolsOfKind(run: Run, prepared: PreparedReply, tools: AgentToolOp
       const work = { kind: 'workflow-held-up', operationId, activation } as const;
       await run.options.waitingWorks.add({ orgId, siteId }, work, { runId, selection });
     },
-    async closeStaging() {
-      attachments.detachAll();
-      await attachments.flush();
-    },
+    closeStaging: attachments.detach,
   });
   return combineTools(setup, own);
 }

@@ -7,7 +7,7 @@ import { createContextSave, type WaitingEdits } from '../../context/save/index.t
 import type { WorkingFolders, WorkspaceApi } from '../../context/working-folder/index.ts';
 import type { WebsiteAccesses } from '../access/index.ts';
 import type { AskPerson } from '../neighbours/index.ts';
-import { readOthersWords } from '../others-words/index.ts';
+import { readOthersWords, readOthersWordsThere } from '../others-words/index.ts';
 import { SSH_HOST, type SshRelayOptions } from '../relay/index.ts';
 import { attachmentRequestId } from './request-id.ts';
 
@@ -84,7 +84,13 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
   /** How the agent's edits of each website's context come to the cloud. */
   const contexts = new Map<
     string,
-    { siteId: string; folder: string; save: (signal: AbortSignal) => Promise<boolean> }
+    {
+      siteId: string;
+      folder: string;
+      save: (signal: AbortSignal) => Promise<boolean>;
+      /** What others have written lies there by then. */
+      readOthersWords: () => Promise<void>;
+    }
   >();
   /** Accesses on their way back: the next one of the website asks under the same id. */
   const returning = new Map<string, Promise<unknown>>();
@@ -176,9 +182,10 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         signal,
       });
       const { name: live } = context.website;
-      await readOthersWords(api, { orgId: workspaceId, siteId }, (question, text) =>
-        options.askPerson({ ...question, ...(live && { live }) }, text),
-      );
+      const place = { orgId: workspaceId, siteId };
+      const askHere: AskPerson = (question, text) =>
+        options.askPerson({ ...question, ...(live && { live }) }, text);
+      await readOthersWords(api, place, askHere);
       assertAttached();
       const relay = await access.startSsh({
         cwd,
@@ -202,6 +209,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
       contexts.set(key, {
         siteId,
         folder: cwd,
+        readOthersWords: () => readOthersWordsThere(api, place, askHere, options.revoked),
         save: (until) =>
           services.holdFolder(options.workingRoot, identity, async () => {
             await save.saveContext(until);
@@ -241,25 +249,35 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
   signal.addEventListener('abort', close, { once: true });
   if (signal.aborted) close();
 
+  /**
+   * Brings the agent's edits of the websites' contexts to the cloud. Once begun it goes on after the session
+   * was closed, until its own signal fires. What fails is left for the next time; answers whether nothing is.
+   */
+  async function flush(until = signal): Promise<boolean> {
+    if (closed) return true;
+    let haveArrived = true;
+    for (const [key, { save }] of [...contexts]) {
+      if (until.aborted) return false;
+      const isSaved = await save(until).catch(() => false);
+      if (isSaved && !attached.has(key)) contexts.delete(key);
+      haveArrived &&= isSaved;
+    }
+    return haveArrived;
+  }
+
+  /** Ends the attachments while their agent goes on, which finds in their folders what others have written meanwhile. */
+  async function detach() {
+    const left = [...contexts.values()];
+    detachAll();
+    await flush();
+    for (const context of left) await context.readOthersWords();
+  }
+
   return {
     attach,
-    detachAll,
+    detach,
     close,
-    /**
-     * Brings the agent's edits of the websites' contexts to the cloud. Once begun it goes on after the session
-     * was closed, until its own signal fires. What fails is left for the next time; answers whether nothing is.
-     */
-    async flush(until = signal): Promise<boolean> {
-      if (closed) return true;
-      let haveArrived = true;
-      for (const [key, { save }] of [...contexts]) {
-        if (until.aborted) return false;
-        const isSaved = await save(until).catch(() => false);
-        if (isSaved && !attached.has(key)) contexts.delete(key);
-        haveArrived &&= isSaved;
-      }
-      return haveArrived;
-    },
+    flush,
     /** In which the agent may have written what the cloud lacks. */
     folders: () => [...contexts.values()].map(({ siteId, folder }) => ({ siteId, folder })),
   };

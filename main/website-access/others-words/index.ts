@@ -1,4 +1,5 @@
 import { othersWordsRequests } from '../../../shared/cloud/index.ts';
+import { SafeToolError } from '../../base/errors/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 import { unreadWords } from '../../context/working-folder/index.ts';
 import type { AskPerson } from '../neighbours/index.ts';
@@ -17,4 +18,17 @@ export async function readOthersWords(
   const { id, writers, text, until } = words;
   await askPerson({ id, kind: 'words', name: writers.join(', ') }, text);
   await ask(api, othersWordsRequests.read, { org: orgId, site: siteId, body: { until } });
+}
+
+/** The same of what already lies before an agent at work: unless its person reads it, the reply ends. */
+export async function readOthersWordsThere(
+  api: CloudCall,
+  place: { orgId: string; siteId: string },
+  askPerson: AskPerson,
+  end: (message: string) => void,
+) {
+  await readOthersWords(api, place, askPerson).catch((error) => {
+    if (error instanceof SafeToolError) end(error.message);
+    throw error;
+  });
 }
