@@ -93,11 +93,21 @@ async function repliesOf(siteId: string) {
 }
 
 test.skipIf(!hasSshServer).each([
-  { where: 'General', name: 'Orchard Lane', isGeneral: true },
-  { where: 'the website’s own conversation', name: 'North Trail Outfitters', isGeneral: false },
+  {
+    where: 'General',
+    name: 'Orchard Lane',
+    address: 'orchardlane.example',
+    isGeneral: true,
+  },
+  {
+    where: 'the website’s own conversation',
+    name: 'North Trail Outfitters',
+    address: 'northtrail.example',
+    isGeneral: false,
+  },
 ])(
   'an agent in $where asks for all steps at once, and each takes its one turn',
-  async ({ name, isGeneral }) => {
+  async ({ name, address, isGeneral }) => {
     const siteId = siteIds.get(name) ?? '';
     const website = { workspaceId: org, siteId };
     const target = { mode: 'production', stagingSiteId: null, instructions: '' };
@@ -123,9 +133,9 @@ test.skipIf(!hasSshServer).each([
     expect(answer).not.toMatch(/refused|"error"/);
     expect(news).toBe(
       [
-        `${name}: the workflow is in force.`,
-        `${name}: the copy on this computer is complete and proven.`,
-        `${name}: the Study is complete.`,
+        `${address}: the workflow is in force.`,
+        `${address}: the copy on this computer is complete and proven.`,
+        `${address}: the Study is complete.`,
         'Go on with the next step, if there is one.',
       ].join('\n'),
     );

@@ -39,7 +39,7 @@ export interface TellingOptions {
 
 const seenWebsites = reading(
   workspaceRequests.snapshot,
-  z.object({ sites: z.array(z.object({ id: z.string(), name: z.string() })) }),
+  z.object({ sites: z.array(z.object({ id: z.string(), url: z.string() })) }),
 );
 
 /**
@@ -57,13 +57,14 @@ export async function goOnIn(
   const { orgId, chatId } = first.tells;
   const { id: messageId, selection } = first;
   try {
-    const names = new Map<string, string>();
+    // The AI does what this message says, so that no website stands there by what others call it.
+    const addresses = new Map<string, string>();
     for (const org of new Set(ended.map((one) => one.orgId))) {
       const { sites } = await ask(api, seenWebsites, { org });
-      for (const { id, name } of sites) names.set(id, name);
+      for (const { id, url } of sites) addresses.set(id, url.replace(/^https?:\/\/|\/$/g, ''));
     }
     const news = ended.flatMap(({ siteId, work, ended: how }) => {
-      const website = names.get(siteId);
+      const website = addresses.get(siteId);
       return website === undefined ? [] : { ...how, website, kind: work.kind };
     });
     if (!news.length) return await forget();
