@@ -90,7 +90,7 @@ function BringBack({ task: { id, title }, siteId, backup }: BringBackProps) {
   const { isBusy, failure, operate } = useOperation();
   const begin = () =>
     operate(async () => {
-      const about = { title: t('actions.bringBackTitle', { title }).slice(0, 200), siteId };
+      const about = { title: t('actions.bringBackTitle', { title }).slice(0, 100), siteId };
       // The person asks for this, whatever somebody else has called the Action since.
       const request = t('actions.bringBackRequest', { id, folder: backup.folder });
       openChat(orgId, await launchConversation(orgId, about, request));
