@@ -31,19 +31,26 @@ const NO_TEXT =
 export async function othersWords(
   store: RepositoryStore,
   work: WorkOfPerson,
+  /** The commits that its AI already has before it. */
+  laidOut: readonly (string | undefined)[] = [],
 ): Promise<OthersWords | null> {
   const { database } = store;
   // What is saved from now on is told the next time.
   const until = await headsOf(database, work);
-  const saves = await unreadSaves(database, work);
-  const text = saves.length ? await textOf(store, saves) : '';
+  const older = laidOut.flatMap((head) =>
+    !head || until.some((newest) => newest.head === head) ? [] : [head],
+  );
+  const unread = await unreadSaves(database, work);
+  const behind = older.length ? await savesBehind(database, work, older) : [];
+  const saves = [...unread, ...behind];
+  const text = saves.length ? await textOf(store, unread, behind) : '';
   if (!text) {
     // Its AI follows all of it now, so that it needs no reading once somebody has lost their rights.
     await rememberReading(database, work, until);
     return null;
   }
   return {
-    id: hashOf(JSON.stringify(until)),
+    id: hashOf(JSON.stringify([...until, ...new Set(behind.map(({ laid_out }) => laid_out))])),
     writers: [...new Set(saves.map(({ writer }) => writer ?? ''))].filter(Boolean).sort(),
     text,
     until,
@@ -53,7 +60,8 @@ export async function othersWords(
 /** All that people have to read of these saves. An empty file, or other spaces at the end of a line, say nothing. */
 async function textOf(
   store: RepositoryStore,
-  saves: Awaited<ReturnType<typeof unreadSaves>>,
+  unread: Awaited<ReturnType<typeof unreadSaves>>,
+  behind: Awaited<ReturnType<typeof savesBehind>>,
 ): Promise<string> {
   const repositories = await store.database
     .selectFrom('repositories')
@@ -61,17 +69,19 @@ async function textOf(
     .where(
       'id',
       'in',
-      saves.map(({ repository_id }) => repository_id),
+      [...unread, ...behind].map(({ repository_id }) => repository_id),
     )
     .orderBy('kind')
     .execute();
   const messages: string[] = [];
   const changes: Change[] = [];
   for (const repository of repositories) {
-    const heads = saves.filter(({ repository_id }) => repository_id === repository.id);
-    const written = await writtenBy(store, repository, heads);
+    const isHere = (save: { repository_id: string }) => save.repository_id === repository.id;
+    const written = await writtenBy(store, repository, unread.filter(isHere));
     messages.push(...written.messages);
-    changes.push(...written.changes);
+    const known = new Set(written.changes.map(({ to }) => to?.oid));
+    const replaced = await replacedSince(store, repository, behind.filter(isHere));
+    changes.push(...written.changes, ...replaced.filter(({ to }) => !known.has(to?.oid)));
   }
   const room = { ...ROOM };
   const texts = messages.map((message) => fitting(message, room));
@@ -102,8 +112,28 @@ async function headsOf(
 export const hasOthersWords = async (database: Database, work: WorkOfPerson) =>
   (await unreadSaves(database, work)).length > 0;
 
-/** The saves since the last one that counts as read, whose writers the person's computer may not follow. */
-async function unreadSaves(database: Database, work: WorkOfPerson) {
+const LAST_READ = sql<number>`greatest(own.position, read_position, 0)`;
+
+/** Those since the last one that counts as read. */
+const unreadSaves = async (database: Database, work: WorkOfPerson) =>
+  (await savesOfOthers(database, work))
+    ?.where('repository_saves.position', '>', LAST_READ)
+    .execute() ?? [];
+
+/** Those that had led to these commits. Whoever has read a later one has not read what was replaced before it. */
+const savesBehind = async (database: Database, work: WorkOfPerson, commits: readonly string[]) =>
+  (await savesOfOthers(database, work))
+    ?.innerJoin('repository_saves as end', 'end.repository_id', 'repositories.id')
+    .select('end.head as laid_out')
+    .where('end.head', 'in', commits)
+    .whereRef('repository_saves.position', '<=', 'end.position')
+    .where(({ eb, or }) =>
+      or([eb('repository_saves.position', '>', LAST_READ), eb('end.position', '<', LAST_READ)]),
+    )
+    .execute() ?? [];
+
+/** The saves in a website's repositories whose writers the person's computer may not follow. */
+async function savesOfOthers(database: Database, work: WorkOfPerson) {
   const ofWebsite = database
     .selectFrom('repositories')
     .select('id')
@@ -124,7 +154,7 @@ async function unreadSaves(database: Database, work: WorkOfPerson) {
   const others = writers.flatMap(({ writer_id }) =>
     writer_id && !may.has(writer_id) ? [writer_id] : [],
   );
-  if (!others.length) return [];
+  if (!others.length) return undefined;
   return database
     .selectFrom('repository_saves')
     .innerJoin('repositories', 'repositories.id', 'repository_id')
@@ -135,16 +165,8 @@ async function unreadSaves(database: Database, work: WorkOfPerson) {
     .select(['repositories.id as repository_id', 'repository_saves.head'])
     .select('users.name as writer')
     .where('repositories.id', 'in', ofWebsite)
-    .where('writer_id', 'in', others)
-    .where(({ eb, fn, val }) =>
-      eb(
-        'repository_saves.position',
-        '>',
-        fn<number>('greatest', ['own.position', 'read_position', val(0)]),
-      ),
-    )
-    .orderBy('repository_saves.position')
-    .execute();
+    .where('repository_saves.writer_id', 'in', others)
+    .orderBy('repository_saves.position');
 }
 
 interface Change {
@@ -197,6 +219,28 @@ async function writtenBy(
   ]);
   const lines = commits.flatMap((commit) => commit?.message.split('\n') ?? []);
   return { messages: [...new Set(lines)].filter((line) => !ofItself.has(line)), changes };
+}
+
+/** What these saves have brought before an AI, and no longer stands in the repository, whoever has replaced it. */
+async function replacedSince(
+  store: RepositoryStore,
+  repository: Repository,
+  saves: Awaited<ReturnType<typeof savesBehind>>,
+): Promise<Change[]> {
+  const git = gitFolderOf(store, repository);
+  const [first] = saves;
+  const laidOut = first && (await git.commit(first.laid_out));
+  if (!laidOut) return [];
+  const now = new Map(repository.files.map((file) => [file.path, file]));
+  const standing = new Set(repository.files.map(({ oid }) => oid));
+  const replaced = (await git.files(laidOut.tree)).filter(({ oid }) => !standing.has(oid));
+  if (!replaced.length) return [];
+  const commits = await Promise.all(saves.map(({ head }) => git.commit(head)));
+  const { last, written } = await changedBy(git, commits);
+  const theirs = new Set(written.map(({ to }) => to.oid));
+  return replaced
+    .filter(({ path, oid }) => last.has(path) || theirs.has(oid))
+    .map((to) => ({ git, path: to.path, from: now.get(to.path), to, wasTakenBack: true }));
 }
 
 /**

@@ -806,7 +806,7 @@ const CASES: readonly Case[] = [
     site: otherSite,
     body: { path: 'a.md', title: 'A', content: '' },
   }),
-  refusal(othersWordsRequests.unread, ownerOnly, { org, site: otherSite }),
+  refusal(othersWordsRequests.unread, ownerOnly, { org, site: otherSite, query: {} }),
   refusal(othersWordsRequests.read, ownerOnly, { org, site: otherSite, body: { until: [] } }),
   refusal(copyRequests.source, ownerOnly, { org, site: otherSite, query: {} }),
   refusal(copyRequests.operate, ownerOnly, {

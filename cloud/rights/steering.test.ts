@@ -841,7 +841,7 @@ test('agents follow what somebody with one website writes into its documents onc
 });
 
 const othersWords = async (name: Name) =>
-  (await people[name].ask(othersWordsRequests.unread, { org, site })).words;
+  (await people[name].ask(othersWordsRequests.unread, { org, site, query: {} })).words;
 async function readWords(name: Name) {
   const { until = [] } = (await othersWords(name)) ?? {};
   await people[name].ask(othersWordsRequests.read, { org, site, body: { until } });

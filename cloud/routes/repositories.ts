@@ -73,8 +73,8 @@ export const websiteRepositoryRoutes: Routes<typeof websiteRepositoryRequests> =
 };
 
 export const othersWordsRoutes: Routes<typeof othersWordsRequests> = {
-  unread: inWorkspace('see', async ({ parts, user, ...store }) => ({
-    words: await othersWords(store, workOf(parts, user)),
+  unread: inWorkspace('see', async ({ parts, user, query, ...store }) => ({
+    words: await othersWords(store, workOf(parts, user), [query.context, query.skills]),
   })),
   read: inWorkspace('see', async ({ database, parts, user, body }) => {
     await rememberReading(database, workOf(parts, user), body.until);

@@ -102,13 +102,13 @@ export async function readBeforeFolder(
 /** Comes before the AI reads anything. */
 export async function readBeforeReply(
   run: Run,
-  { admission: { task }, chat, turn, images }: PreparedReply,
+  { admission: { task }, chat, turn, images, folder }: PreparedReply,
   api: CloudCall,
 ) {
   const { options, permits } = run;
   const { orgId, chatId } = run.input;
   if (chat.site_id)
-    await readOthersWords(api, { orgId, siteId: chat.site_id }, async (question, words) => {
+    await readOthersWords(api, { orgId, siteId: chat.site_id, folder }, async (question, words) => {
       // What a reply before has left running works in that very folder.
       const left = options.aiTools.backgroundWork(orgId, chatId);
       for (const one of left) one.beginReadingOthers?.([words]);

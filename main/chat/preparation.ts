@@ -205,7 +205,7 @@ async function prepareFolder(
     async saveContext() {
       await saveContext(signal);
       // What others have written meanwhile lies in the folder from now on.
-      await readOthersWordsThere(api, { orgId, siteId: studiedId }, askPerson, lost);
+      await readOthersWordsThere(api, { orgId, siteId: studiedId, folder }, askPerson, lost);
     },
   });
   return {

@@ -93,6 +93,8 @@ export type OthersWords = z.infer<typeof othersWords>;
 
 export const othersWordsRequests = {
   unread: request('GET', '/api/workspaces/{org}/sites/{site}/others-words', {
+    /** At which commits the AI has the website's repositories. Without them, only what stands there now is judged. */
+    query: z.object({ context: objectId.optional(), skills: objectId.optional() }),
     answer: z.object({ words: othersWords.nullable().default(null) }),
   }),
   /** The person has read them, and lets agents follow them. */

@@ -91,7 +91,7 @@ export async function carryOut(attempt: Attempt) {
       for (const siteId of new Set([targetOf(task), ...skillsOf]))
         await readOthersWords(
           boundTo(attempt.api, until),
-          { orgId: options.orgId, siteId },
+          { orgId: options.orgId, siteId, folder },
           askPerson(attempt, person, until),
         );
     },

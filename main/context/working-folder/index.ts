@@ -12,5 +12,5 @@ export {
   websiteProviderContext,
   whereSkillsLie,
 } from './turn-context.ts';
-export { unreadWords } from './unread-words.ts';
+export { type ReadPlace, unreadWords } from './unread-words.ts';
 export { terminalWebsite } from './website.ts';

@@ -133,7 +133,8 @@ async function runContextUpgrade(options: ContextUpgradeOptions, request: Reques
     interaction: { signal, send: show },
   });
   // The plan holds the documents that the AI reads.
-  await readOthersWords(api, { orgId, siteId }, (...asked) => demandYes(permits, ...asked));
+  const read = { orgId, siteId, context: plan.expectedHead };
+  await readOthersWords(api, read, (...asked) => demandYes(permits, ...asked));
   await options.prepareCore(workingRoot(), { userId, orgId });
 
   const folder = join(workingRoot(), 'context-upgrades', runId);

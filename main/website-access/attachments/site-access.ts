@@ -182,7 +182,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         signal,
       });
       const { name: live } = context.website;
-      const place = { orgId: workspaceId, siteId };
+      const place = { orgId: workspaceId, siteId, folder: cwd };
       const askHere: AskPerson = (question, text) =>
         options.askPerson({ ...question, ...(live && { live }) }, text);
       await readOthersWords(api, place, askHere);
