@@ -139,6 +139,8 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     expect(await standing(task)).toBe('in_progress');
     writeFileSync(counted, '');
     await robins.page.getByText('Ten loaves.').waitFor(LATER);
+    // Its worker would ask June about what is written for the website next.
+    await expect.poll(() => standing(task), LATER).not.toBe('in_progress');
   });
 
   async function clientWith(name: string) {
