@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -31,6 +31,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
   const workplace = '/general';
   const requests: string[] = [];
   const asked: object[] = [];
+  let declines = false;
   beforeAll(async () => {
     websites = await startServedWebsites();
     const chat = await websites.cloud.database
@@ -66,7 +67,8 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       return session.api(path, method, ...rest);
     };
     const activity: string[] = [];
-    const attachments = createReplyAttachments(() => mkdtempSync(join(tmpdir(), 'workspace-')), {
+    const root = mkdtempSync(join(tmpdir(), 'workspace-'));
+    const attachments = createReplyAttachments(() => root, {
       ...createWorkingFolders(prepareBrightfenCore, () => {}),
       waitingEdits: { begin: async () => async () => true },
       accesses: accessesFor(session),
@@ -79,11 +81,14 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       signal: owner.signal,
       allowed: true,
       onCommand: (_id, state, command) => activity.push(`${command} ${state}`),
-      askPerson: async (question) => void asked.push(question),
+      async askPerson(question) {
+        asked.push(question);
+        if (declines) throw new Error('Declined.');
+      },
       revoked: (message) => activity.push(message),
     });
     const attach = () => attachments.attach(site.workspace_id, site.id);
-    return { ...attachments, api, attach, activity, owner };
+    return { ...attachments, api, attach, activity, owner, root };
   }
 
   test('once attached, its commands and context are at hand, and edits come to the cloud', async () => {
@@ -118,6 +123,13 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       .execute();
     const body = { path: 'clara.md', title: 'Clara', content: 'Blue' };
     await client.ask(documentRequests.save, { org: workspace_id, site: site_id, body });
+    declines = true;
+    const declined = await reply();
+    await expect(declined.attach()).rejects.toThrow('Declined.');
+    // Its agent may know the folder from an earlier reply.
+    expect(await readdir(declined.root)).not.toContain('conversations');
+    declined.close();
+    declines = false;
     const { attach, detach, close } = await reply();
     const { cwd } = await attach();
     expect(asked.at(-1)).toMatchObject({ kind: 'words', name: 'clara', live: 'Harbor Bakery' });

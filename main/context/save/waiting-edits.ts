@@ -64,6 +64,7 @@ export function createWaitingEdits(options: {
     | 'holdWebsiteFolder'
     | 'keepSetAside'
     | 'noteOwnEdits'
+    | 'clearCopies'
   >;
   uploads: Pick<BackgroundUploads, 'keep'>;
   /** Tells a conversation how far an earlier reply's edits are. */
@@ -229,8 +230,22 @@ export function createWaitingEdits(options: {
       const { orgId, chatId, siteId, terminal } = edited;
       const owner = terminal && siteId ? { userId, orgId, siteId } : { userId, orgId, chatId };
       await workingFolders.noteOwnEdits(workingRoot(), owner);
+      if (await leavesUnread(userId, edited))
+        await workingFolders.clearCopies(workingRoot(), owner);
     }
     await rm(file, { force: true });
+  }
+
+  /**
+   * Others' edits were joined with those of an agent that works on a website besides its conversation's own. The next reply
+   * there still knows the folder, and its person is asked only once it goes to that website again.
+   */
+  async function leavesUnread(userId: string, edited: EditedFolder): Promise<boolean> {
+    const { orgId, siteId, chatId } = edited;
+    if (!siteId || chatId === conversationOf(edited)) return false;
+    const here = session();
+    if (here?.userId !== userId) return true;
+    return (await unreadWords(here.lastingApi, { orgId, siteId })) !== null;
   }
 
   return {

@@ -52,7 +52,12 @@ import {
   websiteFolders,
 } from './layout.ts';
 import { withNearbyObjects } from './nearby-objects.ts';
-import { noteOwnEdits, takeOutInstructionsAbove, takeOutOthersEdits } from './others-edits.ts';
+import {
+  clearCopies,
+  noteOwnEdits,
+  takeOutInstructionsAbove,
+  takeOutOthersEdits,
+} from './others-edits.ts';
 import { siteSkillLines } from './skills-index.ts';
 import { unreadWords } from './unread-words.ts';
 
@@ -426,6 +431,7 @@ export function createWorkingFolders(
     readWebsiteDocuments,
     keepSetAside,
     noteOwnEdits,
+    clearCopies,
   };
 }
 

@@ -165,6 +165,12 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
           'The current website grant does not permit native server access. Check its saved setup or request access.',
         );
 
+      const { name: live } = context.website;
+      const website = { orgId: workspaceId, siteId };
+      const askHere: AskPerson = (question, text) =>
+        options.askPerson({ ...question, ...(live && { live }) }, text);
+      // An agent that has worked in the folder before finds there whatever is laid out.
+      await readOthersWords(api, website, askHere);
       const connection = await access.connection();
       const identity = { userId, orgId: workspaceId, chatId: `${sourceChatId}:${siteId}` };
       const { workingRoot } = options;
@@ -181,10 +187,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         repositories: { siteId, api },
         signal,
       });
-      const { name: live } = context.website;
-      const place = { orgId: workspaceId, siteId, folder: cwd };
-      const askHere: AskPerson = (question, text) =>
-        options.askPerson({ ...question, ...(live && { live }) }, text);
+      const place = { ...website, folder: cwd };
       await readOthersWords(api, place, askHere);
       assertAttached();
       const relay = await access.startSsh({
