@@ -104,6 +104,45 @@ test('what was committed to production before its review leaves it with the firs
   expect(await on('main')).toBe(textOf({ b: 'waits', own: 'chosen', next: 'ann' }));
 });
 
+test.each(['staging', 'production'] satisfies DeliveryMode[])(
+  'on the route “%s” two Actions that are prepared at once both come to the website',
+  async (mode) => {
+    const { cloud, robin, org, staging, repository } = world;
+    const { database } = cloud;
+    await database.deleteFrom('tasks').execute();
+    const delivery = JSON.stringify({ mode, stagingSiteId: staging, instructions: '' });
+    await database.updateTable('workflow_settings').set({ delivery }).execute();
+    const parent = await repository.headOf('main');
+    const before = { path: 'both.css', content: textOf({ own: mode }) };
+    await repository.commit({
+      branch: 'main',
+      parent,
+      message: mode,
+      author: ANN,
+      files: [before],
+    });
+    const prepared = [];
+    for (const line of ['a', 'b']) {
+      const values = { title: line, target: before.path, status: 'needs_approval' } as const;
+      const selection = JSON.stringify({ provider: 'codex', model: 'm' });
+      const task = await insertAction(world, { ...values, selection });
+      const approval = { action: 'approve', revision: 1 } as const;
+      await robin.ask(actionRequests.decide, { org, task, body: approval });
+      const computer = { deviceId: randomUUID(), deviceName: line, capabilities: [] };
+      const claim = await robin.ask(attemptRequests.claim, { org, body: computer });
+      const body = { attempt: claim.task?.attempt ?? '' };
+      await robin.ask(attemptRequests.readSource, { org, task, body });
+      const files = [{ ...before, content: textOf({ own: mode, [line]: 'new' }) }];
+      prepared.push({ org, task, body: { ...body, stopped: false, files } });
+    }
+    for (const change of prepared) await robin.ask(attemptRequests.deliverPrepared, change);
+    const head = (await repository.headOf(mode === 'staging' ? mode : 'main')) ?? '';
+    const files = await repository.filesAt(head);
+    const [content] = await repository.contentsOf(files.filter(({ path }) => path === before.path));
+    expect(String(content)).toBe(textOf({ own: mode, a: 'new', b: 'new' }));
+  },
+);
+
 /** Git itself does this when the production branch has moved, before anybody hears of it. */
 function whenProductionMoves(folder: string, script: string) {
   const hook = join(folder, 'hooks/reference-transaction');

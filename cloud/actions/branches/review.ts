@@ -56,18 +56,14 @@ export const commitPrepared = (store: Store, { task, attempt, source, files, rol
     const message = task.title;
     const parent = source.revision;
     const commit = await repository.prepare({ message, files, parent, author });
-    const branch = names[role];
-    const move =
-      role === 'staging'
-        ? await joinedWithStaging(branches, { commit, parent, message })
-        : { branch, from: parent, to: commit };
+    const move = await joinedWith(branches, names[role], { commit, parent, message });
     const made: OpenChange = {
       from: parent,
       to: commit,
       at: new Date().toISOString(),
       attempt: attempt.id,
       on: [],
-      next: { branch, commit: move.to, on: [role] },
+      next: { branch: move.branch, commit: move.to, on: [role] },
     };
     // What it has prepared before goes to the website, too: a change that was mended is delivered whole.
     const earlier = task.delivery?.artifact?.repository === name ? pathsOf(task.delivery) : [];
@@ -83,12 +79,12 @@ export const commitPrepared = (store: Store, { task, attempt, source, files, rol
     return commit;
   });
 
-/** Others may have come to the staging branch since. */
-async function joinedWithStaging(
-  { repository, author, names }: WebsiteBranches,
+/** Others may have come to the branch since. */
+async function joinedWith(
+  { repository, author }: WebsiteBranches,
+  branch: string,
   { commit, parent, message }: { commit: string; parent: string; message: string },
 ): Promise<Move> {
-  const branch = names.staging;
   const from = await repository.headOf(branch, 'history');
   if (!from || from === parent) return { branch, from, to: commit };
   const { tree, conflicts } = await repository.join({ ours: from, theirs: commit, base: parent });
