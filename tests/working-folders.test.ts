@@ -73,15 +73,27 @@ const prepare = async (known?: unknown[], through = api, conversation = chatId) 
       indexWebsiteSkills: true,
     },
   );
-const saveOf = (folder: string, known: readonly unknown[], site: string | null = siteId) =>
+const saveOf = (
+  folder: string,
+  known: readonly unknown[],
+  site: string | null = siteId,
+  through = api,
+) =>
   createContextSave({
-    api,
+    api: through,
     folder,
     orgId,
     siteId: site,
     documents: known,
     onSetAside: (edits) => preparation.keepSetAside({ userId, chatId }, edits),
   });
+/** Has colleagues do something before each of the next requests to such a path. */
+const besides =
+  (path: string, ...work: (() => Promise<unknown>)[]): WorkspaceApi =>
+  async (asked, ...request) => {
+    if (asked.endsWith(path)) await work.shift()?.();
+    return api(asked, ...request);
+  };
 const prepareGeneral = (through = api) =>
   preparation.prepareWebsiteWorkspace(
     root,
@@ -262,8 +274,8 @@ test('a reply names the skills that the website uses, after every change of them
       autoAccept: false,
       schedule: { cadence: 'off', timezone: 'UTC' },
     });
-  const known = async () => {
-    const folder = await prepare();
+  const known = async (through = api) => {
+    const folder = await prepare(undefined, through);
     const line = /^- "Opening hours"@(\d+): (\S+) .*settings: (\S+)\)$/m;
     const [, version, path = '', settings = ''] =
       line.exec(await read(folder, 'website-context.md')) ?? [];
@@ -273,8 +285,8 @@ test('a reply names the skills that the website uses, after every change of them
   expect(await known()).toMatchObject(['1', 'Compare the hours.', { extraContext: '' }]);
   const next = { ...text, instructions: 'Look at the footer, too.', expectedVersion: 1 };
   await ask('PUT', `/workflow/skills/${id}`, next);
-  await configure(1, 2, 'Closed on Mondays.');
-  expect(await known()).toMatchObject([
+  const changed = () => configure(1, 2, 'Closed on Mondays.');
+  expect(await known(besides(`/${siteId}/skills`, changed))).toMatchObject([
     '2',
     'Look at the footer, too.',
     { extraContext: 'Closed on Mondays.' },
@@ -655,12 +667,35 @@ test('where nothing is new, a reply asks the cloud for nothing but the news', as
   expect(requests.sort()).toEqual(['connectors', ...copies, ...copies, 'skills'].sort());
 });
 
-test('a document that a colleague saves while the folder is prepared is there as they have left it', async () => {
+test('documents that colleagues save while the folder is prepared are there as they have left them', async () => {
   const known = await documents();
-  await colleagueSaves(example, 'design.md', (text) => `${text}\nThe colleague likes red.\n`);
-  const folder = await prepare(known);
+  const likes = (colour: string) => () =>
+    colleagueSaves(example, 'design.md', (text) => `${text}\n\nThey like ${colour}.\n`);
+  await likes('red')();
+  const folder = await prepare(known, besides('/documents', likes('blue')));
   expect(folder).toContain('/conversations/');
-  expect(await read(folder, '.trellane/context/design.md')).toContain('likes red');
+  expect(await read(folder, '.trellane/context/design.md')).toMatch(/like red[\s\S]*like blue/);
+});
+
+test('what an agent writes arrives while colleagues move and save other documents', async () => {
+  const known = await documents();
+  const {
+    id,
+    revision,
+    title = '',
+    content = '',
+  } = known.find(({ path }) => path === 'ux.md') ?? {};
+  const place = { org: orgId, site: siteId };
+  const body = { id, revision, title, content, path: 'moved-ux.md' };
+  await ask(api as CloudCall, documentRequests.save, { ...place, body });
+  const folder = await prepare(known);
+  await writeFile(join(folder, '.trellane/context/beside.md'), 'Mine.');
+  const theirs = () => colleagueSaves(example, 'design.md', randomUUID());
+  const through = besides('/files', theirs, theirs);
+  await saveOf(folder, known, siteId, through).saveContext(AbortSignal.timeout(60_000));
+  const paths = (await documents()).map(({ path }) => path);
+  expect(paths).toEqual(expect.arrayContaining(['beside.md', 'moved-ux.md']));
+  expect(paths).not.toContain('ux.md');
 });
 
 test('one byte between documents and repository, or a link for a folder, leads to a fallback', async () => {

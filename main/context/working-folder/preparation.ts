@@ -109,6 +109,8 @@ export class WebsiteContextError extends Error {
 }
 
 const CONNECTORS_LIMIT = 2000;
+/** Of the copy and the lists of what lies in it, until they agree. */
+const MOST_READINGS = 3;
 const SSH_FILES = ['ssh-config', 'known-hosts', 'local-identity.pub'];
 const PARKED = /^(?:context|skills)-recovery-[0-9a-f-]{36}$/;
 
@@ -329,16 +331,26 @@ export function createWorkingFolders(
     const managed = join(folder, '.trellane');
     const usesLibrary = skills === 'person';
     if (usesLibrary) await syncUserSkills(join(core, 'user/skills'), orgId, api, onSetAside);
-    const blobs = await syncWorkingCopies(managed, reads, api, nearby, onSetAside);
-
-    const { lines, entryDocument } = await newestIndex(documents, blobs, async () =>
-      siteId ? loadWebsiteDocuments(api, orgId, siteId, signal) : [],
-    );
     const listsSiteSkills = skills === 'website';
-    const skillLines =
-      listsSiteSkills && siteId
-        ? await siteSkillLines(api, { orgId, siteId, folder, blobs }, signal)
-        : personalSkills(blobs);
+    const read = async (listed: readonly unknown[]) => {
+      const blobs = await syncWorkingCopies(managed, reads, api, nearby, onSetAside);
+      const index = documentIndex(listed, blobs);
+      const ofSite =
+        index && listsSiteSkills && siteId
+          ? await siteSkillLines(api, { orgId, siteId, folder, blobs }, signal)
+          : { lines: personalSkills(blobs), isOutdated: false };
+      return { index, skillLines: ofSite.lines, isOutdated: !index || ofSite.isOutdated };
+    };
+    let found = await read(documents);
+    // Somebody may save between two requests, so that the copy and the lists of what lies in it tell different things.
+    for (let tries = 1; siteId && found.isOutdated && tries < MOST_READINGS; tries++) {
+      const newest = await loadWebsiteDocuments(api, orgId, siteId, signal);
+      if (isIncomplete(newest)) break;
+      found = await read(newest);
+    }
+    const { index, skillLines } = found;
+    if (!index) throw new WebsiteContextError();
+    const { lines, entryDocument } = index;
     await nameParkedCopies(folder, usesLibrary ? [managed, join(core, 'user')] : [managed]);
     for (const [name, text] of Object.entries(managedCopies(procedures, website)))
       await atomicRewrite(join(managed, name), text);
@@ -510,27 +522,12 @@ async function syncWorkingCopies(
   );
 }
 
-/** Somebody may have saved a document after their list was read and before the copy was brought up to date. */
-async function newestIndex(
-  documents: readonly unknown[],
-  blobs: ReadonlyMap<string, string>,
-  readAgain: () => Promise<readonly unknown[]>,
-) {
-  try {
-    return documentIndex(documents, blobs);
-  } catch (error) {
-    if (!(error instanceof WebsiteContextError)) throw error;
-    const newest = await readAgain();
-    if (isIncomplete(newest)) throw error;
-    return documentIndex(newest, blobs);
-  }
-}
-
+/** What the list names, as it lies in the copy; nothing where the two tell different things. */
 function documentIndex(documents: readonly unknown[], blobs: ReadonlyMap<string, string>) {
   let entryDocument = blobs.has('context/trellane.md')
     ? '.trellane/context/trellane.md'
     : undefined;
-  const lines = documents.map((value) => {
+  const lines = documents.flatMap((value) => {
     const document: ContextDocument = contextDocument.parse(value);
     const path = localDocumentPath(document);
     const content = Buffer.from(document.content);
@@ -538,7 +535,7 @@ function documentIndex(documents: readonly unknown[], blobs: ReadonlyMap<string,
       hashOf(content) !== document.content_hash ||
       blobId(content) !== blobs.get(`context/${path}`)
     )
-      throw new WebsiteContextError();
+      return [];
     const unfilled = isUnfilled(document);
     // A template would only lead the agent through others.
     if (isTrellaneEntry(document))
@@ -546,7 +543,7 @@ function documentIndex(documents: readonly unknown[], blobs: ReadonlyMap<string,
     const state = unfilled ? ', which says nothing of this website yet' : '';
     return `- ${document.title} (cloud path ${JSON.stringify(document.path)}): .trellane/context/${path}${state}`;
   });
-  return { lines, entryDocument };
+  return lines.length === documents.length ? { lines, entryDocument } : undefined;
 }
 
 const coreLines = (core: string, procedures: string, listsSiteSkills: boolean) => [

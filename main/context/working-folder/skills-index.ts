@@ -21,23 +21,32 @@ type SyncedBlobs = ReadonlyMap<string, string>;
 
 const INCOMPLETE = 'Some enabled website skill files could not be verified for this turn.';
 
+interface SkillLines {
+  lines: string[];
+  /** Somebody has changed a skill between the reading of its files and that of the list. */
+  isOutdated: boolean;
+}
+
 /** The lines of "website-context.md" about the website's enabled skills, each checked against the cloud's files. */
 export async function siteSkillLines(
   api: WorkspaceApi,
   place: { orgId: string; siteId: string; folder: string; blobs: SyncedBlobs },
   signal?: AbortSignal,
-): Promise<string[]> {
+): Promise<SkillLines> {
   const { orgId, siteId, folder, blobs } = place;
   const data = await ask(api, bindingsOf, { org: orgId, site: siteId }).catch(() => undefined);
   signal?.throwIfAborted();
-  if (data?.orgId !== orgId || data.siteId !== siteId) return [INCOMPLETE];
+  if (data?.orgId !== orgId || data.siteId !== siteId)
+    return { lines: [INCOMPLETE], isOutdated: false };
   const enabled = data.bindings.filter((binding) => binding.enabled && binding.site_id === siteId);
+  let isOutdated = false;
   const lines = await Promise.all(
     enabled.map(async ({ skill_id, skill_version, revision }) => {
       const path = `skills/${skill_id}`;
       const skill = manifest.safeParse(await projectedJson(folder, `${path}/skill.json`, blobs));
       const use = instance.safeParse(await projectedJson(folder, `${path}/instance.json`, blobs));
       const text = await projected(folder, `${path}/SKILL.md`, blobs);
+      isOutdated ||= use.data?.revision !== revision;
       const shown =
         skill.success &&
         skill.data.id === skill_id &&
@@ -53,7 +62,8 @@ export async function siteSkillLines(
     }),
   );
   const shown = lines.filter((line) => line !== undefined);
-  return shown.length < lines.length ? [...shown, INCOMPLETE] : shown;
+  const isWhole = shown.length === lines.length;
+  return { lines: isWhole ? shown : [...shown, INCOMPLETE], isOutdated };
 }
 
 /** A synced file that nobody has edited since. */

@@ -53,9 +53,12 @@ export interface SaveListener {
   setAside?: OnSetAside;
 }
 
+/** So often others may save first, one after another. */
+const MOST_TRIES = 5;
+
 /**
  * Saves every changed file of a working copy to its cloud repository and answers how many there were. Where
- * somebody else saved first, both are joined once and the rest is saved on top, moved documents as moved ones.
+ * somebody else saved first, both are joined and the rest is saved on top, moved documents as moved ones.
  */
 export async function saveContextRepository(
   dir: string,
@@ -66,29 +69,33 @@ export async function saveContextRepository(
   listener: SaveListener = {},
 ): Promise<number> {
   if (!canPublishContext(dir)) return 0;
-  try {
-    return await saveContextDelta(dir, endpoint, api, documentChanges, studyReceipt, listener);
-  } catch (error) {
-    if (!(error instanceof CloudRequestError) || error.status !== 409) throw error;
-    const before = await listCommit(dir, await savedBase(dir));
-    await syncContextRepository(dir, endpoint, api, { onSetAside: listener.setAside });
-    const after = await listCommit(dir, await savedBase(dir));
-    const moved = documentChanges.filter(({ from }) => from !== undefined);
-    const changed = moved.filter(
-      ({ from = '' }) => before.files.get(from)?.oid !== after.files.get(from)?.oid,
-    );
-    const unchanged = moved.filter((document) => !changed.includes(document));
-    const saved = await saveContextDelta(dir, endpoint, api, unchanged, studyReceipt, listener);
-    if (changed.length)
-      listener.setAside?.({
-        repository: endpoint,
-        folder: dir,
-        paths: changed.map(({ path }) => path),
-        refusal: MOVED_AND_CHANGED,
-        isSaved: true,
-      });
-    return saved;
-  }
+  let documents = documentChanges;
+  const changed: DocumentChange[] = [];
+  for (let tries = 1; ; tries++)
+    try {
+      const saved = await saveContextDelta(dir, endpoint, api, documents, studyReceipt, listener);
+      if (changed.length)
+        listener.setAside?.({
+          repository: endpoint,
+          folder: dir,
+          paths: changed.map(({ path }) => path),
+          refusal: MOVED_AND_CHANGED,
+          isSaved: true,
+        });
+      return saved;
+    } catch (error) {
+      const isBehind = error instanceof CloudRequestError && error.status === 409;
+      if (!isBehind || tries === MOST_TRIES) throw error;
+      const before = await listCommit(dir, await savedBase(dir));
+      await syncContextRepository(dir, endpoint, api, { onSetAside: listener.setAside });
+      const after = await listCommit(dir, await savedBase(dir));
+      // What others had moved before lay at its new place already.
+      const moved = documents.filter(({ from }) => from !== undefined && before.files.has(from));
+      const isChanged = ({ from = '' }: DocumentChange) =>
+        before.files.get(from)?.oid !== after.files.get(from)?.oid;
+      changed.push(...moved.filter(isChanged));
+      documents = moved.filter((document) => !isChanged(document));
+    }
 }
 
 const MOVED_AND_CHANGED =
