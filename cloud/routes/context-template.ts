@@ -102,19 +102,20 @@ async function installSkills(
   parts: { org: string; site: string },
   save: { actorId: string; operationId: string },
 ) {
-  const repository = await openRepository(store, { ...placeOf(parts), kind: 'skills' });
   const files = templateTexts('skills', await websiteOf(store.database, parts.site));
-  await saveFiles(store, repository, {
-    ...save,
-    writerId: null,
-    expectedHead: repository.head,
-    message: 'Install the baseline skills',
-    files: files.map(({ path, content }) => ({
-      path,
-      data: Buffer.from(content),
-      executable: false,
-    })),
-  });
+  await saveOnTop(store, { ...placeOf(parts), kind: 'skills' }, (repository) =>
+    saveFiles(store, repository, {
+      ...save,
+      writerId: null,
+      expectedHead: repository.head,
+      message: 'Install the baseline skills',
+      files: files.map(({ path, content }) => ({
+        path,
+        data: Buffer.from(content),
+        executable: false,
+      })),
+    }),
+  );
 }
 
 /** The files that the repository had at a commit. */
