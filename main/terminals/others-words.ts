@@ -13,14 +13,16 @@ export interface AskingPerson {
   tell: (event: RunEvent) => void;
 }
 
-/** An AI tool in a terminal is sent to the website's documents, too. */
+/** An AI tool in a terminal is sent to the website's documents, too: to those in the folder, once they lie there. */
 export async function readBeforeProgram(
   { permission, tell }: AskingPerson,
   { person, scope, program, signal }: TerminalStart,
+  folder?: string,
 ) {
   const api = boundTo(person.api, signal);
   const { userId, orgId, tabId } = scope;
-  await readOthersWords(api, scope, async (question, text) => {
+  const place = { ...scope, ...(folder && { folder }) };
+  await readOthersWords(api, place, async (question, text) => {
     const { name } = await terminalWebsite(api, scope);
     const runId = randomUUID();
     const permits = createPermissions({ permission })({

@@ -44,8 +44,11 @@ export async function startTerminalProcess(
       : await programs.findInstalled(program);
   const shared = await workspaces.acquire(person, scope, signal);
   if (program !== 'shell') {
-    await readBeforeProgram(asking, start);
-    await workspaces.bringUpToDate(person, scope, signal);
+    if (workspaces.isShared(person, scope)) {
+      await readBeforeProgram(asking, start);
+      await workspaces.bringUpToDate(person, scope, signal);
+    }
+    await readBeforeProgram(asking, start, shared);
   }
   const { folder: cwd, setAside }: ConversationFolder =
     program === 'shell'

@@ -11,9 +11,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { CloudRequestError } from '../base/errors/index.ts';
+import { composeDesktopPlatform } from '../platform/index.ts';
 import { signedIn } from '../test-session.ts';
 import { createWebsiteAccesses } from '../website-access/access/index.ts';
 import { conversationDirectory } from './conversation-folder.ts';
+import { startTerminalProcess } from './process.ts';
 import { TerminalWorkspaces } from './workspaces.ts';
 
 const id = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;
@@ -84,6 +86,36 @@ test('the terminals of a website share one folder and one relay until the last o
   expect(requests).toEqual(['POST terminal-access', `DELETE ${run.id}`]);
   await acquire(new AbortController().signal);
   expect(startRelay).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['nobody', 0],
+  ['a shell', 1],
+])('an AI tool’s start lays the folder out once, where %s has it already', async (_, count) => {
+  const { signal } = new AbortController();
+  answers['others-words'] = () => ({ words: null });
+  if (count) await acquire(signal);
+  prepareWebsiteWorkspace.mockClear();
+  const core = { prepare: async () => '' };
+  const { processes: family } = composeDesktopPlatform('linux', {
+    sealedCore: core,
+    windowsCore: core,
+  }).providerRuntime;
+  const program = { person: ann, scope: { ...scope, tabId: id(4) }, program: 'codex', signal };
+  const place = { executable: '/bin/true', args: [], cwd: base, env: {}, family };
+  await startTerminalProcess({ ...program, size: { cols: 80, rows: 24 }, resume: false } as never, {
+    terminalShell: '/bin/sh',
+    programs: {
+      providerEnvironment: () => ({}),
+      findInstalled: async () => place.executable,
+      launch: async () => place,
+    } as never,
+    codexArguments: async () => [],
+    workspaces,
+    locale: () => 'en',
+    asking: {} as never,
+  });
+  expect(prepareWebsiteWorkspace).toHaveBeenCalledOnce();
 });
 
 test('a failed preparation is made again, and a disabled website is refused', async () => {

@@ -45,7 +45,7 @@ export class TerminalWorkspaces {
   /** Answers the website's folder, and holds it until the signal fires. The last holder gives it back. */
   async acquire(person: Session, scope: TerminalIdentity, signal: AbortSignal): Promise<string> {
     signal.throwIfAborted();
-    const key = JSON.stringify([person.userId, scope.orgId, scope.siteId]);
+    const key = keyOf(person, scope);
     const workspace = this.#shared.get(key) ?? this.#prepareAnew(person, scope, key);
     workspace.users += 1;
     const release = () => {
@@ -68,6 +68,11 @@ export class TerminalWorkspaces {
       if (!signal.aborted) release();
       throw error;
     }
+  }
+
+  /** Whether another terminal has had the folder before this one, or gets it at the same time. */
+  isShared(person: Session, scope: TerminalIdentity): boolean {
+    return (this.#shared.get(keyOf(person, scope))?.users ?? 0) > 1;
   }
 
   /**
@@ -117,3 +122,6 @@ export class TerminalWorkspaces {
     return preparation.prepareWebsiteWorkspace(base(), identity, options);
   }
 }
+
+const keyOf = ({ userId }: Session, { orgId, siteId }: TerminalIdentity) =>
+  JSON.stringify([userId, orgId, siteId]);
