@@ -95,6 +95,13 @@ test('only its own person hears of a lost sign-in, and of GitHub’s in every wo
   expect(keptAnswer(gitHub)).toBeUndefined();
 });
 
+test('what was to follow a change is not done in the name of the next person', async () => {
+  bridge.mockImplementationOnce(async () => invalidateAccountApiReads());
+  const steps = api('/api/first', 'POST', {}).then(() => api('/api/second', 'POST', {}));
+  await expect(steps).rejects.toThrow('account changed');
+  expect(bridge).toHaveBeenCalledTimes(1);
+});
+
 test('what was being read of GitHub when it was lost does not bring it back', async () => {
   const answers: ((connection: object) => void)[] = [];
   bridge.mockImplementation(async ({ path }) =>

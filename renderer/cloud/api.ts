@@ -6,7 +6,7 @@ import {
   type InputOf,
 } from '../../shared/cloud/index.ts';
 import { forgetAnswers, keepAnswer, keptAnswer } from './answers.ts';
-import { isOutdated, needsGitHubSignIn, sessionHasEnded } from './api-error.ts';
+import { ApiError, isOutdated, needsGitHubSignIn, sessionHasEnded } from './api-error.ts';
 import { ApiReads } from './api-reads.ts';
 import { apiRequest } from './api-request.ts';
 import { onReturn, service } from './service.ts';
@@ -70,12 +70,21 @@ async function write(path: string, method: string, body: unknown) {
   return answer;
 }
 
-async function noticingSignIn(call: () => Promise<unknown>) {
+/** Whoever begins something that is sent later asks so then: it would go out in the name of whoever is signed in by now. */
+export function asPersonNow(): { isHere: () => boolean } {
   const generation = accountGeneration;
+  return { isHere: () => generation === accountGeneration };
+}
+
+async function noticingSignIn(call: () => Promise<unknown>) {
+  const person = asPersonNow();
   try {
-    return await call();
+    const answer = await call();
+    // What was to follow it would be done in the next person's name.
+    if (!person.isHere()) throw new ApiError('The signed-in account changed.');
+    return answer;
   } catch (error) {
-    if (generation !== accountGeneration) throw error;
+    if (!person.isHere()) throw error;
     if (sessionHasEnded(error)) window.dispatchEvent(new CustomEvent(sessionEndedEvent));
     if (isOutdated(error)) window.dispatchEvent(new CustomEvent(outdatedEvent));
     if (needsGitHubSignIn(error)) gitHubIsLost();

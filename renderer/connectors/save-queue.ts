@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { transientApiError } from '../cloud/index.ts';
+import { asPersonNow, transientApiError } from '../cloud/index.ts';
 import { keepWords, keptName, keptWords, usePerson } from '../window/index.ts';
 
 export type SaveState =
@@ -24,6 +24,7 @@ export function useSaveQueue<Saved, Body>(options: SaveQueue<Saved, Body>) {
   const unanswered = useRef<{ change: Change; body: Body }>(undefined);
   const queue = useRef(Promise.resolve());
   const hasEnded = useRef(false);
+  const [person] = useState(asPersonNow);
 
   async function sendNext(next: { change: Change; body: Body }) {
     unanswered.current = next;
@@ -39,7 +40,7 @@ export function useSaveQueue<Saved, Body>(options: SaveQueue<Saved, Body>) {
 
   const save = (change: Change) => {
     queue.current = queue.current.then(async () => {
-      if (hasEnded.current) return;
+      if (hasEnded.current || !person.isHere()) return;
       setState({ kind: 'saving' });
       try {
         const earlier = unanswered.current;

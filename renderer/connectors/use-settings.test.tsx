@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { TrellaneBridge } from '../../shared/bridge/index.ts';
 import type { ConnectorSettingsChange, SiteConnectorEntry } from '../../shared/cloud/index.ts';
-import { forgetKeptWords } from '../window/index.ts';
+import { forgetKeptWords, WindowStore } from '../window/index.ts';
 import { useSettings } from './use-settings.ts';
 
 vi.mock('../window/contexts.tsx', () => ({ usePerson: () => ({ id: 'ada' }) }));
@@ -125,6 +125,32 @@ test('after a lost answer the same change is sent again, and the next one builds
   await isNow('saved');
   expect(drawn.settings?.entry.binding).toMatchObject({ notes: 'One, two', revision: 3 });
   await leave();
+});
+
+test('what waits on a slow line is not saved once another person is here, and comes back to its own', async () => {
+  const store = new WindowStore();
+  const ada = { id: 'ada', name: 'Ada', email: 'ada@example.com' };
+  store.signedInAs(ada);
+  const { bridge, drawn, leave, type } = await shown();
+  let answer = (_: SiteConnectorEntry) => {};
+  bridge.mockImplementation(
+    () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+  );
+  await act(async () => drawn.settings?.change({ resourceId: 'shop' }));
+  await type('Mine');
+  await act(async () => drawn.settings?.notes.type('Mine alone'));
+  store.signedInAs({ ...ada, id: 'june' });
+  await leave();
+  await act(async () => answer(entry));
+  expect(bridge.mock.calls.filter(([{ method }]) => method !== 'GET')).toHaveLength(1);
+
+  store.signedInAs(ada);
+  const again = await shown();
+  expect(again.drawn.settings?.notes.text).toBe('Mine alone');
+  await again.leave();
 });
 
 test('whoever loses against another window keeps what they typed', async () => {

@@ -23,6 +23,15 @@ function start(outbox?: SupportOutbox) {
   return { ...options, account, gate: createCloudGate(options) };
 }
 
+test('a message that waits for an earlier reply is not said by whoever signs in meanwhile', async () => {
+  const { account, api, ...options } = start();
+  const conversationWhole = async () => account.confirm('u2', 'cookie');
+  const gate = createCloudGate({ ...options, api, conversationWhole });
+  const request = { path: `${org}/chats/${id}/messages`, method: 'POST', body: {} };
+  await expect(gate(request)).rejects.toThrow('account changed');
+  expect(api).not.toHaveBeenCalled();
+});
+
 const conflict = new CloudRequestError('Changed.', 409, id, 2000, 'revision_conflict');
 test.each([
   [

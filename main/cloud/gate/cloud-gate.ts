@@ -23,7 +23,9 @@ export interface SupportOutbox {
 export interface CloudGateOptions {
   api: Api;
   /** Of the signed-in person; its call refuses once they have left. */
-  session: () => { readonly userId: string; readonly api: Api } | undefined;
+  session: () =>
+    | { readonly userId: string; readonly api: Api; readonly signal: AbortSignal }
+    | undefined;
   /** The person for whom support messages are kept. */
   supportActor: () => string | undefined;
   outbox?: SupportOutbox;
@@ -80,7 +82,10 @@ export function createCloudGate(options: CloudGateOptions): (raw: unknown) => Pr
     }
     if (outbox?.usable() && outbox.accepts(request)) return submit(outbox, request);
     const [orgId, chatId] = messages(path) ?? [];
+    const person = session();
     if (orgId && chatId) await options.conversationWhole(orgId, chatId);
+    // Somebody else may be signed in by now, and would have said it.
+    person?.signal.throwIfAborted();
     return api(path, method, body);
   }
 
