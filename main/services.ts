@@ -80,7 +80,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
   const diagnostics = createSupportDiagnostics(appVersion, platform.os);
   diagnostics.record('app-started');
   const deviceSettings = createDeviceSettings(() => {
-    const userId = signedInPerson();
+    const userId = identity.worksFor();
     return userId && personalFolder(userId);
   });
   const { persistent } = platform.signIn;

@@ -43,9 +43,17 @@ async function signsIn(email: string) {
   await app.openLink(await signInLink(cloud.origin, app.opened().at(-1) ?? '', email));
 }
 
+/** Whether the AI works in automatic mode, by what is chosen here. */
+const isAutomatic = (autoPermissions?: boolean) =>
+  started.app.page.evaluate(
+    async (change) => (await window.trellane?.deviceSettings(change))?.autoPermissions,
+    autoPermissions === undefined ? undefined : { autoPermissions },
+  );
+
 test('the next person at a computer neither sees nor answers what was asked of the one before', async () => {
   const { page } = started.app;
   const order = '#permission touch secret';
+  await isAutomatic(false);
   await say(order);
   const allow = page.getByRole('button', { name: 'Allow', exact: true });
   await allow.waitFor();
@@ -63,6 +71,7 @@ test('the next person at a computer neither sees nor answers what was asked of t
   await page.getByRole('button', { name: 'Create workspace' }).waitFor();
   expect(await allow.count()).toBe(0);
   expect(await savedReply(order)).toMatchObject({ status: 'canceled' });
+  await isAutomatic(true);
 
   // With nothing at work nobody is asked.
   await signsIn(EXAMPLE_ACCOUNT);
@@ -80,6 +89,8 @@ test('whose session has run out finds their reply at work when they return, and 
   await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   expect(await allow.count()).toBe(0);
+  // It goes on as they have chosen.
+  expect(await isAutomatic()).toBe(false);
 
   await signsIn('june@example.com');
   await page.getByRole('button', { name: 'Stay signed in' }).click();

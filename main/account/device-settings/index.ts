@@ -18,7 +18,7 @@ const CAREFUL = [
 
 /** The switches of this computer: the defaults until start-up has read their file. */
 export function createDeviceSettings(
-  /** Of the signed-in person. What they have chosen to be on the safe side nobody else here takes back. */
+  /** Of whom this computer works for. What they have chosen to be on the safe side nobody else here takes back. */
   personalFolder: () => string | undefined = () => undefined,
 ) {
   let file: string | undefined;

@@ -24,7 +24,6 @@ export function createIdentity(options: {
   lookAgain: () => void;
 }) {
   const { state, account, client, storage, services, mayEnd, lookAgain } = options;
-  /** For whom this computer works, also while their session has run out. */
   let person: string | undefined;
 
   async function status(): Promise<SignedInUser | null> {
@@ -61,6 +60,9 @@ export function createIdentity(options: {
   }
 
   return {
+    /** The person whose work this computer does, also while their session has run out. */
+    worksFor: () => person,
+
     async auth(action: 'status' | 'begin' | 'sign-out'): Promise<SignedInUser | null> {
       switch (action) {
         case 'status':
