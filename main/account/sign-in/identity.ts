@@ -59,6 +59,29 @@ export function createIdentity(options: {
     return user;
   }
 
+  /** Somebody is about to sign in: whoever else is here is asked, and signed out first. Answers whether they may. */
+  async function makeWay(personId: string): Promise<boolean> {
+    if (state.signingOut) return false;
+    const here = person;
+    if (!here || here === personId) return true;
+    if (!(await mayEnd())) return false;
+    // Whoever has come in meanwhile was not asked.
+    if (person !== here) return makeWay(personId);
+    const { registrationHandoff } = state;
+    await signOut({
+      ...options,
+      client: { cancel() {}, signOut: client.leave },
+      // What they were writing to support stays theirs: they were not asked about it.
+      services: { ...services, signedOut: () => services.signedOut(undefined) },
+    });
+    person = undefined;
+    // It leads the one who comes.
+    state.registrationHandoff = registrationHandoff;
+    // Their page goes with them, also where the other one does not get in.
+    lookAgain();
+    return true;
+  }
+
   return {
     /** The person whose work this computer does, also while their session has run out. */
     worksFor: () => person,
@@ -78,25 +101,7 @@ export function createIdentity(options: {
       }
     },
 
-    /** Somebody is about to sign in: whoever else is here is asked, and signed out first. Answers whether they may. */
-    async makeWay(personId: string): Promise<boolean> {
-      if (state.signingOut) return false;
-      if (!person || person === personId) return true;
-      if (!(await mayEnd())) return false;
-      const { registrationHandoff } = state;
-      await signOut({
-        ...options,
-        client: { cancel() {}, signOut: client.leave },
-        // What they were writing to support stays theirs: they were not asked about it.
-        services: { ...services, signedOut: () => services.signedOut(undefined) },
-      });
-      person = undefined;
-      // It leads the one who comes.
-      state.registrationHandoff = registrationHandoff;
-      // Their page goes with them, also where the other one does not get in.
-      lookAgain();
-      return true;
-    },
+    makeWay,
 
     /** The person for whom support messages are kept: confirmed with the very cookie that is in use now. */
     supportActor(): string | undefined {

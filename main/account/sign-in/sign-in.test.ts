@@ -320,6 +320,26 @@ test('another person comes in once whoever is here has left, and the same one en
   expect(calls).toContain('clearProviderSessions');
 });
 
+test('whoever has come in while somebody else was asked to make way stays, or is asked themselves', async () => {
+  const { auth, client, account, mayEnd, pages, browserLink, signIn } = start();
+  await signIn();
+  const june = { ...person, id: randomUUID() };
+  await auth('begin');
+  await auth('begin');
+  const answers: ((mayEnd: boolean) => void)[] = [];
+  mayEnd.mockImplementation(() => new Promise((resolve) => answers.push(resolve)));
+  const earlier = client.complete(browserLink(pages.at(-2), june.id));
+  const later = client.complete(browserLink(pages.at(-1), june.id));
+  answers[1]?.(true);
+  await later;
+  sessionAnswer = json(200, { user: june });
+  await auth('status');
+  answers[0]?.(true);
+  await earlier;
+  expect(account.session()?.userId).toBe(june.id);
+  expect(client.getCookie()).not.toBe('');
+});
+
 test('whoever comes in unannounced finds nothing at work for the person before', async () => {
   const { auth, client, account, state, calls, browserLink, signIn } = start();
   await signIn();
