@@ -5,7 +5,7 @@ other_websites() {
   settings=$(own_settings) || settings=
   { find . -mindepth 2 -name wp-load.php 2>/dev/null || true; } | while IFS= read -r place; do
     place=${place%/wp-load.php}
-    ! is_other "$place" "$settings" || home_of "$place"
+    ! is_other "$place" || home_of "$place"
   done | awk "!known[\$0]++"
 }
 own_settings() { wp config path 2>/dev/null </dev/null | tail -n 1; }
@@ -13,17 +13,45 @@ own_settings() { wp config path 2>/dev/null </dev/null | tail -n 1; }
 home_of() (
   place=${1#./}
   if [ ! -f "$1/wp-config.php" ]; then
+    [ -f "$1/wp-load.php" ] || exit 0
     case $place in */*) place=${place%/*} ;; *) exit ;; esac
     [ ! -f "$place/wp-settings.php" ] || exit
   fi
   [ ! -f "$place/wp-config.php" ] || echo "$place"
 )
-# A comment can name any. PLACE THIS WEBSITE’S SETTINGS
+# By this website’s $settings, which are looked up once. A comment can name any. PLACE
 is_other() {
   local home
   home=$(home_of "$1")
-  [ "$home" ] && ! [ "$home/wp-config.php" -ef "$2" ] &&
-    ! { php -w index.php || cat index.php; } 2>/dev/null </dev/null | grep -F "${1#.}/wp-blog-header.php" >/dev/null
+  [ "$home" ] && ! [ "$home/wp-config.php" -ef "${settings=$(own_settings)}" ] || return
+  case $({ php -w index.php || cat index.php; } 2>/dev/null </dev/null) in *"${1#.}/wp-blog-header.php"*) return 1 ;; esac
+}
+
+# Whether a single place belongs to another website, below this one or where a link leads. ITS REAL PATH
+in_another() {
+  local at own
+  at=$1 own=$(pwd -P)
+  until [ -z "$at" ] || [ "$at" = "$own" ]; do
+    if [ -f "$at/wp-config.php" ] || [ -f "$at/wp-load.php" ]; then
+      case $at in
+        # A backup has settings that no WordPress goes by, but nobody reads them for this website.
+        "$own"/*) ! is_other ".${at#"$own"}" || return 0 ;;
+        *)
+          ! [ "$at/wp-config.php" -ef "${settings=$(own_settings)}" ] || return 1
+          ! is_beside "$at" || return 0
+          ;;
+      esac
+    fi
+    at=${at%/*}
+  done
+  return 1
+}
+# Whether another website lies outside of this one’s folder. Settings without a WordPress may be this one’s, too, and of a
+# folder above both only a WordPress right in it makes a website. PLACE
+is_beside() {
+  local depth=2
+  case $(pwd -P)/ in "$1"/*) depth=1 ;; esac
+  is_other "$1" && [ "$(find -H "$1" -maxdepth "$depth" -name wp-load.php 2>/dev/null)" ]
 }
 
 # Those of them that this website’s own address leads to, which only a move takes along, or else the others. WHICH

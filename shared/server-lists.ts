@@ -7,8 +7,8 @@ import websiteLinks from './website-links.sh?raw';
 // What a website's server tells of itself, in the service's exports and in the clones that agents make.
 
 /**
- * Which websites below a folder, and which tables of a database, belong to others: backups, clones, moves and restores all
- * go by these functions. Documents for agents hold the same files.
+ * Which websites below a folder, which tables of a database and which single places belong to others: backups, clones, moves,
+ * restores and whoever reads a website's files go by these functions. Documents for agents hold the same files.
  */
 export const OWN_WEBSITE = ownWebsite;
 

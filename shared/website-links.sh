@@ -7,7 +7,8 @@ look() {
   find_own "$at" -type l -print | while IFS= read -r link; do
     place=$(readlink -f "$link") kind=outside
     case $place in "$home"/*) [ -d "$link" ] && kind=folder || [ ! -f "$link" ] || kind="file" ;; esac
-    [ ! -f "$link/wp-load.php" ] || ! is_other "$link" "$(own_settings)" || kind=inside
+    # A part of one is taken along, as this website shows it: the pictures of the live one on a staging website.
+    ! is_beside "$link" || kind=inside
     for held; do
       case $held/ in "$place"/*) kind=outside ;; esac
     done

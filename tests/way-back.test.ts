@@ -119,44 +119,44 @@ test('a website stays closed or open for visitors, whatever its backup says', ()
   expect(readFileSync(join(home, 'website', closed), 'utf8')).toBe('now');
 });
 
-test.each(['wp-load.php', 'wp/wp-load.php'])(
-  'another website into which a link leads stays as it is, with its %s',
-  (core) => {
-    const home = mkdtempSync(join(tmpdir(), 'account-'));
-    const write = (file: string, text: string) => {
-      mkdirSync(dirname(join(home, file)), { recursive: true });
-      writeFileSync(join(home, file), text);
-    };
-    // As a staging website has the pictures of the live one.
-    const uploads = 'wp-content/uploads';
-    for (const file of [core, 'wp-config.php', `${uploads}/order.pdf`])
-      write(`live/${file}`, 'now');
-    write('staging/wp-content/theme.css', 'broken');
-    symlinkSync(join(home, 'live', uploads), join(home, 'staging', uploads));
-    write('backup/website/wp-content/theme.css', 'then');
-    write(`backup/website/${uploads}/cake.jpg`, 'then');
-    const files = ['wp-content/theme.css', `${uploads}/cake.jpg`].map((path) => ({
-      path: `website/${path}`,
-      sha256: hashOf('then'),
-    }));
-    const linked = [{ path: uploads, place: join(home, 'live', uploads) }];
-    const places = { folder: join(home, 'staging'), linked };
-    write(`backup/${RECEIPT}`, JSON.stringify({ files, places }));
-    const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
-    const bring = (only: string) =>
-      spawnSync('bash', ['-c', withValues(BRING, { ...values, to: 'staging', only })], {
-        cwd: home,
-        env: { ...process.env, HOME: home },
-      });
+test.each([
+  ['live/wp-load.php', 'live/wp-config.php'],
+  ['live/wp/wp-load.php', 'live/wp-config.php'],
+  ['live/wp-load.php', 'wp-config.php'],
+])('another website into which a link leads stays as it is, with %s and %s', (...wordPress) => {
+  const home = mkdtempSync(join(tmpdir(), 'account-'));
+  const write = (file: string, text: string) => {
+    mkdirSync(dirname(join(home, file)), { recursive: true });
+    writeFileSync(join(home, file), text);
+  };
+  // As a staging website has the pictures of the live one.
+  const uploads = 'wp-content/uploads';
+  for (const file of [...wordPress, `live/${uploads}/order.pdf`]) write(file, 'now');
+  write('staging/wp-content/theme.css', 'broken');
+  symlinkSync(join(home, 'live', uploads), join(home, 'staging', uploads));
+  write('backup/website/wp-content/theme.css', 'then');
+  write(`backup/website/${uploads}/cake.jpg`, 'then');
+  const files = ['wp-content/theme.css', `${uploads}/cake.jpg`].map((path) => ({
+    path: `website/${path}`,
+    sha256: hashOf('then'),
+  }));
+  const linked = [{ path: uploads, place: join(home, 'live', uploads) }];
+  const places = { folder: join(home, 'staging'), linked };
+  write(`backup/${RECEIPT}`, JSON.stringify({ files, places }));
+  const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
+  const bring = (only: string) =>
+    spawnSync('bash', ['-c', withValues(BRING, { ...values, to: 'staging', only })], {
+      cwd: home,
+      env: { ...process.env, HOME: home },
+    });
 
-    expect(bring('wp-content')).toMatchObject({ status: 0 });
-    expect(readFileSync(join(home, 'staging/wp-content/theme.css'), 'utf8')).toBe('then');
-    expect(readdirSync(join(home, 'staging', uploads))).toEqual(['order.pdf']);
-    expect(readlinkSync(join(home, 'staging', uploads))).toBe(join(home, 'live', uploads));
-    expect(bring(`${uploads}/cake.jpg`).stderr.toString()).toContain('belongs to another website');
-    expect(readdirSync(join(home, 'live', uploads))).toEqual(['order.pdf']);
-  },
-);
+  expect(bring('wp-content')).toMatchObject({ status: 0 });
+  expect(readFileSync(join(home, 'staging/wp-content/theme.css'), 'utf8')).toBe('then');
+  expect(readdirSync(join(home, 'staging', uploads))).toEqual(['order.pdf']);
+  expect(readlinkSync(join(home, 'staging', uploads))).toBe(join(home, 'live', uploads));
+  expect(bring(`${uploads}/cake.jpg`).stderr.toString()).toContain('belongs to another website');
+  expect(readdirSync(join(home, 'live', uploads))).toEqual(['order.pdf']);
+});
 
 describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
   let website: WholeWebsite;

@@ -244,14 +244,7 @@ const within = (path: string, command: string) =>
 root=$(pwd -P); target=$(readlink -f -- ${quoted(path)}) || exit 1
 case "$target/" in "$root"/*) ;; *) echo "This lies outside the website’s folder." >&2; exit 1;; esac
 case "\${target#"$root"}" in */wp-config.php|*/.*) echo 'This may hold secrets.' >&2; exit 1;; esac
-at=$target
-until [ "$at" = "$root" ]; do
-  if [ -f "$at/wp-config.php" ] && is_other ".\${at#"$root"}" "$(own_settings)"; then
-    echo 'This belongs to another website.' >&2
-    exit 1
-  fi
-  at=\${at%/*}
-done
+if in_another "$target"; then echo 'This belongs to another website.' >&2; exit 1; fi
 ${command}`);
 
 const MOST_REDIRECTS = 5;

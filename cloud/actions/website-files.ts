@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { readableText } from '../../shared/cloud/index.ts';
 import { parsedJson } from '../../shared/parsed.ts';
+import { OWN_WEBSITE } from '../../shared/server-lists.ts';
 import { branchesOf, type Repository, sourceOfWebsite } from '../github/index.ts';
 import type { Services } from '../http/route.ts';
 import { byOwner, quoted, serverOf } from '../website-server/index.ts';
@@ -13,31 +14,29 @@ const MOST_OTHERS = 40;
 const MOST_BYTES = 4 * 1024 * 1024;
 
 /**
- * Tells by Git's ids what stands in each folder that the repository may belong to. Hosts may have written the files with
- * other line ends. What lies in another website, below this one or behind a link, is none of its files, as
- * `shared/own-website.sh` knows them: whoever names it in the repository may not read it.
+ * Tells by Git's ids what stands in each folder that the repository may belong to, each after its real place. Hosts may have
+ * written the files with other line ends.
  */
 const LOOK = `
-function isOwn($file) {
-  $own = getcwd();
-  for ($at = dirname(realpath($file)); $at !== $own && $at !== dirname($at); $at = dirname($at))
-    if (is_file("$at/wp-config.php") && (strpos($at, "$own/") === 0 || is_file("$at/wp-load.php")))
-      return preg_match("~" . preg_quote(substr($at, strlen($own)), "~") . "/([^/]+/)?wp-blog-header\\.php~",
-        php_strip_whitespace("index.php"));
-  return true;
-}
 function id($text) { return sha1("blob " . strlen($text) . "\\0" . $text); }
 $folders = array_merge(array(".", "wp-content", "wp-content/mu-plugins"),
   glob("wp-content/themes/*") ?: array(), glob("wp-content/plugins/*") ?: array());
-$found = array();
+echo "\\t[\\n";
 foreach ($folders as $folder)
-  foreach (json_decode(base64_decode($argv[1])) as $path)
-    if (is_file("$folder/$path") && isOwn("$folder/$path")) {
-      $text = file_get_contents("$folder/$path");
-      $found[$folder][$path] = array(id($text), id(str_replace("\\r\\n", "\\n", $text)));
+  foreach (json_decode(base64_decode($argv[1])) as $path) {
+    $place = realpath("$folder/$path");
+    if (is_file($place) && strpos($place, "\\n") === false) {
+      $text = file_get_contents($place);
+      $ids = array(id($text), id(str_replace("\\r\\n", "\\n", $text)));
+      echo dirname($place), "\\t", json_encode(array($folder, $path, $ids)), ",\\n";
     }
-echo json_encode((object) $found);`;
-const folders = z.record(z.string(), z.record(z.string(), z.array(z.string())));
+  }
+// Without this an answer that was cut off would pass for a whole one.
+echo "\\t", json_encode(array("", "", array())), "]\\n";`;
+/** Whoever names another website's files in the repository may not read them. */
+const LEAVE_OTHERS_OUT = `{ ${OWN_WEBSITE}
+while IFS= read -r file; do in_another "\${file%\t*}" || printf '%s\\n' "\${file##*\t}"; done; }`;
+const looked = z.array(z.tuple([z.string(), z.string(), z.array(z.string())]));
 
 const READ = `
 $found = array();
@@ -86,21 +85,24 @@ export async function filesOnWebsite(
     ids.find((id) => known[path]?.includes(id));
 
   const signal = AbortSignal.timeout(limit);
-  async function tell(script: string, about: readonly string[]) {
+  async function tell(script: string, about: readonly string[], sieve = 'cat') {
     const argument = quoted(Buffer.from(JSON.stringify(about)).toString('base64'));
-    const command = `${quoted(server?.php || 'php')} -r ${quoted(script)} -- ${argument}`;
+    const command = `${quoted(server?.php || 'php')} -r ${quoted(script)} -- ${argument} | ${sieve}`;
     const order = { command: byOwner(command), signal, mostBytes: MOST_BYTES };
     const answer = server && (await services.servers.run(server, order).catch(() => undefined));
     return parsedJson(answer?.stdout ?? '');
   }
-  const told = folders.safeParse(await tell(LOOK, asked)).data;
+  const told = looked.safeParse(await tell(LOOK, asked, LEAVE_OTHERS_OUT)).data;
   if (!told) return;
-  const found = Object.entries(told);
-  const likeness = ([, files]: (typeof found)[number]) =>
-    Object.entries(files).filter(([path, ids]) => knownId(path, ids)).length;
-  const [place] = found.sort((one, other) => likeness(other) - likeness(one));
+  const found = new Map<string, Map<string, string[]>>();
+  for (const [folder, path, ids] of told)
+    found.set(folder, (found.get(folder) ?? new Map()).set(path, ids));
+  const likeness = ([, files]: [string, Map<string, string[]>]) =>
+    [...files].filter(([path, ids]) => knownId(path, ids)).length;
+  const [place] = [...found].sort((one, other) => likeness(other) - likeness(one));
   if (!place || !likeness(place)) return [];
-  const [folder, ids] = place;
+  const [folder, files] = place;
+  const ids = Object.fromEntries(files);
 
   const foreign = paths.filter((path) => ids[path] && !knownId(path, ids[path]));
   const inFolder = (path: string) => `${folder}/${path}`;

@@ -34,23 +34,7 @@ $can_be = function ( $place ) {
 	}
 	return is_writable( $place );
 };
-// A link may lead into another website, as that of a staging website to the pictures of the live one.
-$outside   = array_column( $receipt["places"]["elsewhere"] ?? array(), "place", "path" );
-$settings  = $here( $outside["wp-config.php"] ?? "$former/wp-config.php" );
-$is_home   = function ( $place ) use ( $to ) {
-	// The settings of a WordPress may lie one folder above it.
-	$is_above = 0 !== strpos( "$to/", "$place/" ) && glob( "$place/*/wp-load.php" );
-	return is_file( "$place/wp-config.php" ) && ( $is_above || is_file( "$place/wp-load.php" ) );
-};
-$is_others = function ( $place ) use ( $settings, $is_home ) {
-	while ( ! $is_home( $place ) ) {
-		if ( dirname( $place ) === $place ) {
-			return false;
-		}
-		$place = dirname( $place );
-	}
-	return "$place/wp-config.php" !== $settings;
-};
+$others = file( "$new/others", FILE_IGNORE_NEW_LINES );
 $parts  = array();
 $moved  = array( $former => $to );
 $target = "$to/$only";
@@ -61,15 +45,34 @@ foreach ( array( "elsewhere" => false, "linked" => true ) as $kind => $is_linked
 			continue; // it comes as a folder of the website
 		}
 		$moved[ $part["place"] ] = $place;
+		$is_others               = in_array( $place, $others, true );
 		if ( "" !== $only && 0 === strpos( "$only/", "$path/" ) && ! ( $is_linked && $only === $path ) ) {
-			$is_others( $place ) && $fail( "$place belongs to another website." );
+			$is_others && $fail( "$place belongs to another website." );
 			$target = $place . substr( $only, strlen( $path ) );
 		} elseif ( $wanted( "website/$path" ) ) {
-			$parts[ $path ] = array( $place, $is_linked, $is_others( $place ) );
+			$parts[ $path ] = array( $place, $is_linked, $is_others );
 		}
 	}
 }
 krsort( $parts ); // what lies in another one first
+PHP
+}
+
+# Places outside of the website’s folder that belong to others. A link may lead into another website, as that of a staging
+# website to the pictures of the live one.
+places_of_others() {
+  local settings place
+  receipt outside | {
+    IFS= read -r settings
+    [ ! -L "$settings" ] || settings= # another website’s, too
+    while IFS= read -r place; do ! in_another "$place" || echo "$place"; done
+  }
+}
+# This website’s settings, which WordPress may not find any more, and then these places.
+receipt_outside() {
+  cat <<"PHP"
+$outside = array_column( $receipt["places"]["elsewhere"] ?? array(), "place", "path" );
+echo $here( $outside["wp-config.php"] ?? "$former/wp-config.php" ), "\n", implode( "\n", $moved ), "\n";
 PHP
 }
 

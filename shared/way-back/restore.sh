@@ -62,6 +62,7 @@ restore() {
     echo "0 $(($(du -sk "$former" | cut -f 1) * 1024))" >"$new/bytes"
   else
     head -c "$bytes" <&3 >"$new/receipt"
+    places_of_others >"$new/others" || stop
     receipt plan || stop
   fi
   # Another disk stays in its place, and what is on it goes by itself.
