@@ -934,6 +934,16 @@ test('another order needs a fresh approval, another priority does not', async ()
   });
 });
 
+test('another priority is no news for whoever answers what an Action asks', async () => {
+  await decide('approve');
+  const asks = { summary: '', disposition: 'waiting_for_user', question: 'Which one?' };
+  await report(await claimed(), asks);
+  const { events } = await owner.ask(actionRequests.read, { org, task });
+  await decide('update', { priority: 'urgent' });
+  const answer = { answer: 'Both', seen: events.at(-1)?.id };
+  expect(await decide('retry', answer)).toEqual({ status: 200 });
+});
+
 test('a worker reads why it got no page of a website that breaks off in the middle of it', async () => {
   const website = createServer(({ url }, answer) => {
     if (url === '/walled') return answer.writeHead(403).end();

@@ -20,15 +20,7 @@ import { isRewordedSince } from './handed-out.ts';
 import { demandStagingReached, firstPhase, sourcePathsOf } from './route.ts';
 import { type GoingOn, publishWork, rejoinWork } from './source.ts';
 import { changeTask, leadsOn } from './steps.ts';
-import {
-  hasOpenQuestion,
-  lastEvent,
-  lockedTask,
-  movedOn,
-  settingOf,
-  type Task,
-  taskOf,
-} from './tasks.ts';
+import { hasOpenQuestion, lockedTask, movedOn, settingOf, type Task, taskOf } from './tasks.ts';
 import { withdrawIfLost } from './withdrawn.ts';
 
 interface Decision extends Partial<ActionFields> {
@@ -178,10 +170,20 @@ async function demandDecidable(
   if (!leadsOn(task, action)) throw movedOn();
 }
 
-/** What computers report leaves the revision as it is, and the person's own AI goes by what they answer and publish. */
+/**
+ * What computers report leaves the revision as it is, and the person's own AI goes by what they answer and publish. What
+ * people change of the order, also how urgent it is, has another revision.
+ */
 async function demandSeen(database: Database, taskId: string, { seen }: Decision) {
   if (seen === undefined) return;
-  if ((await lastEvent(database, taskId))?.id !== seen) throw movedOn();
+  const events = await database
+    .selectFrom('task_events')
+    .select(['id', 'kind'])
+    .where('task_id', '=', taskId)
+    .orderBy('position')
+    .execute();
+  const later = events.slice(events.findIndex(({ id }) => id === seen) + 1);
+  if (later.some(({ kind }) => kind !== 'update')) throw movedOn();
 }
 
 interface Ordering {

@@ -1,5 +1,5 @@
-import { actionRequests, type InputOf } from '../../shared/cloud/index.ts';
-import { ask, tellActionsChanged } from '../cloud/index.ts';
+import { ACTION_FIELDS, actionRequests, type InputOf } from '../../shared/cloud/index.ts';
+import { ask, hasUnread, isOutdated, tellActionsChanged } from '../cloud/index.ts';
 
 export type Decision = InputOf<typeof actionRequests.decide>['body'];
 
@@ -9,8 +9,26 @@ export type Decision = InputOf<typeof actionRequests.decide>['body'];
  */
 export async function sendDecision(org: string, task: string, body: Decision) {
   try {
-    await ask(actionRequests.decide, { org, task, body });
+    await ask(actionRequests.decide, { org, task, body }).catch(async (reason) => {
+      const isOvertaken = body.action !== 'update' && isOutdated(reason) && !hasUnread(reason);
+      const revision = isOvertaken && (await revisionOfSameOrder(org, task, body.revision));
+      if (!revision) throw reason;
+      await ask(actionRequests.decide, { org, task, body: { ...body, revision } });
+    });
   } finally {
     tellActionsChanged(org);
   }
+}
+
+const ORDER = [...ACTION_FIELDS, 'status'].filter((name) => name !== 'priority') as 'title'[];
+
+/** The present revision, where since that one people have only found the Action more or less urgent. */
+async function revisionOfSameOrder(org: string, task: string, since: number) {
+  const newest = await ask(actionRequests.read, { org, task });
+  const later = newest.events.filter(({ revision }) => revision > since);
+  const isSame = later.every(
+    ({ kind, details: { previous, current } }) =>
+      kind === 'update' && ORDER.every((name) => previous?.[name] === current?.[name]),
+  );
+  return later.length > 0 && isSame && newest.task.revision;
 }
