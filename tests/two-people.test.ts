@@ -225,10 +225,22 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     const { page } = robins;
     const isStudied = () => database.selectFrom('studies').select('phase').execute();
     await expect.poll(isStudied, LATER).toHaveLength(1);
-    await clientWrites('ann', 'Print it, too');
+    const ann = await clientWith('ann');
+    const place = { org: site.workspace_id, site: site.id };
+    const write = (content: string, known?: { id: string; revision: number }) =>
+      ann.ask(documentRequests.save, {
+        ...place,
+        body: { path: 'ann.md', title: 'Client', content, ...known },
+      });
+    let { id, revision } = await write('Print it, too');
     writeFileSync(thought, '');
     const dialog = page.getByRole('dialog');
-    await dialog.getByText('+Print it, too').waitFor(LATER);
+    // So often that the AI’s own save fails in the end.
+    while (!(await dialog.getByText('+Print it, too').count()))
+      ({ id, revision } = await write(`Print it, too${'!'.repeat(revision % 2)}`, {
+        id,
+        revision,
+      }));
     await dialog.getByRole('button', { name: 'Deny', exact: true }).click();
     await page.getByRole('button', { name: 'Stop response' }).waitFor({ state: 'hidden' });
     expect(await page.getByText('Studied.', { exact: true }).count()).toBe(0);

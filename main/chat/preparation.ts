@@ -203,9 +203,10 @@ async function prepareFolder(
   const studied = (receipt: NonNullable<typeof study>, studiedId: string) => ({
     ...receipt,
     async saveContext() {
-      await saveContext(signal);
-      // What others have written meanwhile lies in the folder from now on.
-      await readOthersWordsThere(api, { orgId, siteId: studiedId, folder }, askPerson, lost);
+      // What others have written meanwhile lies in the folder from now on, also where the save has failed after that.
+      await saveContext(signal).finally(() =>
+        readOthersWordsThere(api, { orgId, siteId: studiedId, folder }, askPerson, lost),
+      );
     },
   });
   return {
