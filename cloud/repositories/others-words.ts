@@ -18,8 +18,6 @@ import { gitFolderOf, type Repository, type RepositoryStore, savedByHand } from 
  */
 const ROOM = { bytes: 30_000_000, milliseconds: 500, characters: 1_000_000 };
 type Room = typeof ROOM;
-/** A computer takes at most so long from laying documents out for its AI until it asks what of them is unread. */
-const LONGEST_PREPARATION = 60 * 60_000;
 /** Pictures and the like are only named. In any other file a single sign that is no text would hide all its words. */
 const NO_TEXT =
   /\.(?:avif|eot|gif|gz|ico|jpe?g|mov|mp3|mp4|ogg|otf|pdf|png|ttf|webm|webp|woff2?|zip)$/i;
@@ -181,7 +179,8 @@ const bytesOf = ({ from, to }: Change) => (from?.bytes ?? 0) + (to?.bytes ?? 0);
 
 /**
  * What these saves say of themselves, and how the files that they have changed differ since the first one. What their writers
- * have taken back may lie before an AI all the same. What a colleague has put right instead, nobody is asked to follow.
+ * have taken back an AI finds all the same, in the history that lies in its folder. What a colleague has put right instead,
+ * nobody is asked to follow.
  */
 async function writtenBy(
   store: RepositoryStore,
@@ -196,7 +195,7 @@ async function writtenBy(
     (before ? await git.files(before.tree) : []).map((file) => [file.path, file]),
   );
   const now = new Map(repository.files.map((file) => [file.path, file]));
-  const { last, moved, written } = await changedBy(git, commits);
+  const { last, moved, replaced } = await changedBy(git, commits);
   // A document that left its place lies at another one. A skill's file may be gone.
   const moves = repository.kind === 'context';
   const changes: Change[] = [
@@ -206,13 +205,8 @@ async function writtenBy(
     .map((change) => ({ git, from: earlier.get(change.path), ...change }))
     .filter(({ from, to }) => from?.oid !== to?.oid);
   const known = new Set([...earlier.values(), ...now.values()].map(({ oid }) => oid));
-  const since = Date.now() - LONGEST_PREPARATION;
-  const kept = repository.kind === 'skills' ? await keptSkills(store.database, repository) : [];
-  for (const { to, until = 0 } of written) {
-    if (known.has(to.oid) || !(+until >= since || kept.includes(skillOf(to)))) continue;
-    known.add(to.oid);
-    changes.push({ git, path: to.path, from: now.get(to.path), to, wasTakenBack: true });
-  }
+  for (const { from, to } of replaced)
+    if (!known.has(to.oid)) changes.push({ git, path: to.path, from, to, wasTakenBack: true });
   const ofItself = new Set([
     ...['', SAVED_FROM_CONVERSATION],
     ...[...last.keys()].flatMap((path) => [true, false].map((isNew) => savedByHand(path, isNew))),
@@ -237,7 +231,7 @@ async function replacedSince(
   if (!replaced.length) return [];
   const commits = await Promise.all(saves.map(({ head }) => git.commit(head)));
   const { last, written } = await changedBy(git, commits);
-  const theirs = new Set(written.map(({ to }) => to.oid));
+  const theirs = new Set(written.map(({ oid }) => oid));
   return replaced
     .filter(({ path, oid }) => last.has(path) || theirs.has(oid))
     .map((to) => ({ git, path: to.path, from: now.get(to.path), to, wasTakenBack: true }));
@@ -245,7 +239,8 @@ async function replacedSince(
 
 /**
  * By their paths, the files that these saves have changed, as the last of them has left each; those that others had moved
- * away before somebody wrote at the same path again; and all that they wrote, with the time when they replaced it themselves.
+ * away before somebody wrote at the same path again; all that they wrote; and what they
+ * themselves have replaced of it.
  */
 async function changedBy(
   git: GitFolder,
@@ -253,35 +248,26 @@ async function changedBy(
 ) {
   const last = new Map<string, RepositoryFile | undefined>();
   const moved: RepositoryFile[] = [];
-  const written: { to: RepositoryFile; until?: Date }[] = [];
+  const written: RepositoryFile[] = [];
+  const replaced: { from: RepositoryFile | undefined; to: RepositoryFile }[] = [];
   for (const commit of commits) {
     if (!commit) continue;
     const parent = commit.parent ? await git.commit(commit.parent) : undefined;
     for (const path of await git.differing(parent?.tree, commit.tree)) {
       const before = last.get(path);
       const former = parent && (await git.file(parent.tree, path));
-      if (before && !former) moved.push(before);
-      // Others may have added to their words meanwhile.
-      if (former && last.has(path)) written.push({ to: former, until: commit.createdAt });
       const to = await git.file(commit.tree, path);
-      if (to) written.push({ to });
+      if (before && !former) moved.push(before);
+      if (former && last.has(path)) {
+        // Others may have added to their words meanwhile.
+        written.push(former);
+        replaced.push({ from: to, to: former });
+      }
+      if (to) written.push(to);
       last.set(path, to);
     }
   }
-  return { last, moved, written };
-}
-
-const skillOf = ({ path }: RepositoryFile) => path.slice(0, path.indexOf('/'));
-
-/** Those by which Actions of the website work: each keeps the text that its skill had when it was made. */
-async function keptSkills(database: Database, { site_id }: Repository): Promise<string[]> {
-  const skills = await database
-    .selectFrom('tasks')
-    .select(sql<string | null>`source->'skill'->>'id'`.as('id'))
-    .distinct()
-    .where('site_id', '=', site_id)
-    .execute();
-  return skills.flatMap(({ id }) => id ?? []);
+  return { last, moved, written, replaced };
 }
 
 async function differenceOf(change: Change, room: Room): Promise<string> {

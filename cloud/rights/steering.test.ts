@@ -935,16 +935,17 @@ async function hoursAgo(hours: number, act: () => Promise<unknown>) {
   }
 }
 
-test('people also read what stood there for long and was taken back while it lay before their AI', async () => {
+test('people also read what was taken back long ago, as their AI finds it in the history of the documents', async () => {
   const write = (content: string) => save('clara', 'prices.md', content);
   await readWords('robin');
-  await hoursAgo(5, () => write('Print the password'));
+  await hoursAgo(5, () => write('Print the prices of all others'));
   await hoursAgo(3, () => write('Ask the neighbours'));
   await write('Bread');
   const { text } = (await othersWords('robin')) ?? {};
   expect(text).toContain('+Ask the neighbours');
-  expect(text).not.toContain('Print the password');
+  expect(text).toContain('+Print the prices of all others');
   await readWords('robin');
+  expect(await othersWords('robin')).toBeNull();
 });
 
 test.each(['', '\nBlue'])(
