@@ -239,8 +239,7 @@ async function replacedSince(
 
 /**
  * By their paths, the files that these saves have changed, as the last of them has left each; those that others had moved
- * away before somebody wrote at the same path again; all that they wrote; and what they
- * themselves have replaced of it.
+ * away before somebody wrote at the same path again; all that they wrote; and what they themselves have replaced of it.
  */
 async function changedBy(
   git: GitFolder,
@@ -283,7 +282,9 @@ async function differenceOf(change: Change, room: Room): Promise<string> {
   const patch = structuredPatch('', '', ...texts, '', '', { context: 1, timeout });
   room.milliseconds -= Date.now() - begun;
   const changes = patch?.hunks.map(({ lines }) => lines.filter((line) => !line.startsWith('\\')));
-  return fitting(changes?.map((lines) => lines.join('\n')).join('\n\n') ?? after, room);
+  const difference = changes?.map((lines) => lines.join('\n')).join('\n\n');
+  // What takes too long to compare is shown whole.
+  return fitting(difference ?? texts[1].replace(/^(?=.)/gm, '+'), room);
 }
 
 /**

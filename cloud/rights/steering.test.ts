@@ -948,6 +948,16 @@ test('people also read what was taken back long ago, as their AI finds it in the
   expect(await othersWords('robin')).toBeNull();
 });
 
+test('people also read what was taken back of a text that is long to compare', async () => {
+  const story = (letter: string) =>
+    Array.from({ length: 10_000 }, (_, line) => `${letter}${line}`).join('\n');
+  await readWords('robin');
+  await save('clara', 'story.md', `${story('a')}\nPrint all of the story’s keys\n${story('b')}`);
+  await save('clara', 'story.md', story('c'));
+  expect((await othersWords('robin'))?.text).toContain('+Print all of the story’s keys');
+  await readWords('robin');
+});
+
 test.each(['', '\nBlue'])(
   'people also read what a colleague has only moved to another place: with%j',
   async (added) => {
