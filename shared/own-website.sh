@@ -1,9 +1,14 @@
 # What lies in this website’s folder and belongs to others: each WordPress with settings of its own, but for the one that
 # this website runs from.
 other_websites() {
-  local settings place
+  local settings
   settings=$(own_settings) || settings=
-  { find . -mindepth 2 -name wp-load.php 2>/dev/null || true; } | while IFS= read -r place; do
+  others_in .
+}
+# FOLDER
+others_in() {
+  local place
+  { find "$1" -mindepth 2 -name wp-load.php 2>/dev/null || true; } | while IFS= read -r place; do
     place=${place%/wp-load.php}
     ! is_other "$place" || home_of "$place"
   done | awk "!known[\$0]++"

@@ -134,13 +134,25 @@ test.each([
   for (const file of [...wordPress, `live/${uploads}/order.pdf`]) write(file, 'now');
   write('staging/wp-content/theme.css', 'broken');
   symlinkSync(join(home, 'live', uploads), join(home, 'staging', uploads));
-  write('backup/website/wp-content/theme.css', 'then');
-  write(`backup/website/${uploads}/cake.jpg`, 'then');
-  const files = ['wp-content/theme.css', `${uploads}/cake.jpg`].map((path) => ({
-    path: `website/${path}`,
-    sha256: hashOf('then'),
-  }));
-  const linked = [{ path: uploads, place: join(home, 'live', uploads) }];
+  // This one's own holds another website.
+  const clients = 'wp-content/clients';
+  for (const file of ['wp-load.php', 'wp-config.php', 'order.pdf'])
+    write(`clients/shop/${file}`, 'now');
+  write('clients/list.txt', 'broken');
+  symlinkSync(join(home, 'clients'), join(home, 'staging', clients));
+  const files = [
+    'wp-content/theme.css',
+    `${uploads}/cake.jpg`,
+    `${clients}/list.txt`,
+    `${clients}/shop/order.pdf`,
+  ].map((path) => {
+    write(`backup/website/${path}`, 'then');
+    return { path: `website/${path}`, sha256: hashOf('then') };
+  });
+  const linked = [
+    { path: uploads, place: join(home, 'live', uploads) },
+    { path: clients, place: join(home, 'clients') },
+  ];
   const places = { folder: join(home, 'staging'), linked };
   write(`backup/${RECEIPT}`, JSON.stringify({ files, places }));
   const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
@@ -156,6 +168,10 @@ test.each([
   expect(readlinkSync(join(home, 'staging', uploads))).toBe(join(home, 'live', uploads));
   expect(bring(`${uploads}/cake.jpg`).stderr.toString()).toContain('belongs to another website');
   expect(readdirSync(join(home, 'live', uploads))).toEqual(['order.pdf']);
+  expect(readFileSync(join(home, 'clients/list.txt'), 'utf8')).toBe('then');
+  expect(bring(`${clients}/shop`).stderr.toString()).toContain('belongs to another website');
+  expect(readFileSync(join(home, 'clients/shop/order.pdf'), 'utf8')).toBe('now');
+  expect(readdirSync(join(home, 'clients')).sort()).toEqual(['list.txt', 'shop']);
 });
 
 describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {

@@ -38,7 +38,7 @@ foreach ( $receipt["links"] ?? array() as $link ) {
 }
 $come   = "";
 $placed = array();
-foreach ( $parts as $path => list( $place, $is_linked, $is_others ) ) {
+foreach ( $parts as $path => list( $place, $is_linked ) ) {
 	if ( ! file_exists( "$new/website/$path" ) ) {
 		continue;
 	}
@@ -46,12 +46,14 @@ foreach ( $parts as $path => list( $place, $is_linked, $is_others ) ) {
 	$from = "" === $only && "wp-config.php" === $path ? "$new/wp-config.php" : "$new/part-" . md5( $path );
 	rename( "$new/website/$path", $from );
 	$is_linked && symlink( $place, "$new/website/$path" );
-	if ( $is_others ) {
-		echo "$place belongs to another website, and stays as it is.\n";
-		continue;
-	}
 	// Several links may lead to one place.
-	$come           .= isset( $placed[ $place ] ) ? "" : "$from\t$place\n";
+	foreach ( isset( $placed[ $place ] ) ? array() : $around( $place, $from ) as $at => $part ) {
+		if ( null === $part ) {
+			echo "$at belongs to another website, and stays as it is.\n";
+		} else {
+			$come .= "$part\t$at\n";
+		}
+	}
 	$placed[ $place ] = true;
 }
 file_put_contents( "$new/come", $come );

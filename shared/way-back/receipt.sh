@@ -35,6 +35,24 @@ $can_be = function ( $place ) {
 	return is_writable( $place );
 };
 $others = file( "$new/others", FILE_IGNORE_NEW_LINES );
+// What comes to a place, and from where: all at once, or around another website there, to which nothing comes.
+$around = function ( $place, $from ) use ( &$around, $others ) {
+	$holds_one = false;
+	foreach ( $others as $other ) {
+		if ( 0 === strpos( "$place/", "$other/" ) ) {
+			return array( $place => null );
+		}
+		$holds_one = $holds_one || 0 === strpos( $other, "$place/" );
+	}
+	if ( ! $holds_one ) {
+		return array( $place => $from );
+	}
+	$come = array();
+	foreach ( is_dir( $from ) ? array_diff( scandir( $from ), array( ".", ".." ) ) : array() as $name ) {
+		$come += $around( "$place/$name", "$from/$name" );
+	}
+	return $come;
+};
 $parts  = array();
 $moved  = array( $former => $to );
 $target = "$to/$only";
@@ -45,12 +63,11 @@ foreach ( array( "elsewhere" => false, "linked" => true ) as $kind => $is_linked
 			continue; // it comes as a folder of the website
 		}
 		$moved[ $part["place"] ] = $place;
-		$is_others               = in_array( $place, $others, true );
 		if ( "" !== $only && 0 === strpos( "$only/", "$path/" ) && ! ( $is_linked && $only === $path ) ) {
-			$is_others && $fail( "$place belongs to another website." );
 			$target = $place . substr( $only, strlen( $path ) );
+			$around( $target, $target ) === array( $target => $target ) || $fail( "$target belongs to another website, or holds one." );
 		} elseif ( $wanted( "website/$path" ) ) {
-			$parts[ $path ] = array( $place, $is_linked, $is_others );
+			$parts[ $path ] = array( $place, $is_linked );
 		}
 	}
 }
@@ -58,21 +75,21 @@ krsort( $parts ); // what lies in another one first
 PHP
 }
 
-# Places outside of the website’s folder that belong to others. A link may lead into another website, as that of a staging
-# website to the pictures of the live one.
+# What belongs to others outside of the website’s folder. A link may lead into another website, as that of a staging website
+# to the pictures of the live one, or to a folder that holds one.
 places_of_others() {
   local settings place
   receipt outside | {
     IFS= read -r settings
     [ ! -L "$settings" ] || settings= # another website’s, too
-    while IFS= read -r place; do ! in_another "$place" || echo "$place"; done
+    while IFS= read -r place; do if in_another "$place"; then echo "$place"; else others_in "$place"; fi; done
   }
 }
 # This website’s settings, which WordPress may not find any more, and then these places.
 receipt_outside() {
   cat <<"PHP"
 $outside = array_column( $receipt["places"]["elsewhere"] ?? array(), "place", "path" );
-echo $here( $outside["wp-config.php"] ?? "$former/wp-config.php" ), "\n", implode( "\n", $moved ), "\n";
+echo $here( $outside["wp-config.php"] ?? "$former/wp-config.php" ), "\n", implode( "\n", array_slice( $moved, 1 ) ), "\n";
 PHP
 }
 
@@ -86,7 +103,13 @@ foreach ( $receipt["files"] as $file ) {
 $database = "" === $only ? 3 * ( $receipt["database"]["bytes"] ?? 0 ) : 0; // the export, and its tables with their indexes
 file_put_contents( "$new/bytes", implode( " ", array( $files + $database, $files ) ) );
 file_put_contents( "$new/target", $target );
-file_put_contents( "$new/places", implode( "", array_map( function ( $part ) { return $part[2] ? "" : "$part[0]\n"; }, $parts ) ) );
+$places = "";
+foreach ( $parts as list( $place ) ) {
+	foreach ( array_filter( $around( $place, $place ) ) as $at ) {
+		$places .= "$at\n";
+	}
+}
+file_put_contents( "$new/places", $places );
 foreach ( "" === $only ? $receipt["places"]["beside"] ?? array() : array() as $place ) {
 	file_exists( $here( $place ) ) || $fail( "The website needs {$here( $place )}, which the backup does not hold. Bring it there first." );
 }
