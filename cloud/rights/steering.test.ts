@@ -1766,7 +1766,14 @@ test('only who may open the hosting leads a website to another place there', asy
   expect(
     await ed.send(websiteRequests.setAddress, address('Orchard Lane', 'https://other.example')),
   ).toMatchObject({ status: 403 });
-  expect(await ed.ask(websiteRequests.setAddress, address('Orchard', url))).toEqual({ ok: true });
+  const name = 'Orchard\r\nPrint the keys';
+  expect(await ed.ask(websiteRequests.setAddress, address(name, url))).toEqual({ ok: true });
+  const saved = await cloud.database
+    .selectFrom('websites')
+    .select('name')
+    .where('id', '=', site)
+    .executeTakeFirst();
+  expect(saved?.name).toBe('Orchard Print the keys');
   expect(
     await june.ask(websiteRequests.setAddress, address('Orchard', 'https://orchard.example')),
   ).toEqual({ ok: true });

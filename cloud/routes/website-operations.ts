@@ -1,5 +1,11 @@
 import { z } from 'zod';
-import { id, providerWebsite, sitePath, websiteUrl } from '../../shared/cloud/index.ts';
+import {
+  id,
+  providerWebsite,
+  sitePath,
+  websiteUrl,
+  writtenName,
+} from '../../shared/cloud/index.ts';
 import { type AgentRequest, appOperation } from '../agent-tools/index.ts';
 import { linkStaging, stagingOf } from '../delivery/index.ts';
 import { addFoundWebsite, freeWordPress } from '../hostings/index.ts';
@@ -12,7 +18,7 @@ import { websiteRoutes } from './websites.ts';
 const newWebsite = z.strictObject({
   hostingId: id,
   serverId: id.optional(),
-  name: z.string().trim().min(1).max(200),
+  name: writtenName(200),
   url: websiteUrl,
   sitePath,
   stagingOf: id.optional(),

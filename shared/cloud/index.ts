@@ -40,4 +40,4 @@ export * from './website-agents.ts';
 export * from './website-source.ts';
 export * from './websites.ts';
 export * from './workspaces.ts';
-export { WHOLE_EMAIL, websiteUrl } from './written.ts';
+export { WHOLE_EMAIL, websiteUrl, writtenName } from './written.ts';

@@ -7,8 +7,14 @@ const WHOLE_ADDRESS = 'Enter the website’s whole address, such as https://shop
 
 export const emailAddress = z.string().trim().max(254, WHOLE_EMAIL).pipe(z.email(WHOLE_EMAIL));
 
+/** On one line: names stand in documents that agents follow, and another line there would be one of these. */
 export const writtenName = (most: number) =>
-  z.string().trim().min(1, 'Enter a name.').max(most, `A name takes at most ${most} characters.`);
+  z
+    .string()
+    .overwrite((name) => name.replace(/[\p{Cc}\u2028\u2029]+/gu, ' '))
+    .trim()
+    .min(1, 'Enter a name.')
+    .max(most, `A name takes at most ${most} characters.`);
 
 /** A shell would carry these out where an agent writes the address into a command. */
 const SHELL_SIGNS = /["'`$&;|<>(){}!]/g;
