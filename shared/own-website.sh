@@ -8,7 +8,7 @@ other_websites() {
 # FOLDER
 others_in() {
   local place
-  { find "$1" -mindepth 2 -name wp-load.php 2>/dev/null || true; } | while IFS= read -r place; do
+  { find -H "$1" -mindepth 2 -name wp-load.php 2>/dev/null || true; } | while IFS= read -r place; do
     place=${place%/wp-load.php}
     ! is_other "$place" || home_of "$place"
   done | awk "!known[\$0]++"

@@ -1,5 +1,12 @@
-others=$(other_websites)
-[ -z "$others" ] || printf "%s\n" "$others" | sed "s|.*|other	./&	|"
+others=
+# PLACES
+leave_out() {
+  [ "$1" ] || return 0
+  printf "%s\n" "$1" | sed "s|.*|other	./&	|"
+  others="$others
+$1"
+}
+leave_out "$(other_websites)"
 home=$(cd && pwd -P) || home=none
 look() {
   at=$1
@@ -16,7 +23,9 @@ look() {
       case $place in "$held" | "$held"/*) kind=inside ;; esac
     done
     printf "%s\t%s\t%s\n" "$kind" "$link" "$place"
-    [ "$kind" != folder ] || look "$link" "$place" "$@"
+    [ "$kind" = folder ] || continue
+    leave_out "$(others_in "$link")"
+    look "$link" "$place" "$@"
   done
 }
 look . "$(pwd -P)" "$@"

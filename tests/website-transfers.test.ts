@@ -309,12 +309,15 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
     writeFileSync(join(shared, 'lone.txt'), 'alone');
     mkdirSync(join(shared, 'older'));
     writeFileSync(join(shared, 'older/cake.jpg'), 'another');
+    mkdirSync(join(shared, 'older/shop'));
+    for (const name of ['wp-load.php', 'wp-config.php'])
+      writeFileSync(join(shared, 'older/shop', name), 'of another website');
     symlinkSync(join(shared, 'lone.txt'), place);
     symlinkSync('../older', join(shared, 'uploads/older'));
     await run(links);
     await run(places);
-    for (const _ of ['first', 'again']) {
-      expect(await run(tar)).toEqual({ code: 0, output: '' });
+    for (const download of [tar, tar, rsync]) {
+      expect(await run(download)).toEqual({ code: 0, output: '' });
       const content = join(destination, 'website/wp-content');
       expect(readFileSync(join(content, 'lone.txt'), 'utf8')).toBe('alone');
       expect(readdirSync(join(content, 'uploads'))).toEqual(

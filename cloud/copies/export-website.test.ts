@@ -221,6 +221,10 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
     symlinkSync('/etc/hostname', join(website, 'blog/host'));
     for (const name of ['wp-load.php', 'wp-config.php']) put(`../bakery/${name}`);
     symlinkSync('../bakery', join(website, 'bakery'));
+    for (const name of ['wp-load.php', 'wp-config.php']) put(`../media/farm/${name}`);
+    put('../media/cake.jpg');
+    symlinkSync('/etc/hostname', join(home, 'media/farm/host'));
+    symlinkSync('../media', join(website, 'media'));
     program(
       'wp',
       `case "$*" in
@@ -239,13 +243,16 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       'core/wp-config.php',
       'core/wp-load.php',
       'index.php',
+      'media/cake.jpg',
       'wp-content/upgrade/wordpress/wp-load.php',
     ]);
-    expect(progress).toMatchObject({ expectedFiles: 5 });
+    expect(progress).toMatchObject({ expectedFiles: 6 });
     expect(manifest.links).toEqual([
       { path: 'bakery', place: join(home, 'bakery'), isInside: true },
     ]);
-    expect(manifest.places?.others?.sort()).toEqual(['blog', 'clients/shop', 'farm/web']);
+    expect(manifest.places?.others?.sort()).toEqual([
+      ...['blog', 'clients/shop', 'farm/web', 'media/farm'],
+    ]);
     expect(manifest.tables).toEqual(['wp_usermeta', 'wp_postmeta', 'wp_2_postmeta', 'orders']);
     expect(readFileSync(join(folder, 'database.sql'), 'utf8')).toContain(
       '--exclude_tables=wp_b_usermeta,wp_b_postmeta,wp_b_c_x',

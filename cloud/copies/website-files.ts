@@ -49,14 +49,21 @@ const GONE = /: (?:File removed before we read it|Cannot stat: No such file or d
 const SUMMARY = /^tar: Exiting with failure status/;
 
 /** Archives of the website's folder, and of the named places in it. */
-const allBut = (others: readonly string[]) => ({
-  command: `LC_ALL=C tar -cf - --anchored --no-wildcards ${others.map((path) => quoted(`--exclude=./${path}`)).join(' ')} .`,
-});
-const inFolders = (paths: readonly string[]) => ({
-  command: 'LC_ALL=C tar -cf - -T -',
-  // With a dot at the end it is the folder, and no link to it.
-  input: listOf(paths.map((path) => `./${path}/.`)),
-});
+const allBut = (others: readonly string[]) => ({ command: `${tarWithout(others)} .` });
+const inFolders = (paths: readonly string[], others: readonly string[]) => {
+  const below = paths.flatMap((path) =>
+    others
+      .filter((other) => other.startsWith(`${path}/`))
+      .map((other) => `${path}/.${other.slice(path.length)}`),
+  );
+  return {
+    command: `${tarWithout(below)} -T -`,
+    // With a dot at the end it is the folder, and no link to it.
+    input: listOf(paths.map((path) => `./${path}/.`)),
+  };
+};
+const tarWithout = (places: readonly string[]) =>
+  `LC_ALL=C tar -cf - --anchored --no-wildcards ${places.map((path) => quoted(`--exclude=./${path}`)).join(' ')}`;
 const singleFiles = (paths: readonly string[]) => ({
   command: 'LC_ALL=C tar --no-recursion -hcf - -T -',
   input: listOf(paths),
@@ -160,7 +167,7 @@ export async function readFiles(
   if ('file' in content) return read(singleFiles([`./${content.file}`]));
   const { folders, files, leftOut, others } = content.links;
   await read(allBut(others));
-  if (folders.length) await read(inFolders(folders));
+  if (folders.length) await read(inFolders(folders, others));
   if (files.length) await read(singleFiles(files.map((path) => `./${path}`)));
   tree.links.push(...leftOut.map((link) => ({ ...link, path: inside(link.path) })));
 }
