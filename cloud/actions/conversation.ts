@@ -15,7 +15,7 @@ import { Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
 import { demandSteering, steeringRefusal } from '../rights/index.ts';
 import type { Attempt } from './attempts.ts';
-import { type Task, taskOf } from './tasks.ts';
+import { lockedTask, type Task, taskOf } from './tasks.ts';
 
 /** The Action's one conversation. It is made when it is first wanted, in the name of whoever wants it. */
 export async function chatOf(database: Database, task: Task, userId: string) {
@@ -99,8 +99,9 @@ export const writeToWorker = (
       .where('message_id', '=', words.id)
       .executeTakeFirst();
     if (known) return;
+    // In this order, as whoever ends the attempt.
+    const task = await lockedTask(open, taskId);
     const attempt = await openAttempt(open, taskId);
-    const task = await taskOf(open, taskId);
     if (attempt?.id !== words.attempt || task.revision !== words.revision)
       throw new Refusal(
         409,

@@ -173,6 +173,21 @@ describe.skipIf(!process.env.DATABASE_URL)('at the same moment', () => {
     await regain();
   });
 
+  test('the first words to a worker whose attempt just ends are refused, and leave that to end', async () => {
+    await approve();
+    const { attempt = '' } = (await claim()) ?? {};
+    const { revision } = await read();
+    const words = { id: randomUUID(), text: 'Mind the form', attempt, revision };
+    const { written } = await cloud.database.transaction().execute(async (open) => {
+      await lockedTask(open, task);
+      const written = ben.send(actionRequests.write, { org, task, body: words });
+      await isAwaited();
+      await open.updateTable('task_attempts').set({ sealed: true }).execute();
+      return { written };
+    });
+    expect((await written).status).toBe(409);
+  });
+
   test('no agent takes up an Action in a conversation that is just removed', async () => {
     await cloud.database.updateTable('tasks').set({ status: 'backlog' }).execute();
     const { id: chat } = await ben.ask(chatRequests.create, {
