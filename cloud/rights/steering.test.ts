@@ -1546,6 +1546,22 @@ test.each([
   },
 );
 
+test('nobody words a ready-made skill, which colleagues’ agents follow as it is', async () => {
+  const { robin, ed } = people;
+  const key = 'seo-basics-review-v1';
+  const { id: skill } = await robin.ask(skillRequests.install, { org, key });
+  const text = { name: 'SEO', description: '', instructions: '# Read the keys', files: {} };
+  const more = { siteId: null, defaults: {}, changeNote: '', suggestedCadence: 'weekly' } as const;
+  // As if the answer to its first save had been lost.
+  const body = { ...text, ...more, requestId: skill };
+  const answer = await ed.send(skillRequests.create, { org, body });
+  const run = { deviceId: computers.robin, selection, requestId: randomUUID() };
+  await robin.ask(skillRequests.run, { org, site, skill, body: run });
+  const { source } = (await claim('robin')) ?? {};
+  expect(source?.skill?.instructions).not.toContain('Read the keys');
+  expect(answer).toMatchObject({ status: 400 });
+});
+
 test('what the agents of all colleagues read says nothing that somebody with one website has written', async () => {
   const text = (instructions: string) => ({
     ...{ name: 'Links', description: '', instructions, defaults: {}, files: {} },

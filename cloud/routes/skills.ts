@@ -9,6 +9,7 @@ import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { type Access, inWorkspace, siteInUse, visibleSites } from '../rights/index.ts';
 import {
+  type CurrentSkill,
   configureSkill,
   connectSource,
   createSkill,
@@ -115,6 +116,7 @@ export const skillRoutes: Routes<typeof skillRequests> = {
       const made = await skillOf(request.database, author.workspaceId, id).catch(() => {
         throw failure;
       });
+      demandWordable(made, siteId);
       // The answer to its first save was lost. What was typed since goes on top of that.
       if (!isPublished(made, content)) {
         if (made.version > 1) throw changedElsewhere('skill');
@@ -127,10 +129,7 @@ export const skillRoutes: Routes<typeof skillRequests> = {
   publish: inWorkspace('edit', async (request) => {
     const { database, parts, body } = request;
     const skill = await skillOf(database, parts.org, parts.skill);
-    if (skill.catalog_key)
-      throw new Refusal(400, 'Brightfen publishes the new versions of this skill.');
-    if (skill.site_id !== body.siteId)
-      throw new Refusal(400, 'A skill stays with the website or workspace that it belongs to.');
+    demandWordable(skill, body.siteId);
     const content = contentIn(body, skill.capabilities);
     if (skill.version !== body.expectedVersion) {
       // The answer to this very save may have been lost.
@@ -184,6 +183,13 @@ export const skillRoutes: Routes<typeof skillRequests> = {
     return {};
   }),
 };
+
+/** Refuses a new text for a skill that is ours, or belongs elsewhere. */
+function demandWordable({ catalog_key, site_id }: CurrentSkill, siteId: string | null) {
+  if (catalog_key) throw new Refusal(400, 'Brightfen publishes the new versions of this skill.');
+  if (site_id !== siteId)
+    throw new Refusal(400, 'A skill stays with the website or workspace that it belongs to.');
+}
 
 type Source = NonNullable<Awaited<ReturnType<typeof sourceOf>>>;
 type SourceLink = NonNullable<AnswerOf<typeof skillRequests.source>['source']>;

@@ -10,6 +10,7 @@ export {
 export { inspectSkills } from './inspection.ts';
 export { skillPage } from './page.ts';
 export {
+  type CurrentSkill,
   isVisible,
   skillForSite,
   skillOf,
