@@ -276,6 +276,16 @@ test('a repository that was renamed or moved stays the website’s and keeps its
   expect(await binding()).toMatchObject({ repository: 'robin-vale/Trail', branch: 'main' });
 
   if (!repository) return;
+  // Colleagues' agents would write it into their commands.
+  set(repository, { branch: '$(id)' });
+  aMinuteLater();
+  expect(await read()).toMatchObject({ status: 200, branch: 'main' });
+  const body = { repository: 'robin-vale/Trail', match: false };
+  expect(await robin.send(websiteSourceRequests.bind, { ...place, body })).toMatchObject({
+    status: 400,
+    error: expect.stringContaining('a command line carries out'),
+  });
+  restore();
   execFileSync('git', ['--git-dir', gitHub.world.folderOf(repository), 'branch', 'trunk', 'main']);
   set(repository, { branch: 'trunk' });
   aMinuteLater();

@@ -1,6 +1,6 @@
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { fullName } from './names.ts';
+import { fullName, hasShellSigns } from './names.ts';
 import { boundRepository } from './website-source.ts';
 
 interface Branches {
@@ -9,8 +9,6 @@ interface Branches {
 }
 
 const CHANGED = 'The branches were changed elsewhere. Reload and save again.';
-/** Git takes them in a name, and a shell carries them out where an agent writes that into a command. */
-const SHELL_SIGNS = /^#|["'`$&;|<>(){}!]/;
 
 /** What the website's branches are called. Whether they are there is for its repository to say. */
 export async function branchesOf(database: Database, siteId: string) {
@@ -34,7 +32,7 @@ export async function saveBranches(
   const present = await branchesOf(database, siteId);
   const named = [branches.staging, branches.production];
   // A repository may have had such a branch before the website came here.
-  if (named.some((name) => SHELL_SIGNS.test(name) && !Object.values(present).includes(name)))
+  if (named.some((name) => hasShellSigns(name) && !Object.values(present).includes(name)))
     throw new Refusal(
       400,
       'Choose a branch whose name has no signs that a command line carries out, such as $ or ;.',

@@ -436,8 +436,8 @@ test('whoever is removed while they send or read a website’s code sends and re
       headers: { cookie: ivo.cookie, 'content-type': 'application/x-git-upload-pack-request' },
       body: `0032want ${large}\n00000009done\n`,
     });
-    await pause(1100);
     await meanwhile();
+    await pause(1100);
     return (await answer.arrayBuffer()).byteLength;
   };
   expect(await read(async () => {})).toBeGreaterThan(24_000_000);

@@ -17,3 +17,8 @@ export function repositoryNamed(text: string): RepositoryName | undefined {
 
 /** As people read it. */
 export const fullName = ({ owner, name }: RepositoryName) => `${owner}/${name}`;
+
+const SHELL_SIGNS = /^#|["'`$&;|<>(){}!]/;
+
+/** Git takes them in the name of a branch, and a shell carries them out where an agent writes that into a command. */
+export const hasShellSigns = (branch: string) => SHELL_SIGNS.test(branch);

@@ -1,10 +1,16 @@
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { speaksToAll } from '../rights/index.ts';
-import { fullName, repositoryNamed } from './names.ts';
+import { fullName, hasShellSigns, repositoryNamed } from './names.ts';
 import type { Repository } from './repository.ts';
 import type { ReachedRepository, RepositoryHost } from './repository-host.ts';
-import { NO_ACCESS, NOT_CONNECTED, READ_ONLY, REPOSITORY_NEEDED } from './sentences.ts';
+import {
+  DEFAULT_WITH_SIGNS,
+  NO_ACCESS,
+  NOT_CONNECTED,
+  READ_ONLY,
+  REPOSITORY_NEEDED,
+} from './sentences.ts';
 import { rememberAccess } from './verified-access.ts';
 
 /** What the repositories of websites are found with. */
@@ -119,6 +125,7 @@ export async function bindReached(
   { userId, login }: { userId: string; login: string },
   { access, branch, ...reached }: ReachedRepository,
 ): Promise<string> {
+  if (hasShellSigns(branch)) throw new Refusal(400, DEFAULT_WITH_SIGNS);
   const { owner, name, github_id } = reached;
   const bound = { owner, name, github_id, branch };
   const former = await boundRepository(database, siteId);

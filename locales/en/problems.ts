@@ -334,6 +334,8 @@ export default {
   gitHubNotReached: 'Your GitHub account does not reach {name}.',
   branchWithSigns:
     'Choose a branch whose name has no signs that a command line carries out, such as $ or ;.',
+  defaultBranchWithSigns:
+    'The default branch of this repository has a name with signs that a command line carries out, such as $ or ;. Rename it at GitHub, then choose the repository again.',
   gitHubNoBranch: 'This repository has no branch {branch}.',
   skillNotTheirs:
     'Whoever has chosen this folder may not write there themselves. Nothing was written. Choose the folder anew, if the skill belongs there.',

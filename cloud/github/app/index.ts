@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
 import { type Database, transaction } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
-import { fullName } from '../names.ts';
+import { fullName, hasShellSigns } from '../names.ts';
 import { repositoryIn } from '../repository.ts';
 import type { ReachedRepository, RepositoryHost } from '../repository-host.ts';
 import { connectionOf, type GitHubStore, inNameOf } from './accounts.ts';
@@ -213,7 +213,7 @@ const noteFound = (database: Database, { id, owner, name, branch }: Whereabouts)
       .execute();
     await open
       .updateTable('website_repositories')
-      .set({ owner, name, branch })
+      .set({ owner, name, ...(!hasShellSigns(branch) && { branch }) })
       .where('github_id', '=', id)
       .execute();
     await open
