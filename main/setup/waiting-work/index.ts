@@ -86,14 +86,16 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
   /** Follows one piece of work a step further. Answers whether its website belongs to it. */
   async function follow(person: Session, one: WaitingWork): Promise<boolean> {
     const { id, work, orgId, siteId, chatId } = one;
-    const change = (changes?: Partial<WaitingWork>) =>
-      listOf(person.userId).change((list) =>
+    const change = (changes?: Partial<WaitingWork>) => {
+      if (changes?.ended) endPauses(one);
+      return listOf(person.userId).change((list) =>
         list.flatMap((other) => {
           if (other.id !== id) return other;
           const isForgotten = !changes || (changes.ended && !other.tells);
           return isForgotten ? [] : { ...other, ...changes };
         }),
       );
+    };
     if (one.ended || isPaused(one) || isRunning(one.askedIn)) return false;
     if (Date.parse(one.askedAt) < Date.now() - LONGEST) {
       await change();
@@ -105,10 +107,8 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
     if (!isBegun && (await options.isWorkedOn({ orgId, siteId }))) return true;
     const standing = await roadOf(work).stands({ orgId, siteId }, work, person);
     if (standing === 'at work') return true;
-    if (standing === 'done') {
-      endPauses(one);
-      await change({ ended: { how: 'done' } });
-    } else if (standing === 'over' || (isBegun && standing === 'not begun')) await change();
+    if (standing === 'done') await change({ ended: { how: 'done' } });
+    else if (standing === 'over' || (isBegun && standing === 'not begun')) await change();
     else if (isBegun && isAtLimit && (await options.hasFailed({ orgId, chatId })))
       await change({ work: goingOn(work), chatId: undefined });
     else if (isBegun) pause(one);

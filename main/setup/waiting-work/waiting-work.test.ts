@@ -11,6 +11,12 @@ import { createWaitingWorks, newsOfWork } from './index.ts';
 const selection = { provider: 'codex', model: 'small' } as const;
 const clone = { kind: 'clone', resume: false } as const;
 const study = { kind: 'study', resume: false } as const;
+const workflow = {
+  kind: 'workflow-start',
+  operationId: randomUUID(),
+  revision: 0,
+  target: { mode: 'production', stagingSiteId: null, instructions: '' },
+} as const;
 
 /** One person's computer with two websites, whose copies and Studies end when the test says so. */
 async function computer() {
@@ -21,6 +27,7 @@ async function computer() {
   const runs: RunInput[] = [];
   const replies = new Set<string>();
   const ai = { isAtLimit: false };
+  const colleagues = { areAtWork: false };
   /** By conversation: the work that goes on there. */
   const begun: { name: string; siteId: string; chatId: string; isDone: boolean }[] = [];
   const { session } = signedIn(async (path, _method, body) => {
@@ -49,6 +56,12 @@ async function computer() {
     replies.add(one.chatId);
     return one;
   }
+  function end(name: string, { siteId }: { siteId: string }) {
+    const one = workAt(name, siteId);
+    if (!one) throw new Error(`No ${name} runs.`);
+    one.isDone = true;
+    replies.delete(one.chatId);
+  }
   const folder = await mkdtemp(join(tmpdir(), 'waiting-'));
   const start = () =>
     createWaitingWorks({
@@ -62,7 +75,20 @@ async function computer() {
       hasFailed: async ({ chatId }) => !replies.has(chatId),
       words: (news) => newsOfWork('en', news),
       startRun: async (run) => void runs.push(run),
-      setups: {} as never,
+      setups: {
+        admitStart() {},
+        async handle({ action, siteId }) {
+          const one = action === 'start' ? begin('workflow', siteId) : workAt('workflow', siteId);
+          const state = one?.isDone ? 'active' : 'preparing';
+          const setup = one && { id: workflow.operationId, state, chatId: one.chatId };
+          return { setup, running: replies.has(one?.chatId ?? '') } as never;
+        },
+        async goOnHeldUp({ siteId }) {
+          if (colleagues.areAtWork) return undefined;
+          end('workflow', { siteId });
+          return { chatId: null };
+        },
+      },
       clones: {
         async handle(asked) {
           const { action, siteId } = siteCloneRequest.parse(asked);
@@ -93,17 +119,13 @@ async function computer() {
     messages,
     runs,
     replies,
+    colleagues,
     ai,
     bakery: { orgId: org, siteId: bakery },
     orchard: { orgId: org, siteId: orchard },
     begun: () => begun.map(({ name, siteId }) => [name, siteId === bakery ? 'bakery' : 'orchard']),
     chatOf: (name: string, { siteId }: { siteId: string }) => workAt(name, siteId)?.chatId ?? '',
-    end(name: string, { siteId }: { siteId: string }) {
-      const one = workAt(name, siteId);
-      if (!one) throw new Error(`No ${name} runs.`);
-      one.isDone = true;
-      replies.delete(one.chatId);
-    },
+    end,
   };
 }
 const progress = {
@@ -177,6 +199,31 @@ test('a conversation is told at once of a Study in two parts, and of what came b
   await app.look();
   await app.look();
   expect(messages).toEqual([expect.stringMatching(/Study is complete.*\n.*copy on this computer/)]);
+});
+
+test('a conversation is told at once also of a setup that a colleague’s work has held up', async () => {
+  const { start, general, messages, replies, colleagues, bakery, end } = await computer();
+  const app = start();
+  const asked = { runId: randomUUID(), selection };
+  colleagues.areAtWork = true;
+  await app.add(bakery, workflow, { ...asked, tells: general });
+  await app.add(bakery, clone, { ...asked, tells: general });
+  await app.look();
+  replies.clear();
+  const { operationId } = workflow;
+  await app.add(bakery, { kind: 'workflow-held-up', operationId }, asked);
+  await app.look();
+  end('clone', bakery);
+  await app.look();
+  expect(messages).toEqual([]);
+
+  colleagues.areAtWork = false;
+  const later = start();
+  await later.look();
+  await later.look();
+  expect(messages).toEqual([
+    expect.stringMatching(/workflow is in force.*\n.*copy on this computer/),
+  ]);
 });
 
 test('work waits while its AI is at a limit, also in its middle, and so does the conversation that is told', async () => {
