@@ -180,7 +180,10 @@ export async function setUpWorkflow(turn: Turn) {
   if (!isReady) return turn.say('\nThis route is not ready. The checks above say what is missing.');
   const assessmentId = recorded.setup.assessment?.id;
   const activated = await changed('activate-assessment', { assessmentId });
-  turn.say(activated.error ?? '\nThis route is in force now.');
+  const result = activated.setup
+    ? 'This route is in force now.'
+    : 'Others still work on this website. The app puts this route into force once they have ended.';
+  turn.say(activated.error ?? `\n${result}`);
 }
 
 /** Puts the live theme into a repository that holds nothing yet. */
