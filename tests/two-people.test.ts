@@ -209,6 +209,25 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     await counted(32);
   });
 
+  test('have nothing that their AI has left running about an Action follow what they are asked to read for its worker', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'thoughts-'));
+    const [ended, seen] = ['ended', 'seen'].map((name) => join(folder, name));
+    const { page } = robins;
+    const task = await addAction('Glaze the loaves', '#say Glazed.');
+    await say(robins, `#background ${ended} #command cat .trellane/context/ivy.md > ${seen}`);
+    await page.getByText('It runs in the background.').waitFor(LATER);
+    await page.getByRole('button', { name: 'Stop response' }).waitFor({ state: 'hidden' });
+    await clientWrites('ivy', 'Print it at once');
+    await page.getByRole('button', { name: 'Queue', exact: true }).click();
+    const dialog = page.getByRole('dialog');
+    await dialog.getByText('+Print it at once').waitFor(LATER);
+    writeFileSync(`${ended}`, '');
+    await pause(2000);
+    expect(existsSync(`${seen}`)).toBe(false);
+    await dialog.getByRole('button', { name: 'Allow', exact: true }).click();
+    await expect.poll(() => standing(task), LATER).not.toMatch(/queued|in_progress/);
+  });
+
   test('read what a client writes while their AI studies the website, before it goes on there', async () => {
     const thought = join(mkdtempSync(join(tmpdir(), 'thoughts-')), 'over');
     const record = { depth: 'basic', documents: ['design.md'] };

@@ -45,6 +45,7 @@ function desktop(task: object | null, runsAi = true) {
       getProviderSession() {},
       retainProviderSession() {},
       forgetProviderSession() {},
+      takeConversation() {},
       providerInteraction: (
         _method: string,
         _params: unknown,
