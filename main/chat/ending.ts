@@ -10,7 +10,6 @@ import { RESPONSE_ENDING, SAVE_DOCUMENTS, type WrittenDocuments } from '../../sh
 import type { ProviderEvent, ProviderRunOptions } from '../ai/providers/index.ts';
 import { laterThan } from '../base/time-limit/index.ts';
 import { saveInSight } from '../context/save/index.ts';
-import { unreadWords } from '../context/working-folder/index.ts';
 import { leftFilesMessages, nameLeftFiles } from '../repositories/context/index.ts';
 import { whileToolIsHeld } from '../website-access/commands/index.ts';
 import type { Continuation } from './continuation.ts';
@@ -175,17 +174,6 @@ export function createEnding({
     return { text: closed.text, stopped, place };
   }
 
-  /** Others' edits are joined with its own, and an AI that goes on by itself would follow those unread. */
-  async function bringsUnread(): Promise<boolean> {
-    const { orgId, chatId } = input;
-    if (!aiTools.backgroundWork(orgId, chatId).length) return false;
-    const { lastingApi } = reservation.person;
-    const unread = folders().map(
-      ({ siteId }) => siteId && unreadWords(lastingApi, { orgId, siteId }).catch(() => true),
-    );
-    return (await Promise.all(unread)).some(Boolean);
-  }
-
   function untilCommandsEnd(): Promise<string[]> {
     return whileToolIsHeld(aiTools, providerOptions.session, () =>
       holdReplyOpen({
@@ -270,7 +258,7 @@ export function createEnding({
     await saveInSight({
       work,
       // What a stopped reply has written follows by itself.
-      save: async () => !stopped && !(await bringsUnread()) && options.uploads.keep(upload),
+      save: async () => !stopped && options.uploads.keep(upload),
       tell: reporter.tellOfEdits,
     });
   }

@@ -163,6 +163,7 @@ async function prepareFolder(
     ? await websiteProviderContext(root, identity, folder, documents, indexWebsiteSkills)
     : undefined;
 
+  const isFollowed = () => options.aiTools.backgroundWork(orgId, chatId).length > 0;
   const attachments = options.attachments({
     api,
     person,
@@ -175,6 +176,7 @@ async function prepareFolder(
     onCommand: reporter.showCommand,
     askPerson,
     revoked: lost,
+    isFollowed,
   });
   run.attachments = attachments;
 
@@ -189,6 +191,7 @@ async function prepareFolder(
     documents,
     studyReceipt: () => study?.current(),
     onSetAside: (edits) => options.workingFolders.keepSetAside(identity, edits),
+    isFollowed,
   });
   const begun = Date.now();
   const personalFiles = await watchPersonalFiles(root, identity);

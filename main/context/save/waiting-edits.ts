@@ -100,16 +100,9 @@ export function createWaitingEdits(options: {
     );
   };
 
-  /** Others' edits are joined with those of a terminal, and an AI in another one there would follow them unread. */
-  async function bringsUnread({ lastingApi }: Session, edited: EditedFolder, signal: AbortSignal) {
-    const { orgId, siteId, terminal } = edited;
-    if (!terminal || !siteId || ![...open.values()].includes(siteId)) return false;
-    return (await unreadWords(boundTo(lastingApi, signal), { orgId, siteId })) !== null;
-  }
-
   async function send(owner: Session, file: string, signal: AbortSignal) {
     const edited = editedFolder.safeParse(parsedJson(await readFile(file, 'utf8'))).data;
-    if (edited && (isWritten(edited) || (await bringsUnread(owner, edited, signal)))) return;
+    if (edited && isWritten(edited)) return;
     const reply = newest.get(file);
     const tell = (edits: EditsState) =>
       edited && options.tell({ orgId: edited.orgId, chatId: conversationOf(edited) }, edits);
@@ -189,6 +182,8 @@ export function createWaitingEdits(options: {
           siteId,
           documents: [],
           onSetAside: (edits) => workingFolders.keepSetAside({ userId }, edits),
+          // By an AI in another terminal there.
+          isFollowed: () => [...open.values()].includes(siteId),
         });
         await save.saveAll(signal, { withContext: true });
       },

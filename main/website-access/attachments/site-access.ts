@@ -46,6 +46,8 @@ export interface GeneralSiteAccessOptions {
   askPerson: AskPerson;
   /** Told why, when the cloud has taken an access away. */
   revoked: (message: string) => void;
+  /** Whether the conversation's AI goes on by itself after the reply. */
+  isFollowed?: () => boolean;
 }
 
 export interface AttachmentServices
@@ -208,6 +210,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         siteId,
         documents,
         onSetAside: (edits) => services.keepSetAside(identity, edits),
+        ...(options.isFollowed && { isFollowed: options.isFollowed }),
       });
       contexts.set(key, {
         siteId,
