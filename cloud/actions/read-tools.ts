@@ -67,9 +67,10 @@ export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
         .where('id', '=', siteId)
         .executeTakeFirstOrThrow();
       const actions = await openActions(database, { siteId, userId });
-      if (await isUnread(place)) return { website, actions, documents: UNREAD };
       const { delivery } = await settingOf(database, siteId);
-      return { website, delivery, actions, documents: await documentList(database, siteId) };
+      const documents = await documentList(database, siteId);
+      if (await isUnread(place)) return { website, actions, documents: UNREAD };
+      return { website, delivery, actions, documents };
     },
   }),
   context_search: tool({
@@ -215,20 +216,24 @@ const documentList = (database: Database, siteId: string) =>
 const UNREAD =
   'Somebody has changed the documents since this work began, and its person has not read that yet. Go on without them.';
 
-/** Whether people have written for the website since what the person's computer follows only once they have read it. */
+/**
+ * Whether people have written for the website since what the person's computer follows only once they have read it. Comes
+ * after the documents are fetched: somebody may write in between.
+ */
 const isUnread = ({ services, workspaceId, siteId, userId }: WorkPlace) =>
   hasOthersWords(services.database, { workspaceId, siteId, workerId: userId });
 
 async function documentsOf(place: WorkPlace) {
   const { services, workspaceId, siteId } = place;
   await openRepository(services, { workspaceId, siteId, kind: 'context' });
-  if (await isUnread(place)) throw new Refusal(409, UNREAD);
-  return services.database
+  const documents = await services.database
     .selectFrom('documents')
     .select(['path', 'title', 'content'])
     .where('site_id', '=', siteId)
     .orderBy('position')
     .execute();
+  if (await isUnread(place)) throw new Refusal(409, UNREAD);
+  return documents;
 }
 
 async function onServer({ services, access, siteId }: WorkPlace, command: string) {
