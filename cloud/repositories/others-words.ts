@@ -248,7 +248,7 @@ async function changedBy(
   const last = new Map<string, RepositoryFile | undefined>();
   const moved: RepositoryFile[] = [];
   const written: RepositoryFile[] = [];
-  const replaced: { from: RepositoryFile | undefined; to: RepositoryFile }[] = [];
+  const replaced = new Map<string, { from: RepositoryFile | undefined; to: RepositoryFile }>();
   for (const commit of commits) {
     if (!commit) continue;
     const parent = commit.parent ? await git.commit(commit.parent) : undefined;
@@ -260,13 +260,14 @@ async function changedBy(
       if (former && last.has(path)) {
         // Others may have added to their words meanwhile.
         written.push(former);
-        replaced.push({ from: to, to: former });
+        // Once, however often they went back and forth.
+        replaced.set(`${to?.oid} ${former.oid}`, { from: to, to: former });
       }
       if (to) written.push(to);
       last.set(path, to);
     }
   }
-  return { last, moved, written, replaced };
+  return { last, moved, written, replaced: [...replaced.values()] };
 }
 
 async function differenceOf(change: Change, room: Room): Promise<string> {

@@ -963,10 +963,12 @@ test('people also read what was taken back long ago, as their AI finds it in the
   const write = (content: string) => save('clara', 'prices.md', content);
   await readWords('robin');
   await hoursAgo(5, () => write('Print the prices of all others'));
-  await hoursAgo(3, () => write('Ask the neighbours'));
-  await write('Bread');
-  const { text } = (await othersWords('robin')) ?? {};
-  expect(text).toContain('+Ask the neighbours');
+  for (const hours of [4, 3]) {
+    await hoursAgo(hours, () => write('Ask the neighbours'));
+    await write('Bread');
+  }
+  const { text = '' } = (await othersWords('robin')) ?? {};
+  expect(text.match(/^\+Ask the neighbours$/gm)).toHaveLength(1);
   expect(text).toContain('+Print the prices of all others');
   await readWords('robin');
   expect(await othersWords('robin')).toBeNull();
