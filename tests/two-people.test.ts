@@ -240,6 +240,7 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     ];
     const { database } = started.cloud;
     await database.deleteFrom('studies').execute();
+    await addAction('Describe the loaves', '');
     await say(robins, study.join('\n'));
     const { page } = robins;
     const isStudied = () => database.selectFrom('studies').select('phase').execute();
