@@ -25,6 +25,8 @@ export async function setupContext(
     .executeTakeFirstOrThrow();
   const { workspaceId } = access;
   const documents = await publishingDocuments(services, workspaceId, setup);
+  const settings = await settingOf(database, siteId);
+  // Last: what somebody saves meanwhile is not in it.
   const byOthers = await hasOthersWords(database, { workspaceId, siteId, workerId: asking.userId });
   return {
     setup: setupRecord(setup, asking),
@@ -33,7 +35,7 @@ export async function setupContext(
     documents,
     contextSignature: signatureOf(documents),
     environments: await environments(database, await visibleSites(database, access)),
-    settings: await settingOf(database, siteId),
+    settings,
     ...(byOthers && { byOthers }),
   };
 }
