@@ -6,7 +6,8 @@ leave_out() {
   others="$others
 $1"
 }
-leave_out "$(other_websites)"
+settings=$(own_settings) || settings=
+leave_out "$(others_in .)"
 home=$(cd && pwd -P) || home=none
 look() {
   at=$1

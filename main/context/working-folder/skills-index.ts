@@ -46,7 +46,10 @@ export async function siteSkillLines(
       const skill = manifest.safeParse(await projectedJson(folder, `${path}/skill.json`, blobs));
       const use = instance.safeParse(await projectedJson(folder, `${path}/instance.json`, blobs));
       const text = await projected(folder, `${path}/SKILL.md`, blobs);
-      isOutdated ||= use.data?.revision !== revision;
+      // What somebody has edited here stays so, however often it is read.
+      isOutdated ||= use.success
+        ? use.data.revision !== revision
+        : !blobs.has(`${path}/instance.json`);
       const shown =
         skill.success &&
         skill.data.id === skill_id &&

@@ -86,9 +86,12 @@ export async function saveContextRepository(
     } catch (error) {
       const isBehind = error instanceof CloudRequestError && error.status === 409;
       if (!isBehind || tries === MOST_TRIES) throw error;
-      const before = await listCommit(dir, await savedBase(dir));
+      const base = await savedBase(dir);
       await syncContextRepository(dir, endpoint, api, { onSetAside: listener.setAside });
-      const after = await listCommit(dir, await savedBase(dir));
+      const newest = await savedBase(dir);
+      // Nobody was faster: what is refused again is refused for another reason.
+      if (tries > 1 && newest === base) throw error;
+      const [before, after] = [await listCommit(dir, base), await listCommit(dir, newest)];
       // What others had moved before lay at its new place already.
       const moved = documents.filter(({ from }) => from !== undefined && before.files.has(from));
       const isChanged = ({ from = '' }: DocumentChange) =>

@@ -13,10 +13,8 @@ export async function readOthersWords(api: CloudCall, place: ReadPlace, askPerso
   if (!words) return;
   const { id, writers, text, until } = words;
   await askPerson({ id, kind: 'words', name: writers.join(', ') }, text);
-  await ask(api, othersWordsRequests.read, {
-    ...{ org: place.orgId, site: place.siteId },
-    body: { until },
-  });
+  const { orgId: org, siteId: site } = place;
+  await ask(api, othersWordsRequests.read, { org, site, body: { until } });
 }
 
 /** The same of what already lies before an agent at work: unless its person reads it, the reply ends. */
