@@ -595,8 +595,7 @@ test.each<[string, object, string[]]>([
   ['was declined', { status: 'declined' }, ['declined', 'needs_approval']],
   ['is done', { status: 'complete' }, ['complete', 'needs_approval']],
 ])('a newer version is proposed once while the update before it %s', async (_, state, statuses) => {
-  const place = { workspaceId: org, siteId: site, userId: viewer.user.id };
-  await setExecution(cloud.database, place, { execute: false, revision: 0 });
+  await setExecution(cloud.database, site, { execute: false, revision: 0 });
   await cloud.database
     .updateTable('tasks')
     .set({ title: 'Update Gallery 3 to 2.9', ...state })
@@ -623,8 +622,7 @@ test.each([
   ['Mend the menu of page 2', 'Mend the menu of page 3', false],
   ['Add descriptions to 3 images', 'Add descriptions to 5 images', false],
 ])('“%s” gives way to “%s”: %s', async (earlier, later, givesWay) => {
-  const place = { workspaceId: org, siteId: site, userId: viewer.user.id };
-  await setExecution(cloud.database, place, { execute: false, revision: 0 });
+  await setExecution(cloud.database, site, { execute: false, revision: 0 });
   await find(earlier);
   await find(later);
   await cloud.database.deleteFrom('workflow_settings').execute();

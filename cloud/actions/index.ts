@@ -5,7 +5,6 @@ export {
   demandApproved,
   demandDecided,
   editAsAgent,
-  saysWhatToDo,
 } from './approval.ts';
 export {
   beginSession,
@@ -30,7 +29,6 @@ export { deliveryFor } from './delivered-files.ts';
 export { endedAccounts } from './ended-accounts.ts';
 export { failAttempt } from './failed.ts';
 export { deliveryThere } from './foreign-edits.ts';
-export { LEFT_OUT, taskOfChat, tasksReadBy, unfollowedTasks } from './handed-out.ts';
 export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { endLapsedAttempts, endSilentAttempts, silenceOf } from './lapsed.ts';
 export { liveAfterConversation, liveNow, returnToPerson, verifiedLive } from './live.ts';
@@ -51,7 +49,7 @@ export { closedTasks, recentTasks } from './recent.ts';
 export { acceptOnce, acceptReport } from './results.ts';
 export { demandStagingReached, sourcePathsOf } from './route.ts';
 export { IS_LOOK_UNDER_WAY, latestRuns, obstacleTo, toldOf } from './runs.ts';
-export { runsLive, setExecution, settingsFor } from './settings.ts';
+export { runsLive, setExecution } from './settings.ts';
 export { acceptPrepared, reviewedSource } from './source.ts';
 export { demandHarmless, NOT_STAGING } from './staging-protections.ts';
 export { changeTask, madeIn } from './steps.ts';
@@ -65,6 +63,7 @@ export {
   settingOf,
   type Task,
   taskOf,
+  taskOfChat,
   taskRecord,
 } from './tasks.ts';
 export { holdsUpOthers, waitsFor } from './waits.ts';

@@ -2,9 +2,7 @@ import { sql } from 'kysely';
 import { type ActionQuestion, UNFINISHED } from '../../shared/cloud/index.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
-import { steering, type WorkOfPerson } from '../rights/index.ts';
 import { ofAction } from './live.ts';
-import { peopleIn, readableQuestion } from './questions.ts';
 import { ORDERS } from './steps.ts';
 import type { Task } from './tasks.ts';
 
@@ -13,8 +11,6 @@ const MOST_STEPS = 40;
 const MOST_MESSAGES = 50;
 const MOST_ANSWERS = 20;
 const STOPS = ['stopped', 'canceled', 'verification_failed', 'overtaken', ...UNFINISHED];
-const UNHEARD =
-  'This was tried before on the computer of somebody whose words are left out here. Look yourself how far it has come.';
 /** Such an attempt has handed over its report. */
 const REPORTED = ['overtaken', ...UNFINISHED];
 
@@ -22,15 +18,7 @@ const REPORTED = ['overtaken', ...UNFINISHED];
  * What the agent of a new attempt has to know: how the last one ended, how far it had come, and what people have said
  * since they approved the work. Nothing when there was neither.
  */
-export async function recoveryOf(
-  open: Database,
-  secrets: Secrets,
-  task: Task,
-  /** Which goes on with it, and may follow the words of some people only. */
-  work: WorkOfPerson,
-  /** It was tried by somebody else than these. */
-  isUnheard: boolean,
-) {
+export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
   const { id } = task;
   const approved = await approvalOf(open, task);
   if (!approved) return;
@@ -47,7 +35,7 @@ export async function recoveryOf(
   const last = await open
     .selectFrom('task_attempts')
     .innerJoin('messages', 'messages.id', 'message_id')
-    .select(['content', 'tool_activity', 'user_id'])
+    .select(['content', 'tool_activity'])
     .where('task_id', '=', id)
     .where('delivered', 'in', [false, hasReported])
     .where('ended_at', '>', approved.created_at)
@@ -56,7 +44,7 @@ export async function recoveryOf(
     .executeTakeFirst();
   const endedLater = await open
     .selectFrom('server_commands')
-    .select(['command', 'exit_code as exitCode', 'user_id'])
+    .select(['command', 'exit_code as exitCode'])
     .where(ofAction(task))
     .where(({ or, eb }) =>
       or([eb('begun_at', '>', approved.created_at), eb('chat_id', '=', task.taken_up_in)]),
@@ -65,45 +53,28 @@ export async function recoveryOf(
     .where('ended_at', 'is not', null)
     .orderBy('begun_at')
     .execute();
-  const said = await open
+  const people = await open
     .selectFrom('messages')
     .innerJoin('chats', 'chats.id', 'chat_id')
     .leftJoin('users', 'users.id', 'writer_id')
-    .select(['users.name as author', 'content as text', 'messages.created_at as at', 'writer_id'])
+    .select(['users.name as author', 'content as text', 'messages.created_at as at'])
     .where('task_id', '=', id)
     .where('role', '=', 'user')
     .where('messages.created_at', '>', approved.created_at)
     .orderBy('position', 'desc')
     .limit(MOST_MESSAGES)
     .execute();
-  const answered = task.phase === 'generate' ? await answersTo(open, id) : [];
-  const may = await steering(open, work, [
-    ...said.map(({ writer_id }) => writer_id),
-    ...answered.flatMap(({ question }) => peopleIn(question)),
-    ...[...(last ? [last] : []), ...endedLater].map(({ user_id }) => user_id),
-  ]);
-  const people = said.filter(({ writer_id }) => may.has(writer_id));
-  const answeredBefore = answered.flatMap(({ question, at }) => {
-    const { text, answer } = readableQuestion(question, may) ?? {};
-    const isLost = answer === undefined && question.answer !== undefined;
-    return text === undefined || isLost
-      ? []
-      : { question: text, ...(answer !== undefined && { answer }), at };
-  });
-  const ended = endedLater.filter(({ user_id }) => may.has(user_id));
+  const answeredBefore = task.phase === 'generate' ? await answersTo(open, id) : [];
   if (!stop && !last && !people.length && !answeredBefore.length) return;
   return {
-    ...(stop && { error: isUnheard ? UNHEARD : (stop.details.note ?? '') }),
-    ...(last &&
-      may.has(last.user_id) && {
-        lastWords: last.content.slice(-LONGEST_WORDS),
-        lastSteps: last.tool_activity
-          .slice(-MOST_STEPS)
-          .map(({ name, state }) => ({ name, state })),
-      }),
+    ...(stop && { error: stop.details.note ?? '' }),
+    ...(last && {
+      lastWords: last.content.slice(-LONGEST_WORDS),
+      lastSteps: last.tool_activity.slice(-MOST_STEPS).map(({ name, state }) => ({ name, state })),
+    }),
     // They ran on without their computer. Whoever repeats them does their work twice.
-    ...(ended.length && {
-      websiteCommandsThatEndedLater: ended.map(({ command, exitCode }) => ({
+    ...(endedLater.length && {
+      websiteCommandsThatEndedLater: endedLater.map(({ command, exitCode }) => ({
         command: secrets.open(command ?? '') ?? '',
         exitCode,
       })),
@@ -136,9 +107,11 @@ async function answersTo(open: Database, taskId: string) {
     .orderBy('created_at', 'desc')
     .limit(MOST_ANSWERS)
     .execute();
-  return answered
-    .reverse()
-    .map(({ question, created_at }) => ({ question, at: created_at.toISOString() }));
+  return answered.reverse().map(({ question: { text, answer }, created_at }) => ({
+    question: text,
+    ...(answer !== undefined && { answer }),
+    at: created_at.toISOString(),
+  }));
 }
 
 /** The first one of the order as it stands now: what was said before went into the order, or was done. */

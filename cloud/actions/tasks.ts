@@ -11,7 +11,7 @@ import type {
 import type { Database, Row } from '../database/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
-import { isStillAllowed, steersColleagues } from '../rights/index.ts';
+import { isStillAllowed } from '../rights/index.ts';
 
 export type Task = Row<'tasks'>;
 
@@ -154,6 +154,17 @@ export const isAtRest = ({ status, error }: Pick<Task, 'status' | 'error'>): boo
 export const hasOpenQuestion = ({ phase, question }: Task): boolean =>
   phase === 'generate' && question !== null && question.answer === undefined;
 
+/** The Action that a conversation belongs to. */
+export async function taskOfChat(database: Database, chatId: string) {
+  const task = await database
+    .selectFrom('tasks')
+    .innerJoin('chats', 'chats.task_id', 'tasks.id')
+    .selectAll('tasks')
+    .where('chats.id', '=', chatId)
+    .executeTakeFirst();
+  return task ? taskRecord(task) : null;
+}
+
 /** The Action as nobody else changes it until the transaction ends. */
 export async function lockedTask(open: Database, id: string): Promise<Task> {
   const task = await open
@@ -202,8 +213,6 @@ export interface Happening {
   note?: string | undefined;
   /** Who has worded it so, approved it as it stands, or had their agent write the note in a conversation. */
   writerId?: string | null;
-  /** A person has written some of it, with the rest in sight. */
-  isRead?: boolean;
   /** What people have answered, or declined to. */
   question?: ActionQuestion | null;
 }
@@ -215,7 +224,7 @@ export async function recordEvent(
   open: Database,
   task: Task,
   kind: ActionEvent,
-  { note, writerId = null, isRead = APPROVALS.includes(kind), question }: Happening = {},
+  { note, writerId = null, question }: Happening = {},
   before?: Task,
 ) {
   const details = {
@@ -224,12 +233,6 @@ export async function recordEvent(
     ...(before && { previous: recorded(before) }),
     current: recorded(task),
   };
-  const { workspace_id: workspaceId, site_id, delivery } = task;
-  const siteIds = [site_id, delivery?.targetSiteId ?? site_id];
-  const is_followed =
-    writerId !== null &&
-    isRead &&
-    (await steersColleagues(open, { workspaceId, userId: writerId, siteIds }));
   await open
     .insertInto('task_events')
     .values({
@@ -238,7 +241,6 @@ export async function recordEvent(
       revision: task.revision,
       details: JSON.stringify(details),
       writer_id: writerId,
-      is_followed,
     })
     .execute();
 }

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { notFound, Refusal } from '../http/refusal.ts';
-import { gitFolderOf, hasOthersWords, openRepository } from '../repositories/index.ts';
+import { gitFolderOf, openRepository } from '../repositories/index.ts';
 import { touchesNothing } from '../rights/index.ts';
 import { operation } from './operation.ts';
 
@@ -15,7 +15,7 @@ export const contextOperation = operation({
     afterPath: z.string().max(1024).optional(),
   }),
   touches: touchesNothing,
-  async run({ services, access, chat, user }, { path, offset, afterPath = '' }) {
+  async run({ services, access, chat }, { path, offset, afterPath = '' }) {
     const { workspaceId, shared } = access;
     if (!chat.site_id && shared)
       throw new Refusal(403, 'The person has no part in this workspace’s shared context.');
@@ -32,13 +32,10 @@ export const contextOperation = operation({
     if (!body) throw notFound('document');
     const text = body.toString();
     const end = offset + LONGEST_TEXT;
-    const work = chat.site_id && { workspaceId, siteId: chat.site_id, workerId: user.id };
-    const byOthers = work && (await hasOthersWords(services.database, work));
     return {
       path,
       text: text.slice(offset, end),
       ...(text.length > end && { nextOffset: end }),
-      ...(byOthers && { byOthers }),
     };
   },
 });

@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import { id } from '../../shared/cloud/index.ts';
-import { repeatingOthers } from '../../shared/runs/index.ts';
 import { notFound } from '../http/refusal.ts';
 import { touchesNothing } from '../rights/index.ts';
 import { type AgentProject, operation } from './operation.ts';
@@ -69,13 +68,6 @@ export const CONVERSATION_OPERATIONS = {
         .orderBy('position', 'desc')
         .limit(PAGE + 1)
         .execute();
-      const replies = await place.services.database
-        .selectFrom('messages')
-        .select(['id', 'role', 'tool_activity'])
-        .where('chat_id', '=', id)
-        .orderBy('position')
-        .execute();
-      const repeating = new Set(repeatingOthers(replies).map((reply) => reply.id));
       const page = found.slice(0, PAGE);
       const first = page.at(-1);
       return {
@@ -84,7 +76,6 @@ export const CONVERSATION_OPERATIONS = {
           ...message,
           content: content.slice(0, LONGEST_MESSAGE),
           ...(content.length > LONGEST_MESSAGE && { cut: true }),
-          ...(repeating.has(message.id) && { byOthers: true }),
         })),
         ...(found.length > PAGE && first && { nextBefore: String(first.position) }),
       };

@@ -10,7 +10,7 @@ import { checkFigmaLinks } from './figma-checks.ts';
 import { figmaLinksIn } from './figma-links.ts';
 import { checkedAgain, rowOf } from './figma-memory.ts';
 import { recordOf, referenceGone } from './figma-references.ts';
-import { demandHeard, siteDisabled, siteToChooseFor } from './who-chooses.ts';
+import { siteDisabled, siteToChooseFor } from './who-chooses.ts';
 
 /** Whoever adds a link likes to see its name at once, but not at any price. */
 const PATIENCE = 3000;
@@ -72,7 +72,6 @@ export async function saveReferenceNotes(
   const { revision, requestId, notes } = change;
   return transaction(database, (open) =>
     answeredOnce(open, { requestId, userId }, async () => {
-      await demandHeard(open, access, { userId, notes, former: '' });
       const saved = await open
         .updateTable('figma_references')
         .set({ notes, revision: revision + 1 })

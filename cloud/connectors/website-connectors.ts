@@ -13,7 +13,7 @@ import { checkFigmaLinks, forgetChecks } from './figma-checks.ts';
 import { toldReferences } from './figma-references.ts';
 import { SHARED_SERVICES } from './outside-services.ts';
 import { unknownConnector } from './sign-in.ts';
-import { demandHeard, mayChoose, siteDisabled, siteToChooseFor } from './who-chooses.ts';
+import { mayChoose, siteDisabled, siteToChooseFor } from './who-chooses.ts';
 import { accountOf, statusOf } from './workspace-accounts.ts';
 
 type Binding = Row<'connector_bindings'>;
@@ -146,7 +146,6 @@ export async function saveConnectorSettings(
       // Before the choice, which may be one of the settings as they were then.
       if ((saved?.revision ?? 0) !== change.revision) throw settingsChanged();
       const { notes } = change;
-      await demandHeard(open, access, { userId, notes, former: saved?.notes ?? '' });
       const place = { workspaceId: access.workspaceId, provider };
       const values = {
         ...(await choiceOf(open, place, saved, change)),

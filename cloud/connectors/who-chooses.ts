@@ -1,6 +1,6 @@
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { type Access, atLeast, speaksToAll, visibleSite, visibleSites } from '../rights/index.ts';
+import { type Access, atLeast, visibleSite, visibleSites } from '../rights/index.ts';
 
 /** Accounts belong to the whole workspace, so an editor who sees only a part of it chooses none. */
 export async function mayChoose(
@@ -28,20 +28,6 @@ export async function siteToChooseFor(
   const site = await visibleSite(database, access, siteId);
   if (await mayChoose(database, access, site)) return site;
   throw new Refusal(403, otherwise, 'site_edit_required');
-}
-
-/** Whoever sees the only website of a workspace may choose its accounts, too, and could write there what agents follow. */
-export async function demandHeard(
-  database: Database,
-  { workspaceId }: Access,
-  { userId, notes, former }: { userId: string; notes: string; former: string },
-) {
-  if (!notes.trim() || notes === former || (await speaksToAll(database, workspaceId, userId)))
-    return;
-  throw new Refusal(
-    403,
-    'The agents of everybody in this workspace read these notes. Only people with whom an owner or admin has shared a hosting can write them.',
-  );
 }
 
 export const siteDisabled = () =>

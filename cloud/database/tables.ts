@@ -347,7 +347,6 @@ export interface Tables {
   workflow_settings: {
     site_id: string;
     execute: Generated<boolean>;
-    execute_by: string | null;
     revision: Generated<number>;
     delivery: Json<WorkflowSetting['delivery']>;
     delivery_revision: Generated<number>;
@@ -475,7 +474,6 @@ export interface Tables {
     revision: number;
     details: Json<TaskEvent['details']>;
     writer_id: string | null;
-    is_followed: Generated<boolean>;
     created_at: Time;
   };
   task_attempts: {
@@ -577,7 +575,6 @@ export interface Tables {
     suggested_cadence: 'daily' | 'weekly' | 'monthly' | null;
     change_note: Generated<string>;
     author_id: string | null;
-    saved_by: string | null;
     created_at: Time;
   };
   site_skills: {
@@ -590,7 +587,6 @@ export interface Tables {
     extra_context: Generated<string>;
     auto_accept: Generated<boolean>;
     last_save: string | null;
-    words_of: Generated<string | null>;
   };
   skill_sources: {
     skill_id: string;
@@ -606,7 +602,6 @@ export interface Tables {
     head: string | null;
     auto_sync: Generated<boolean>;
     user_id: string;
-    connected_by: string;
   };
   site_agents: {
     id: Generated<string>;
@@ -617,7 +612,6 @@ export interface Tables {
     parameters: Json<SkillParameters>;
     additional_context: Generated<string>;
     runner_policy: Json<RunnerPolicy | null>;
-    words_of: Generated<string | null>;
   };
   schedules: {
     id: Generated<string>;
@@ -771,16 +765,8 @@ export interface Tables {
     files: Json<RepositoryFile[]>;
     template_version: string | null;
     objects: number | null;
-    read_position: number | null;
   };
-  repository_saves: {
-    repository_id: string;
-    operation_id: string;
-    head: string;
-    writer_id: string | null;
-    position: GeneratedAlways<number>;
-  };
-  read_repositories: { repository_id: string; user_id: string; position: number };
+  repository_saves: { repository_id: string; operation_id: string; head: string };
   documents: {
     id: string;
     site_id: string;

@@ -2,7 +2,6 @@ import { endSilentAttempts, settingOf } from '../actions/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { hasOthersWords } from '../repositories/index.ts';
 import { type Access, visibleSites } from '../rights/index.ts';
 import { leftBehind, liveAccesses, touching } from '../website-server/index.ts';
 import { publishingDocuments, signatureOf } from './documents.ts';
@@ -26,8 +25,6 @@ export async function setupContext(
   const { workspaceId } = access;
   const documents = await publishingDocuments(services, workspaceId, setup);
   const settings = await settingOf(database, siteId);
-  // Last: what somebody saves meanwhile is not in it.
-  const byOthers = await hasOthersWords(database, { workspaceId, siteId, workerId: asking.userId });
   return {
     setup: setupRecord(setup, asking),
     website,
@@ -36,7 +33,6 @@ export async function setupContext(
     contextSignature: signatureOf(documents),
     environments: await environments(database, await visibleSites(database, access)),
     settings,
-    ...(byOthers && { byOthers }),
   };
 }
 

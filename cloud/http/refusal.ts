@@ -3,7 +3,6 @@ import {
   CHANGED_ELSEWHERE,
   type PermissionQuestion,
   UNKNOWN_REQUEST,
-  UNREAD_CHANGE,
 } from '../../shared/cloud/index.ts';
 
 /** 401 stands for a missing session alone: callers forget the person's sign-in on it. */
@@ -51,11 +50,11 @@ export const unknownRequest = () =>
  * The record was changed elsewhere since the caller read it. Where it holds words that the caller has to read by then, no
  * window sends the same again by itself: whoever saves them has approved them.
  */
-export const changedElsewhere = (what: string, isUnread = false) =>
+export const changedElsewhere = (what: string) =>
   new Refusal(
     409,
     `This ${what} was changed elsewhere. Reload it and try again.`,
-    isUnread ? UNREAD_CHANGE : CHANGED_ELSEWHERE,
+    CHANGED_ELSEWHERE,
   );
 
 /** An agent made one id for two operations. */

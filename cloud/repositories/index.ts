@@ -1,4 +1,3 @@
-export { hasOthersWords, othersWords, rememberReading } from './others-words.ts';
 export {
   openedGitFolder,
   openRepository,

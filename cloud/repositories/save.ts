@@ -10,7 +10,6 @@ import { forgetDropped, rememberDocument } from '../connectors/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import { requestTaken } from '../http/answered-once.ts';
 import { Refusal } from '../http/refusal.ts';
-import { readAccess } from '../rights/index.ts';
 import { type Document, type DocumentPlan, planDocuments } from './documents.ts';
 import { GitFolder } from './git-folder.ts';
 
@@ -27,8 +26,6 @@ export interface FileWrite {
 
 export interface Save {
   actorId: string;
-  /** Whose words it brings, where that isn't whoever makes it. */
-  writerId?: string | null;
   expectedHead: string | null;
   /** The same save sent twice is made once. */
   operationId: string;
@@ -155,7 +152,6 @@ export async function prepareSave(
         repository_id: repository.id,
         operation_id: save.operationId,
         head: commit,
-        writer_id: await writerOf(open, repository, save),
       })
       .execute();
     await saveDocuments(open, plan.changed);
@@ -168,17 +164,6 @@ export async function prepareSave(
         .execute();
   }
   return { head: commit, complete, show: () => git.pointTo(commit) };
-}
-
-/** Nobody where we have written it: the service, or our support for a client. */
-async function writerOf(
-  open: Database,
-  { workspace_id }: Repository,
-  { actorId, writerId = actorId, fromTemplate }: Save,
-): Promise<string | null> {
-  if (fromTemplate || !writerId || writerId === SERVICE) return null;
-  const access = await readAccess(open, workspace_id, writerId);
-  return access?.role === 'support' ? null : writerId;
 }
 
 /** The folders that lead to files, each with a slash at its end; the root has no name. */

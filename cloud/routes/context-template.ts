@@ -106,7 +106,6 @@ async function installSkills(
   await saveOnTop(store, { ...placeOf(parts), kind: 'skills' }, (repository) =>
     saveFiles(store, repository, {
       ...save,
-      writerId: null,
       expectedHead: repository.head,
       message: 'Install the baseline skills',
       files: files.map(({ path, content }) => ({

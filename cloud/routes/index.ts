@@ -19,7 +19,6 @@ import {
   hostingRequests,
   hostingToolRequests,
   invitationRequests,
-  othersWordsRequests,
   preparedWorkspaceRequests,
   problemReportRequests,
   registrationRequests,
@@ -60,11 +59,7 @@ import { preparedWorkspaceRoutes } from './prepared-workspaces.ts';
 import { problemReportRoutes } from './problem-reports.ts';
 import { registrationRoutes } from './registration.ts';
 import { replyRoutes } from './replies.ts';
-import {
-  othersWordsRoutes,
-  websiteRepositoryRoutes,
-  workspaceRepositoryRoutes,
-} from './repositories.ts';
+import { websiteRepositoryRoutes, workspaceRepositoryRoutes } from './repositories.ts';
 import { runningWorkRoutes } from './running-work.ts';
 import { scheduleRoutes } from './schedules.ts';
 import { siteGroundRoutes } from './siteground.ts';
@@ -106,7 +101,6 @@ export const ROUTES = [
   ...family(chatRequests, chatRoutes),
   ...family(workspaceRepositoryRequests, workspaceRepositoryRoutes),
   ...family(websiteRepositoryRequests, websiteRepositoryRoutes),
-  ...family(othersWordsRequests, othersWordsRoutes),
   ...family(replyRequests, replyRoutes),
   ...family(websiteAccessRequests, websiteAccessRoutes),
   ...family(skillRequests, skillRoutes),

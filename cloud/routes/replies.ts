@@ -23,7 +23,7 @@ export const replyRoutes: Routes<typeof replyRequests> = {
       });
     return {
       userId: user.id,
-      task: await taskOfChat(database, parts.chat, user.id),
+      task: await taskOfChat(database, parts.chat),
       skillDraft: drafts_skill,
       studyWarning: null,
       workflowSetup: await setupOfChat(database, parts.chat),

@@ -1,5 +1,4 @@
 export { skipMissedRuns } from './after-restore.ts';
-export { approveInSchedules } from './approved.ts';
 export { startDueWork } from './due.ts';
 export { ownSchedules } from './own.ts';
 export { planReviews } from './planned.ts';

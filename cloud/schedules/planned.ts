@@ -31,7 +31,6 @@ export const planReviews = (
           status: 'paused',
           user_id: userId,
           selection: JSON.stringify(null),
-          approved: JSON.stringify({ id: skillId }),
         })
         .execute();
     }

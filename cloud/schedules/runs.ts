@@ -14,7 +14,6 @@ import { atLeast, PERSON_LEFT, readAccess, visibleSite } from '../rights/index.t
 import { skillSource } from '../skills/index.ts';
 import { demandRepositoryAccess } from '../team/handed-over.ts';
 import { runAgent } from '../website-agents/index.ts';
-import { demandAsApproved } from './approved.ts';
 
 type Schedule = Row<'schedules'>;
 interface Due {
@@ -48,7 +47,6 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, occasion, 
   if (status === 'disabled')
     throw new Refusal(409, 'This run was left out: its website was disabled.');
   const worker = kind === 'agent' ? undefined : await workerOf(open, schedule);
-  await demandAsApproved(open, schedule);
   if (!worker) return site_agent_id && runAgent(open, site_agent_id, occasion);
   if (task_id) {
     const order = { ...worker, taskId: task_id, dueAt, occasion, sourcePaths: paths };
@@ -56,8 +54,7 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, occasion, 
     return begun ? task_id : undefined;
   }
   if (!skill_id) return;
-  const use = { siteId: site_id, skillId: skill_id, approvedBy: worker.userId };
-  const source = await skillSource(open, use);
+  const source = await skillSource(open, { siteId: site_id, skillId: skill_id, isScheduled: true });
   const title = source.skill?.name ?? '';
   const order = { ...worker, workspaceId: workspace_id, siteId: site_id, title, source };
   return kind === 'skill'

@@ -7,7 +7,6 @@ import {
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { withdrawRuns, withdrawScheduled } from '../actions/index.ts';
-import { scheduledSkill } from '../skills/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { startDueWork } from './due.ts';
 
@@ -52,7 +51,6 @@ beforeEach(async () => {
 
 /** A skill that looks at the website each day, and whose Actions wait for a person. */
 async function dailyLook() {
-  const looks = await scheduledSkill(cloud.database, { siteId: site, skillId: skill });
   const { id } = await cloud.database
     .insertInto('schedules')
     .values({
@@ -68,7 +66,6 @@ async function dailyLook() {
       user_id: robin.user.id,
       device_id: laptop,
       selection: JSON.stringify(selection),
-      approved: JSON.stringify(looks?.order),
     })
     .returning('id')
     .executeTakeFirstOrThrow();

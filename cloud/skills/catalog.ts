@@ -81,7 +81,7 @@ async function update(
   });
   const message = `Update the skill ${skill.name} to ${skill.version}`;
   await changeSkills(store, authorOf({ workspaceId, userId: null }, message), {
-    packages: change.packages.map((one) => ({ ...one, isKnown: true })),
+    packages: change.packages,
     async write(open) {
       await change.write(open);
       await open.updateTable('skills').set(releaseOf(skill)).where('id', '=', id).execute();

@@ -10,13 +10,11 @@ import {
 } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
-import { readAccess } from '../rights/index.ts';
 import { folderFiles, readFolder, sameFiles } from './folder.ts';
 import { changeSkills } from './packages.ts';
 import { type CurrentSkill, skillOf } from './records.ts';
 import { siteSkill } from './uses.ts';
 import { authorOf, newVersion, replaceUse } from './versions.ts';
-import { editedBy, movedTo } from './wording.ts';
 
 type Source = Row<'skill_sources'>;
 type Stores = RepositoryStore & Store;
@@ -88,7 +86,6 @@ export async function connectSource(
     head: null,
     auto_sync: true,
     user_id: visit.user.id,
-    connected_by: visit.user.id,
   };
   const place = await folderOf(store, source, visit, mode === 'publish');
   if (mode === 'import') return importFolder(store, visit, place, skill);
@@ -232,7 +229,7 @@ interface Folder {
 async function folderOf(
   store: Stores,
   source: Source,
-  { workspaceId, user }: SourceVisit,
+  { user }: SourceVisit,
   writes: boolean,
 ): Promise<Folder> {
   const reached = await store.github.reach(user.id, source);
@@ -242,7 +239,6 @@ async function folderOf(
   }
   if (writes && reached.access !== 'write')
     throw new Refusal(403, 'Ask the repository administrator for write access.');
-  if (writes && !(await mayHaveWritten(store, source, { workspaceId, user }))) throw notTheirs();
   const repository = store.github.open(source);
   const head = await repository.headOf(source.branch);
   if (!head && source.branch !== reached.branch)
@@ -254,27 +250,6 @@ async function folderOf(
     entries: head ? await repository.entriesAt(head, source.path) : [],
   };
 }
-
-/**
- * The folder may lie in another client’s code. Somebody who works on single websites has colleagues write only where they
- * could do that themselves; what people chose who have left since stays.
- */
-async function mayHaveWritten(
-  store: Stores,
-  source: Source,
-  { workspaceId, user }: Omit<SourceVisit, 'skillId'>,
-): Promise<boolean> {
-  const { connected_by: chooser } = source;
-  const access = chooser !== user.id && (await readAccess(store.database, workspaceId, chooser));
-  if (!access || access.isTrusted) return true;
-  return (await store.github.reach(chooser, source))?.access === 'write';
-}
-
-const notTheirs = () =>
-  new Refusal(
-    403,
-    'Whoever has chosen this folder may not write there themselves. Nothing was written. Choose the folder anew, if the skill belongs there.',
-  );
 
 const notReached = (repository: { owner: string; name: string }) =>
   new Refusal(403, `Your GitHub account does not reach ${fullName(repository)}.`);
@@ -317,8 +292,7 @@ async function importFolder(
     content,
     changeNote: `GitHub commit ${head?.slice(0, 12)}`,
     userId: null,
-    savedBy: source.connected_by,
-    following: use ? [await editedBy(store.database, vouchingFor(visit, source), use)] : [],
+    following: use ? [use] : [],
   });
   const synced = { ...source, head: head ?? null, synced_version: skill.version + 1 };
   await changeSkills(store, authorOf(authorIn(visit), `Take ${skill.name} from GitHub`), {
@@ -343,22 +317,13 @@ async function withTheirsEarlier(
     content: { ...skill, ...(await readFolder(repository, source.path, entries)) },
     changeNote: commit,
     userId: null,
-    savedBy: source.connected_by,
   });
-  // Whoever chooses it has neither written nor read it.
-  const { author_id: userId, saved_by } = await store.database
-    .selectFrom('skill_versions')
-    .select(['author_id', 'saved_by'])
-    .where('skill_id', '=', skill.id)
-    .where('version', '=', skill.version)
-    .executeTakeFirstOrThrow();
   const next = { ...skill, version: skill.version + 1 };
   const ours = newVersion({
     skill: next,
     content: skill,
     changeNote: `Kept in place of ${commit}`,
-    userId,
-    ...(saved_by && { savedBy: saved_by }),
+    userId: visit.user.id,
   });
   await changeSkills(store, authorOf(authorIn(visit), `Keep ${skill.name} as in Trellane`), {
     packages: [...theirs.packages, ...ours.packages],
@@ -376,7 +341,8 @@ async function follow(store: Stores, visit: SourceVisit, skill: CurrentSkill, so
   const known = await siteSkill(store.database, { siteId: skill.site_id ?? '', skillId });
   const use = known &&
     known.skill_version !== version && {
-      ...(await movedTo(store.database, visit.workspaceId, known, version)),
+      ...known,
+      skill_version: version,
       revision: known.revision + 1,
       last_save: null,
     };
@@ -388,15 +354,6 @@ async function follow(store: Stores, visit: SourceVisit, skill: CurrentSkill, so
     },
   });
 }
-
-/**
- * Whose words the folder's text is, whoever looks for it or has it kept up to date: of the person who has connected the
- * folder. Nobody pushes there whom its owner has not let in at GitHub.
- */
-const vouchingFor = ({ workspaceId }: SourceVisit, { connected_by: userId }: Source) => ({
-  workspaceId,
-  userId,
-});
 
 const authorIn = ({ workspaceId, user }: SourceVisit) => ({ workspaceId, userId: user.id });
 

@@ -20,7 +20,6 @@ export {
   visibleSkills,
 } from './records.ts';
 export { saveSkillFiles } from './saved-files.ts';
-export { scheduledSkill, skillSource } from './source.ts';
+export { skillSource } from './source.ts';
 export { configureSkill, enableSkill } from './uses.ts';
 export { createSkill, isPublished, publishSkill } from './versions.ts';
-export { demandRead, isUnreadBy } from './wording.ts';

@@ -1,20 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { z } from 'zod';
 import { hashOf } from '../../shared/hash.ts';
-import { parsedJson } from '../../shared/parsed.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
 import {
   type FileWrite,
-  gitFolderOf,
   openRepository,
   prepareSave,
   type Repository,
   type RepositoryStore,
   type Save,
   SavedElsewhere,
-  SERVICE,
 } from '../repositories/index.ts';
-import { speaksToAll } from '../rights/index.ts';
 import type { SkillContent } from './content.ts';
 
 export type SkillUse = Row<'site_skills'>;
@@ -25,12 +20,6 @@ export interface SkillPackage {
   version: number;
   content: SkillContent;
   use?: SkillUse;
-  /** We have written it, whoever takes it into the workspace. */
-  isOurs?: boolean;
-  /** What people have written of it lies there already. */
-  isKnown?: boolean;
-  /** Whose text comes there with it that the website's people have yet to read whole: its page shows one file at a time. */
-  textOf?: string | null;
 }
 
 export interface SkillChange {
@@ -49,19 +38,12 @@ interface Author {
 
 const MOST_TRIES = 5;
 
-/**
- * Makes a change to skills together with the packages that agents read. The workspace's own keep their wording until
- * somebody saves the skill whom all colleagues' agents may follow.
- */
+/** Makes a change to skills together with the packages that agents read. */
 export async function changeSkills(
   store: RepositoryStore,
   author: Author,
-  { packages: made, ...rest }: SkillChange,
+  change: SkillChange,
 ): Promise<void> {
-  const { workspaceId, actorId } = author;
-  const isHeard = actorId === SERVICE || (await speaksToAll(store.database, workspaceId, actorId));
-  const packages = made.filter(({ use, isOurs }) => use || isOurs || isHeard);
-  const change = { ...rest, packages };
   for (let tries = 1; ; tries += 1) {
     const saves = await preparedSaves(store, author, change);
     try {
@@ -104,7 +86,6 @@ async function preparedSaves(
     prepared.push(
       await prepareSave(store, repository, {
         actorId,
-        ...(!own && { writerId: wordsIn(packages, siteId) }),
         message,
         expectedHead: own ? own.expectedHead : repository.head,
         operationId: own?.operationId ?? randomUUID(),
@@ -115,30 +96,6 @@ async function preparedSaves(
   }
   return prepared;
 }
-
-const skillFile = z.object({ version: z.int() });
-
-/**
- * The version of a skill that lies in the workspace's library. All colleagues' agents follow its text, whoever has written it
- * and whatever has become of them.
- */
-export async function libraryVersion(
-  store: RepositoryStore,
-  workspaceId: string,
-  skillId: string,
-): Promise<number | undefined> {
-  const library = await openRepository(store, { workspaceId, siteId: null, kind: 'skills' });
-  const file = library.files.find(({ path }) => path === `${skillId}/skill.json`);
-  const text = file && (await gitFolderOf(store, library).body(file.oid));
-  return skillFile.safeParse(parsedJson(String(text))).data?.version;
-}
-
-/** Whose words come with a website's packages that nobody has read whole; they lie in one repository. */
-const wordsIn = (packages: readonly SkillPackage[], siteId: string | null) =>
-  packages
-    .filter(({ use, isKnown }) => !isKnown && use?.site_id === siteId)
-    .map(({ use, textOf }) => textOf ?? use?.words_of)
-    .find(Boolean) ?? null;
 
 function packageFiles(
   { skillId, version, content, use }: SkillPackage,

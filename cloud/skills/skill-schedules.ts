@@ -4,8 +4,6 @@ import { afterOneInterval, nextWhenActive } from '../base/recurrence.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { mayStillRepeat, PERSON_LEFT, plansWithoutPerson } from '../rights/index.ts';
-import { scheduledSkill } from './source.ts';
-import { isFollowed } from './wording.ts';
 
 interface Settings {
   workspaceId: string;
@@ -64,8 +62,6 @@ export async function setSkillSchedule(open: Database, request: Settings) {
     user_id: worker,
     device_id: device,
     selection: JSON.stringify(choice),
-    // What a colleague has approved holds on their own computers alone.
-    ...(known && known.user_id !== worker && { approved: JSON.stringify(null) }),
   };
   if (known) {
     await moveScheduled(open, known, { userId: worker, deviceId: device, selection: choice });
@@ -75,27 +71,6 @@ export async function setSkillSchedule(open: Database, request: Settings) {
       .insertInto('schedules')
       .values({ workspace_id: workspaceId, ...mine, starts_at: first, ...saved })
       .execute();
-}
-
-/**
- * Whoever saves all that a website tells a skill approves by that what it does there on their computer. Their agent does
- * so only for a schedule that begins with it.
- */
-export async function approveSkillRuns(
-  open: Database,
-  place: Omit<Settings, 'enabled' | 'schedule'> & { byAgent?: boolean | undefined },
-) {
-  const skill = await scheduledSkill(open, place);
-  // Schedules may run another text than the one that the person has chosen.
-  const isRead = await isFollowed(open, { ...place, workerId: place.userId }, skill?.unreadOf);
-  await open
-    .updateTable('schedules')
-    .set({ approved: JSON.stringify((isRead && skill?.order) || null) })
-    .where('site_id', '=', place.siteId)
-    .where('skill_id', '=', place.skillId)
-    .where('user_id', '=', place.userId)
-    .$if(place.byAgent === true, (begun) => begun.where('approved', 'is', null))
-    .execute();
 }
 
 /** What the settings of a website's skill show of its schedule, by website. */

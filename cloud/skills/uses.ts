@@ -5,11 +5,10 @@ import type { Database } from '../database/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
 import { readParameters, type SkillContent } from './content.ts';
-import { changeSkills, libraryVersion, type SkillUse } from './packages.ts';
+import { changeSkills, type SkillUse } from './packages.ts';
 import { type CurrentSkill, skillForSite } from './records.ts';
-import { approveSkillRuns, setSkillSchedule, skillSchedulesOf } from './skill-schedules.ts';
+import { setSkillSchedule, skillSchedulesOf } from './skill-schedules.ts';
 import { authorOf, replaceUse } from './versions.ts';
-import { textOfOthers, wordsOfSkill } from './wording.ts';
 
 interface WebsiteSkill {
   workspaceId: string;
@@ -71,8 +70,7 @@ async function save(
   schedule: SkillSchedule | undefined,
 ): Promise<number> {
   const { siteId, skillId, workspaceId, userId } = place;
-  if (revision !== (use?.revision ?? 0))
-    throw changedElsewhere('skill', (use?.words_of ?? userId) !== userId);
+  if (revision !== (use?.revision ?? 0)) throw changedElsewhere('skill');
   if (!use && !skill.active && !skill.site_id)
     throw new Refusal(409, 'Add this skill to Active skills before a website uses it.');
   const next: SkillUse = {
@@ -84,29 +82,20 @@ async function save(
     extra_context: '',
     auto_accept: false,
     last_save: null,
-    words_of: null,
     ...use,
     ...settings,
     revision: revision + 1,
   };
-  const known = [use?.skill_version, await libraryVersion(store, workspaceId, skillId)];
-  const isNewText = !known.includes(next.skill_version);
-  const textOf = isNewText ? await textOfOthers(store.database, place, next) : null;
-  // Whoever only switches it on or off is shown nothing of it, and approves nothing.
-  const isKnown = use !== undefined && !settings.parameters;
-  if (settings.parameters) next.words_of = await wordsOfSkill(store.database, place, use, next);
-  else if (!use) next.words_of = textOf;
   const content = await contentOf(store.database, skillId, next.skill_version);
   const message = `${next.enabled ? 'Use' : 'Pause'} the skill ${content.name}`;
   await changeSkills(store, authorOf(place, message), {
-    packages: [{ skillId, version: next.skill_version, content, use: next, isKnown, textOf }],
+    packages: [{ skillId, version: next.skill_version, content, use: next }],
     async write(open) {
       if (use) await replaceUse(open, next);
       else await insertUse(open, next);
       const { enabled } = next;
       if (schedule)
         await setSkillSchedule(open, { workspaceId, siteId, skillId, userId, enabled, schedule });
-      if (settings.parameters) await approveSkillRuns(open, place);
       if (!enabled) await withdrawRuns(open, place);
     },
   });

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
-import { sql } from 'kysely';
 import type { Database, Row } from '../database/index.ts';
 import { changedElsewhere } from '../http/refusal.ts';
-import { type RepositoryStore, SERVICE } from '../repositories/index.ts';
+import type { RepositoryStore } from '../repositories/index.ts';
 import { checkContent, type SkillContent } from './content.ts';
 import { withOneDescription } from './head.ts';
 import { changeSkills, type SkillPackage, type SkillUse } from './packages.ts';
@@ -29,9 +28,8 @@ export async function createSkill(
 ): Promise<string> {
   checkContent(content);
   const message = `Add the skill ${content.name}`;
-  const isOurs = Boolean(details.catalog_key);
   await changeSkills(store, authorOf({ workspaceId, userId }, message), {
-    packages: details.site_id ? [] : [{ skillId: id, version: 1, content, isOurs }],
+    packages: details.site_id ? [] : [{ skillId: id, version: 1, content }],
     async write(open) {
       await open
         .insertInto('skills')
@@ -67,15 +65,12 @@ export interface NewVersion {
   changeNote: string;
   /** Who has written it by hand, and so knows what it says. */
   userId: string | null;
-  /** Whose words it is otherwise: by their agent, or from their folder at GitHub. */
-  savedBy?: string;
   /** Settings of websites that follow to this version, as they stand before. */
   following?: readonly SkillUse[];
 }
 
 /** What a new version changes: records, and packages wherever it is read. */
-export function newVersion({ following = [], ...made }: NewVersion) {
-  const { skill, content } = made;
+export function newVersion({ skill, content, changeNote, userId, following = [] }: NewVersion) {
   checkContent(content);
   const version = skill.version + 1;
   const uses = following.map((use) => ({
@@ -96,7 +91,7 @@ export function newVersion({ following = [], ...made }: NewVersion) {
         .returning('id')
         .executeTakeFirst();
       if (!moved) throw changedElsewhere('skill');
-      await insertVersion(open, { ...made, skillId: skill.id, version });
+      await insertVersion(open, { skillId: skill.id, version, content, changeNote, userId });
       for (const use of uses) await replaceUse(open, use);
     },
   };
@@ -118,22 +113,20 @@ export async function replaceUse(open: Database, use: SkillUse) {
 
 export const authorOf = ({ workspaceId, userId }: SkillAuthor, message: string) => ({
   workspaceId,
-  actorId: userId ?? SERVICE,
+  actorId: userId ?? 'trellane',
   message,
 });
 
-interface VersionRow extends Pick<NewVersion, 'content' | 'changeNote' | 'userId' | 'savedBy'> {
+interface VersionRow {
   skillId: string;
   version: number;
+  content: SkillContent;
+  changeNote: string;
+  userId: string | null;
 }
 
-/** Whose words a version is; nobody's where we have written it. */
-export const writerOfVersion = sql<string | null>`case
-  when catalog_key is null then coalesce(saved_by, skill_versions.author_id)
-end`.as('writer');
-
 const insertVersion = (open: Database, row: VersionRow) => {
-  const { skillId, version, content, changeNote, userId, savedBy = userId } = row;
+  const { skillId, version, content, changeNote, userId } = row;
   const { name, description, instructions, suggested_cadence } = content;
   return open
     .insertInto('skill_versions')
@@ -149,7 +142,6 @@ const insertVersion = (open: Database, row: VersionRow) => {
       capabilities: JSON.stringify(content.capabilities),
       change_note: changeNote,
       author_id: userId,
-      saved_by: savedBy,
     })
     .execute();
 };

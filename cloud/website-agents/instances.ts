@@ -29,8 +29,7 @@ import {
   readAccess,
 } from '../rights/index.ts';
 import { AGENTS, shownParameters } from './definitions.ts';
-import { agentOrder, ascribeRuns, assignAgentRuns, runAgent } from './runs.ts';
-import { wordsOfAgent } from './wording.ts';
+import { assignAgentRuns, runAgent } from './runs.ts';
 
 /** Which agent of which website, and who asks. */
 export interface AgentOfWebsite {
@@ -155,32 +154,22 @@ export const saveAgent = (
   transaction(database, async (open) => {
     const { agentId, siteId } = place;
     const known = await lockedInstance(open, place);
-    if ((known?.revision ?? 0) !== saved.revision)
-      throw changedElsewhere('agent', (known?.words_of ?? place.userId) !== place.userId);
+    if ((known?.revision ?? 0) !== saved.revision) throw changedElsewhere('agent');
     const { connected, runnerPolicy: policy, executionSetup: setup } = saved;
     const parameters = shownParameters(agentId, saved.parameters);
-    const words_of = await wordsOfAgent(open, place, known, {
-      parameters,
-      additional_context: saved.additionalContext,
-      policy: policy === undefined ? (known?.runner_policy ?? null) : policy,
-    });
     const fields = {
       connected,
       revision: saved.revision + 1,
       parameters: JSON.stringify(parameters),
       additional_context: saved.additionalContext,
-      words_of,
       ...(policy !== undefined && { runner_policy: policy && JSON.stringify(policy) }),
     };
-    const instance = await open
+    const { id } = await open
       .insertInto('site_agents')
       .values({ site_id: siteId, agent_id: agentId, ...fields })
       .onConflict((conflict) => conflict.columns(['site_id', 'agent_id']).doUpdateSet(fields))
-      .returningAll()
+      .returning('id')
       .executeTakeFirstOrThrow();
-    const { id } = instance;
-    if (known?.words_of) await ascribeRuns(open, instance);
-    if (!place.byAgent) await approveRuns(open, id, 'saved');
     const isUnmanned = setup !== undefined && !policy?.runners.length;
     if (!connected || isUnmanned) await endWork(open, id);
     if (setup === undefined) return;
@@ -219,19 +208,6 @@ export const saveAgent = (
         })
         .execute();
   });
-
-/**
- * A schedule makes the rounds only as a person has saved them, or as they were when it was enabled for the first time.
- * Whoever may edit them decides that for everybody who runs them.
- */
-export async function approveRuns(open: Database, siteAgentId: string, by: 'saved' | 'enabled') {
-  await open
-    .updateTable('schedules')
-    .set({ approved: JSON.stringify(await agentOrder(open, siteAgentId)) })
-    .where('site_agent_id', '=', siteAgentId)
-    .$if(by === 'enabled', (first) => first.where('approved', 'is', null))
-    .execute();
-}
 
 /**
  * Without the agent, or anybody who runs it, a website gets no more runs, not even those that still wait. What one has
@@ -278,8 +254,7 @@ export const activateAgent = (
     if (enabled && !(await mayStillRepeat(open, place.workspaceId, plan)))
       throw new Refusal(409, RUNNERS_LEFT);
     const first = afterOneInterval(schedule, new Date());
-    if (enabled) await approveRuns(open, instance.id, 'enabled');
-    else await withdrawScheduled(open, schedule.id);
+    if (!enabled) await withdrawScheduled(open, schedule.id);
     await open
       .updateTable('schedules')
       .set(

@@ -1,5 +1,4 @@
 import { isDeepStrictEqual } from 'node:util';
-import { sql } from 'kysely';
 import {
   assess,
   type Computer,
@@ -11,7 +10,7 @@ import {
   type Task,
   type Worker,
 } from '../actions/index.ts';
-import { type Database, type Row, written } from '../database/index.ts';
+import { type Database, written } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import { agentById, agentSource } from './definitions.ts';
 
@@ -32,48 +31,13 @@ export async function runAgent(
   if (!instance) throw notFound('agent');
   const agent = agentById(instance.agent_id);
   const { site_id: siteId, revision, parameters, additional_context: extraContext } = instance;
-  const wordsOf = instance.words_of;
   return assess(open, {
     workspaceId: instance.workspace_id,
     siteId,
     title: agent.name,
     occasion,
-    source: agentSource(agent, {
-      ...{ siteId, agentId: agent.id, revision, parameters, extraContext },
-      ...(wordsOf && { wordsOf }),
-    }),
+    source: agentSource(agent, { siteId, agentId: agent.id, revision, parameters, extraContext }),
   });
-}
-
-/** Whoever has read what an agent is told, and saved it, says it from then on in its waiting rounds, too. */
-export async function ascribeRuns(open: Database, saved: Row<'site_agents'>) {
-  const { site_id, agent_id: agentId, parameters, additional_context, words_of } = saved;
-  const said = JSON.stringify({ agentId, parameters, extraContext: additional_context });
-  const by = JSON.stringify(words_of ? { wordsOf: words_of } : {});
-  await open
-    .updateTable('tasks')
-    .set({
-      source: sql`source || jsonb_build_object(
-        'instance', (source -> 'instance') - 'wordsOf' || ${by}::jsonb
-      )`,
-    })
-    .where('site_id', '=', site_id)
-    .where('phase', '=', 'generate')
-    .where('waiting', '=', true)
-    .where(
-      sql<boolean>`(source -> 'instance') - '{siteId,revision,wordsOf}'::text[] = ${said}::jsonb`,
-    )
-    .execute();
-}
-
-/** What the website tells its agent, word for word. */
-export async function agentOrder(open: Database, siteAgentId: string) {
-  const { parameters, additional_context } = await open
-    .selectFrom('site_agents')
-    .select(['parameters', 'additional_context'])
-    .where('id', '=', siteAgentId)
-    .executeTakeFirstOrThrow();
-  return { id: siteAgentId, parameters, additional_context };
 }
 
 /**

@@ -613,8 +613,6 @@ export default {
   waitsOnlyThere: 'The others that are on can’t do it now.',
   waitsNewerOwn: 'Needs a newer Trellane: update the app on your computer.',
   waitsNewerOther: 'Needs a newer Trellane: {person} has to update the app.',
-  waitsWords:
-    'Somebody who may open the website’s hosting has to read and save this agent’s instructions first.',
   waitsRunners: 'Waits until Trellane is open on a computer that was chosen for this agent.',
   waitsCommand:
     'Waits for a command that still runs on the website. Its computer has left it, and it comes to its end.',
@@ -645,10 +643,6 @@ export default {
   runAgainText:
     'A run of this has not ended yet. Another one beside it does the same again, and uses your AI account twice.',
   runAgainKeep: 'Wait for that one',
-  agentWordsTitle: 'Read what this agent is told',
-  agentWordsText:
-    'Somebody else has written this, and your computer would follow it with your own login.',
-  agentWordsKeep: 'Leave it where it is',
   agentRunHere:
     'To have it run on another computer, choose that one in its settings, and enable the schedule again.',
   skillRunHere: 'To have it run on this computer, open its settings here and save them.',

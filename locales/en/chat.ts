@@ -171,12 +171,6 @@ export default {
     '{provider} wants {live} to use the repository {name}. It holds the code of {owners}: changes to one website would reach the other.',
   PermissionReplacesRepository: 'It would take the place of {name}.',
   PermissionHiddenWebsite: 'a website that you don’t see',
-  ProviderPermissionWords:
-    '{provider} wants to follow what somebody has written who may not tell your computer what to do. It can then read all that you can read here.',
-  ProviderPermissionWordsOf:
-    '{provider} wants to follow what {name} wrote for this website. It can then reach all that you reach from this computer: your files and other websites, too.',
-  ProviderPermissionWordsFor:
-    '{provider} wants to follow what {name} wrote for {live}. It can then reach all that you reach from this computer: your files and other websites, too.',
   ProviderPermissionPress: '{provider} wants to press “{name}” in your hosting account.',
   connectTool: 'Connect {name}',
   PermissionSubject: 'What you allow',
@@ -190,7 +184,6 @@ export default {
   PermissionAddress: 'Address',
   PermissionPage: 'Page',
   PermissionInput: 'Details',
-  PermissionWords: 'What was written',
   PermissionPermissions: 'Permissions',
   PermissionScope: 'Allowed from then on as well, unless you choose “Allow”',
   PermissionSaid: '{provider} describes it as: “{words}”',

@@ -92,16 +92,8 @@ export default {
   notYourRole: 'Your role in this workspace does not allow this.',
   allowedElsewhere:
     'Only {name} can allow this on their computer. Answer in words, or have your own computer take this over.',
-  skillUnread:
-    'Somebody who may not open this website’s hosting has written this skill or its settings here. Read and save them first, then run it.',
-  workOfOther:
-    'This work runs on the computer of {name}. Only {name} and people who may open this website’s hosting can tell it what to do.',
-  workOfOtherOnOwn:
-    'This work runs on the computer of {name}, who alone can tell it what to do until an owner or admin has shared a hosting with you.',
   filesOfAll:
     'The agents of everybody in this workspace follow these files. Only people with whom an owner or admin has shared a hosting can change them.',
-  notesOfAll:
-    'The agents of everybody in this workspace read these notes. Only people with whom an owner or admin has shared a hosting can write them.',
   placeOfWebsite:
     'Only people who may open this website’s hosting can change its address, folder or server.',
   onlyView: 'You can view this, but not change it.',
@@ -337,8 +329,6 @@ export default {
   defaultBranchWithSigns:
     'The default branch of this repository has a name with signs that a command line carries out, such as $ or ;. Rename it at GitHub, then choose the repository again.',
   gitHubNoBranch: 'This repository has no branch {branch}.',
-  skillNotTheirs:
-    'Whoever has chosen this folder may not write there themselves. Nothing was written. Choose the folder anew, if the skill belongs there.',
   gitHubReadOnly: 'Ask the repository administrator for write access.',
   gitHubTaken:
     'This website has the repository {repository}. It was not replaced. Choose again, and update the app if that changes nothing.',
@@ -420,8 +410,6 @@ export default {
     'The hosting’s access leads to another server or account now. The website has yet to be found there.',
   hostingOtherProvider: 'This hosting belongs to another provider.',
   hostingNoToken: 'This hosting’s provider is not connected with an access token here.',
-  othersWordsDeclined:
-    'What others have written there was not allowed, so nothing was begun with it. It is asked again the next time.',
   changeDeclined: 'The person declined this change.',
   changeUnconfirmed: 'Nobody confirmed this change in time. It was not made.',
   keyNoServer: 'This website has no verified server access. Check its saved setup.',

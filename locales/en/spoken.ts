@@ -421,5 +421,4 @@ export default {
     'The last website check failed. Chat can diagnose it using saved access; keys stay private.',
   websiteAccessSaved:
     'Saved access for {name}. Website commands check access when they run; keys stay private.',
-  mayFollowWords: 'May I follow what {names} wrote for this website?',
 } as const;

@@ -174,12 +174,6 @@ export default {
     '{provider} хоче, щоб {live} використовував репозиторій {name}. У ньому зберігається код іншого сайту ({owners}): зміни на одному сайті потраплять і на інший.',
   PermissionReplacesRepository: 'Він замінить {name}.',
   PermissionHiddenWebsite: 'сайт, якого ви не бачите',
-  ProviderPermissionWords:
-    '{provider} хоче виконувати написане людиною, яка не може давати вказівки вашому комп’ютеру. Тоді він може читати все, що можете читати тут ви.',
-  ProviderPermissionWordsOf:
-    '{provider} хоче виконувати те, що написано для цього сайту ({name}). Тоді він дістанеться всього, до чого маєте доступ із цього комп’ютера ви: також ваших файлів та інших сайтів.',
-  ProviderPermissionWordsFor:
-    '{provider} хоче виконувати написане ({name}) для сайту {live}. Тоді він дістанеться всього, до чого маєте доступ із цього комп’ютера ви: також ваших файлів та інших сайтів.',
   ProviderPermissionPress: '{provider} хоче натиснути «{name}» у вашому акаунті хостингу.',
   connectTool: 'Підключити {name}',
   PermissionSubject: 'Що ви дозволяєте',
@@ -193,7 +187,6 @@ export default {
   PermissionAddress: 'Адреса',
   PermissionPage: 'Сторінка',
   PermissionInput: 'Подробиці',
-  PermissionWords: 'Написане',
   PermissionPermissions: 'Дозволи',
   PermissionScope: 'Буде дозволено й надалі, якщо ви не виберете просто «Дозволити»',
   PermissionSaid: '{provider} описує це так: «{words}»',

@@ -3,7 +3,6 @@ import { createPermissions } from '../ai/agent-tools/index.ts';
 import { createOpenQuestions } from '../ai/open-questions/index.ts';
 import { createCentralDocuments } from './central-document.ts';
 import { createKeptReplies, type KeptRepliesOptions } from './kept-replies.ts';
-import { createReadWords } from './read-words.ts';
 import { type ChatRunOptions, runChat } from './run.ts';
 
 export type { CloneReplies } from './run.ts';
@@ -13,7 +12,7 @@ type Push = (event: RunEvent) => void;
 export interface ChatRunsOptions
   extends Omit<
       ChatRunOptions,
-      'keptReplies' | 'permissions' | 'questions' | 'centralDocuments' | 'images' | 'readWords'
+      'keptReplies' | 'permissions' | 'questions' | 'centralDocuments' | 'images'
     >,
     Pick<KeptRepliesOptions, 'personalFolder'> {
   /** Whether the AI tool still waits for this answer. */
@@ -29,7 +28,6 @@ export function createChatRuns(options: ChatRunsOptions) {
   const questions = new Map<string, string>();
   const centralDocuments = createCentralDocuments();
   const images = new WeakMap();
-  const readWords = createReadWords(options.personalFolder);
   /** By conversation: what its agent has written and the cloud does not have yet. */
   const editsOnTheirWay = new Map<string, RunEvent>();
 
@@ -49,7 +47,7 @@ export function createChatRuns(options: ChatRunsOptions) {
   return {
     run: (input: RunInput, push: Push) =>
       runChat(
-        { ...options, keptReplies, permissions, questions, centralDocuments, images, readWords },
+        { ...options, keptReplies, permissions, questions, centralDocuments, images },
         input,
         pass(push),
       ),

@@ -15,9 +15,7 @@ import { createContextSave, editsIn, watchPersonalFiles } from '../context/save/
 import { centralDocument, websiteProviderContext } from '../context/working-folder/index.ts';
 import type { AskPerson } from '../website-access/neighbours/index.ts';
 import { openConversationAccess } from '../website-access/of-conversation.ts';
-import { readOthersWordsThere } from '../website-access/others-words/index.ts';
 import { loadChatImages } from './images.ts';
-import { readBeforeFolder } from './marked-words.ts';
 import { savedChatTurn } from './messages.ts';
 import type { SelectedWebsite } from './prompt.ts';
 import { type ReplyKind, replyKind } from './reply-kind.ts';
@@ -77,7 +75,6 @@ export async function prepareReply(run: Run, api: CloudCall) {
   });
   // Awaited below; a cancellation until then belongs to the preparation, which checks for it.
   kind.catch(() => {});
-  await readBeforeFolder(run, chat, api);
   const place = await prepareFolder(run, api, chat, turn.answered.id, { userId, kind });
   const loaded = options.images.get(reservation.person) ?? new Map();
   options.images.set(reservation.person, loaded);
@@ -163,7 +160,6 @@ async function prepareFolder(
     ? await websiteProviderContext(root, identity, folder, documents, indexWebsiteSkills)
     : undefined;
 
-  const isFollowed = () => options.aiTools.backgroundWork(orgId, chatId).length > 0;
   const attachments = options.attachments({
     api,
     person,
@@ -176,7 +172,6 @@ async function prepareFolder(
     onCommand: reporter.showCommand,
     askPerson,
     revoked: lost,
-    isFollowed,
   });
   run.attachments = attachments;
 
@@ -191,7 +186,6 @@ async function prepareFolder(
     documents,
     studyReceipt: () => study?.current(),
     onSetAside: (edits) => options.workingFolders.keepSetAside(identity, edits),
-    isFollowed,
   });
   const begun = Date.now();
   const personalFiles = await watchPersonalFiles(root, identity);
@@ -203,15 +197,6 @@ async function prepareFolder(
       for (const path of await editsIn({ folder, begun })) savedEarlier.add(path);
       await save.saveContext(until);
     });
-  const studied = (receipt: NonNullable<typeof study>, studiedId: string) => ({
-    ...receipt,
-    async saveContext() {
-      // What others have written meanwhile lies in the folder from now on, also where the save has failed after that.
-      await saveContext(signal).finally(() =>
-        readOthersWordsThere(api, { orgId, siteId: studiedId, folder }, askPerson, lost),
-      );
-    },
-  });
   return {
     folders,
     async written(): Promise<WrittenDocuments[]> {
@@ -236,7 +221,7 @@ async function prepareFolder(
     deviceSource: source && ((await source) ?? UNKNOWN_SOURCE),
     attachments,
     /** What the agent of a Study needs besides its tools. */
-    study: study && siteId ? studied(study, siteId) : undefined,
+    study: study && { ...study, saveContext: () => saveContext(signal) },
     /** Brings the agent's edits to the cloud, while nobody prepares the folder anew; answers whether they are there. */
     async upload(background: AbortSignal) {
       const arrived = await Promise.all([

@@ -9,6 +9,7 @@ import { type AgentToolOptions, type Permissions, useReplyTool } from '../ai/age
 import type {
   AgentTools,
   AiTools,
+  InteractionOptions,
   ProviderRunOptions,
   SessionDescriptor,
 } from '../ai/providers/index.ts';
@@ -32,17 +33,9 @@ import { createEnding, lastLimit, settleTurn } from './ending.ts';
 import { type Reservation, type RunState, reserveChatResponse } from './held-here.ts';
 import type { LoadedImages } from './images.ts';
 import type { KeptReplies } from './kept-replies.ts';
-import {
-  interactionOf,
-  permitsAll,
-  readBeforeReply,
-  readBetween,
-  readRepeated,
-} from './marked-words.ts';
 import { lastRead } from './messages.ts';
 import { prepareReply } from './preparation.ts';
 import { turnInstructions, turnRecord } from './prompt.ts';
-import type { ReadWords } from './read-words.ts';
 import { createReplyReport } from './reply-report.ts';
 import { replyTools } from './reply-tools.ts';
 import { createReporter } from './reporter.ts';
@@ -70,8 +63,6 @@ export interface ChatRunOptions {
   centralDocuments: CentralDocuments;
   /** They go with the person. */
   images: WeakMap<Session, LoadedImages>;
-  /** What others wrote that they have read for their AI. */
-  readWords: ReadWords;
   permissions: Permissions;
   setups: Pick<
     WorkflowSetups,
@@ -217,8 +208,6 @@ async function startReply(run: Run) {
   reporter.showStep({ ...connecting, state: 'running' });
 
   const interaction = interactionOf(run, { website: website?.name, title: chat.title });
-  await readBeforeReply(run, prepared, api);
-  const repeated = await readRepeated(run, prepared);
   let connected = false;
   const providerOptions: ProviderRunOptions = {
     signal,
@@ -230,9 +219,7 @@ async function startReply(run: Run) {
     ...images,
     ...(nativeContext && { nativeContext: nativeContext.text }),
     instructions: turnInstructions(kind, website),
-    tools: readBetween(run, prepared, continuation.wrap(await replyTools(run, prepared, api))),
-    readOthers: (words) => permitsAll(run, words),
-    repeated,
+    tools: continuation.wrap(await replyTools(run, prepared, api)),
     ...(session && { session }),
     onInteraction: (method, params) =>
       aiTools.providerInteraction(method, params, {
@@ -277,6 +264,28 @@ async function startReply(run: Run) {
   });
   if (leftAtWork.some(({ wasCutOff }) => wasCutOff))
     reporter.send({ type: 'warning', message: CUT_OFF });
+}
+
+/** How the reply's AI asks its person, who sees for what; its tools ask the same way from then on. */
+function interactionOf(
+  run: Run,
+  about: { website?: string | undefined; title: string },
+): InteractionOptions {
+  const { options, input, reservation, reporter } = run;
+  const { orgId, chatId, selection } = input;
+  const asker = { orgId, ...about };
+  const interaction: InteractionOptions = {
+    signal: reservation.signal,
+    send: (request) =>
+      reporter.send({ type: 'provider-request', request: request && { ...request, asker } }),
+  };
+  run.permits = options.permissions({
+    userId: reservation.person.userId,
+    chatId,
+    provider: selection.provider === 'codex' ? 'Codex' : 'Claude',
+    interaction,
+  });
+  return interaction;
 }
 
 /** The AI tool never started, so there is no reply to save. Whoever reads it is told why, also where the app began it. */

@@ -44,16 +44,6 @@ export function toldConversation(messages: readonly SavedMessage[]) {
   };
 }
 
-/** All that the AI is told in the words of others, as their person reads it first. */
-export const wordsOfOthers = (messages: readonly SavedMessage[]): string[] =>
-  messages.flatMap((message) => {
-    if (!message.by_other) return [];
-    const { content, images = [], reply } = message;
-    const { askedWithButtons: asked, steps = [] } = replyState(message);
-    const besides = [...images, ...steps, ...(reply?.steps ?? [])].map(({ name }) => name);
-    return [content, reply?.text ?? '', asked?.text ?? '', ...(asked?.answers ?? []), ...besides];
-  });
-
 /** As the AI gets it: a coloured log holds many signs that are written with six. */
 const sizeOf = (text: string) => Buffer.byteLength(JSON.stringify(text));
 

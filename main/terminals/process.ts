@@ -5,7 +5,6 @@ import type { AiTools, ToolPrograms } from '../ai/providers/index.ts';
 import { hasCode } from '../base/errors/index.ts';
 import { type ConversationFolder, conversationDirectory } from './conversation-folder.ts';
 import type { TerminalStart } from './local-terminals.ts';
-import { type AskingPerson, readBeforeProgram } from './others-words.ts';
 import { startInPseudoTerminal } from './pseudo-terminal.ts';
 import type { TerminalProcess } from './session.ts';
 import type { TerminalWorkspaces } from './workspaces.ts';
@@ -18,7 +17,6 @@ interface TerminalPrograms {
   codexArguments: AiTools['codexInTerminal'];
   workspaces: TerminalWorkspaces;
   locale: () => Locale;
-  asking: AskingPerson;
 }
 
 export const MAC_ONLY = 'Local website terminals are available in Trellane for Mac.';
@@ -33,7 +31,7 @@ personal context. This process runs on the local computer in that website's work
 /** Starts the person's shell or AI tool in the website's folder. */
 export async function startTerminalProcess(
   start: TerminalStart,
-  { terminalShell, programs, codexArguments, workspaces, locale, asking }: TerminalPrograms,
+  { terminalShell, programs, codexArguments, workspaces, locale }: TerminalPrograms,
 ): Promise<TerminalProcess> {
   if (!terminalShell) throw new Error(MAC_ONLY);
   const { person, scope, program, size, resume, signal } = start;
@@ -43,13 +41,6 @@ export async function startTerminalProcess(
       ? shellOf(environment, terminalShell)
       : await programs.findInstalled(program);
   const shared = await workspaces.acquire(person, scope, signal);
-  if (program !== 'shell') {
-    if (workspaces.isShared(person, scope)) {
-      await readBeforeProgram(asking, start);
-      await workspaces.bringUpToDate(person, scope, signal);
-    }
-    await readBeforeProgram(asking, start, shared);
-  }
   const { folder: cwd, setAside }: ConversationFolder =
     program === 'shell'
       ? { folder: shared, setAside: [] }

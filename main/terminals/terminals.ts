@@ -5,7 +5,6 @@ import type { AiTools, ToolPrograms } from '../ai/providers/index.ts';
 import type { AppState } from '../base/state.ts';
 import { terminalWebsite } from '../context/working-folder/index.ts';
 import { LocalTerminals } from './local-terminals.ts';
-import type { AskingPerson } from './others-words.ts';
 import { MAC_ONLY, startTerminalProcess } from './process.ts';
 import { TerminalWorkspaces, type TerminalWorkspacesOptions } from './workspaces.ts';
 
@@ -18,7 +17,6 @@ interface TerminalsOptions extends TerminalWorkspacesOptions {
   locale: () => Locale;
   programs: ToolPrograms;
   codexArguments: AiTools['codexInTerminal'];
-  asking: AskingPerson;
   /** Where the terminals' output is kept. */
   directory: string;
   event(event: TerminalEvent): void;

@@ -115,8 +115,6 @@ function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boole
       });
     case 'no-ai':
       return t('actions.scheduleNoAi', { computer });
-    case 'words':
-      return t('actions.waitsWords');
     case 'newer-app':
       return t(isOwn ? 'actions.waitsNewerOwn' : 'actions.waitsNewerOther', { person });
     case 'repository':

@@ -383,9 +383,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
               }}
             />
             <div className="composer-tools">
-              <span className="flex-1 text-faint text-small">
-                {feed.refusal ? errorText(feed.refusal) : t(note)}
-              </span>
+              <span className="flex-1 text-faint text-small">{t(note)}</span>
               <IconButton
                 type="submit"
                 variant="default"

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { hasUnread, isOutdated } from '../cloud/index.ts';
+import { isOutdated } from '../cloud/index.ts';
 import { usePerson } from './contexts.tsx';
 import { keepWords, keptName, keptWords } from './kept-words.ts';
 
@@ -109,9 +109,7 @@ export function useDraft<Fields extends object & { onto?: never }>(
     try {
       return await send(sent);
     } catch (failure) {
-      if (hasUnread(failure))
-        setLatest((now) => ({ ...now, seen: newerVersion(now.record, sent) }));
-      if (!isOutdated(failure) || hasUnread(failure) || !(await goesOnTop(sent))) throw failure;
+      if (!isOutdated(failure) || !(await goesOnTop(sent))) throw failure;
       return save(send, {});
     }
   }

@@ -86,8 +86,6 @@ const NEWER_WAIT_REASONS = [
   'no-ai',
   /** Something of its account for that AI has ended. */
   'account',
-  /** An agent’s instructions are of somebody whose words other people’s computers don’t follow. */
-  'words',
   /** Of the computers that could take it, none is on; others are. */
   'only-there',
   /** No runner of the website’s agent is there. */
@@ -139,8 +137,6 @@ const actionSource = z.object({
     .object({
       id: z.string(),
       ...procedure,
-      /** Whose words its text is, where we have not written it. */
-      writer: z.string().optional(),
     })
     .optional(),
   agent: z.object(procedure).optional(),
@@ -149,8 +145,6 @@ const actionSource = z.object({
     .object({
       parameters: z.json(),
       extraContext: z.string(),
-      /** Whose words the procedure is told, where nobody has approved them for other people's computers. */
-      wordsOf: z.string().optional(),
       /** Which of a website's agents has found it, as it was set up then. */
       siteId: z.string().optional(),
       agentId: z.string().optional(),
@@ -432,8 +426,6 @@ const activityFeed = z.object({
   working: z.boolean(),
   running: z.boolean(),
   accepting: z.boolean(),
-  /** Why the worker takes no words of this person, and whose it does. */
-  refusal: z.string().optional(),
   canSend: z.boolean(),
   phase: workflowTask.shape.phase,
   attempt: z.string(),

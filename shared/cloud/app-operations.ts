@@ -13,7 +13,7 @@ export const permissionQuestion = z.object({
    * becomes the staging website of `live`; a repository that `live` would use; or to follow the words of people whom this
    * computer follows only then.
    */
-  kind: z.enum(['server', 'website', 'login', 'staging', 'repository', 'words']),
+  kind: z.enum(['server', 'website', 'login', 'staging', 'repository']),
   name: z.string(),
   live: z.string().optional(),
   /** The websites whose code the repository holds already. One that the person doesn't see has no name. */

@@ -80,29 +80,6 @@ const contextSaveRequest = z.strictObject({
 });
 export type ContextSaveRequest = z.infer<typeof contextSaveRequest>;
 
-/** What people have written for a website's agents whom the asking person's computer may not follow unasked. */
-const othersWords = z.object({
-  /** Of exactly these words. */
-  id: z.string(),
-  writers: z.array(z.string()),
-  text: z.string(),
-  /** Which commits it ends with. */
-  until: z.array(z.object({ id, head: objectId })),
-});
-export type OthersWords = z.infer<typeof othersWords>;
-
-export const othersWordsRequests = {
-  unread: request('GET', '/api/workspaces/{org}/sites/{site}/others-words', {
-    /** At which commits the AI has the website's repositories. Without them, only what stands there now is judged. */
-    query: z.object({ context: objectId.optional(), skills: objectId.optional() }),
-    answer: z.object({ words: othersWords.nullable().default(null) }),
-  }),
-  /** The person has read them, and lets agents follow them. */
-  read: request('POST', '/api/workspaces/{org}/sites/{site}/others-words', {
-    body: z.strictObject({ until: othersWords.shape.until.max(2) }),
-  }),
-};
-
 export const savedHead = z.object({ head: objectId });
 
 const commit = objectId.optional();

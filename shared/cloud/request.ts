@@ -79,7 +79,6 @@ export const UNKNOWN_REQUEST = 'unknown_request';
 
 /** The codes of a refusal of what was read before somebody else has changed it: their words may go along unread, or not. */
 export const CHANGED_ELSEWHERE = 'revision_conflict';
-export const UNREAD_CHANGE = 'unread_change';
 
 /** Declares a request. Its path names its variable parts: "/api/workspaces/{org}/chats". */
 export function request<

@@ -41,22 +41,6 @@ export const BACKGROUND_WORK_ENDED = 'Background work ended';
 export const isUnasked = (activity: readonly { name: string }[]) =>
   activity.some(({ name }) => name === BACKGROUND_WORK_ENDED);
 
-/** The step of a reply whose AI has been told what others wrote. It is complete once the person has read that. */
-export const OTHERS_WORDS = 'Read what others wrote';
-/** Those of a conversation's replies that may repeat such words, while the person has yet to read them. */
-export function repeatingOthers<
-  Message extends { role: string; tool_activity?: readonly { name: string; state: string }[] },
->(messages: readonly Message[]): readonly Message[] {
-  let unread: Message[] = [];
-  for (const message of messages) {
-    if (message.role !== 'assistant') continue;
-    const told = message.tool_activity?.find(({ name }) => name === OTHERS_WORDS);
-    if (told?.state === 'complete') unread = [];
-    else if (told || unread.length) unread.push(message);
-  }
-  return unread;
-}
-
 /** What a run reports to the window, in order. "done" comes last; only further messages and the way of its edits follow it. */
 export type RunEvent = { runId: string } & (
   | { type: 'started'; orgId: string; chatId: string }

@@ -50,7 +50,6 @@ export const askedPermission = z.object({
     'login',
     'staging',
     'repository',
-    'words',
     'press',
   ]),
   /** The tool's display name; only for the kind "tool". */

@@ -80,14 +80,12 @@ const MOST_WRITTEN = 20_000;
 
 /** The Action as its agent reads it: of the reviewed files the paths, as they lie in its folder. */
 function readable({ recovery = null, delivery, question, ...task }: WorkflowTask) {
-  const { permission, ...said } = question ?? {};
   const { artifact, ...route } = delivery ?? { mode: 'production', stage: 'production' };
   const reviewed = artifact && { ...artifact, files: artifact.files.map(({ path }) => path) };
   return {
     task: {
       ...task,
-      // The words of others that it asked to follow stand in the documents, as far as they still hold.
-      ...(question && { question: permission?.kind === 'words' ? said : question }),
+      ...(question && { question }),
     },
     delivery: { ...route, ...(reviewed && { artifact: reviewed }) },
     recovery,

@@ -157,12 +157,7 @@ const wordsOf = (permission: AskedPermission) => JSON.stringify(askedPermission.
 /** As people read and answer it when nothing works on the Action any more. */
 function questionOf({ message, url, questions = [], permission }: ProviderRequest): ActionQuestion {
   if (permission) {
-    const { kind, name, subject } = permission;
-    // What others wrote is for this computer's person alone until they have allowed it: agents read this text.
-    const text =
-      kind === 'words'
-        ? `May I follow what ${name || 'others'} wrote for this website?`
-        : [message, ...subject.map((part) => part.text)].join('\n\n');
+    const text = [message, ...permission.subject.map((part) => part.text)].join('\n\n');
     const once = offersOnce(permission) && { permission: askedPermission.parse(permission) };
     return { text, ...once };
   }

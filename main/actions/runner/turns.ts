@@ -36,7 +36,6 @@ interface AgentWork {
   /** What the person knows the work by when its AI asks them. */
   asker: Asker;
   /** Comes before the AI reads anything. */
-  readOthersWords: (signal: AbortSignal) => Promise<void>;
   /** What every report ends with. */
   note: string;
   facts: PromptFacts;
@@ -144,7 +143,7 @@ interface Turn {
 /** One turn of the AI tool, with all that it has left running on the website. */
 async function runTurn(
   attempt: Attempt,
-  { run, chatId, asker, readOthersWords }: AgentWork,
+  { run, chatId, asker }: AgentWork,
   { prompt, previousMessageId }: Asked,
 ) {
   const { options, sessionKey: key, task, view, questions } = attempt;
@@ -161,7 +160,6 @@ async function runTurn(
   const unanswered = questions.inTurn();
   const signal = AbortSignal.any([attempt.signal, unanswered]);
   try {
-    if (!previousMessageId) await readOthersWords(signal);
     return await new Promise<Turn>((resolve, reject) => {
       let failure: Error | undefined;
       const turn: ProviderRunOptions = {

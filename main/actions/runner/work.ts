@@ -7,11 +7,10 @@ import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
 import { SIGNED_OUT } from '../../ai/providers/index.ts';
 import { combineTools } from '../../ai/tool-group/index.ts';
-import { ask, boundTo, persistent } from '../../cloud/call/index.ts';
-import { readOthersWords } from '../../website-access/others-words/index.ts';
+import { ask, persistent } from '../../cloud/call/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
 import { askPerson } from './ask-person.ts';
-import { type Attempt, CutOff, targetOf } from './attempt.ts';
+import { type Attempt, CutOff } from './attempt.ts';
 import { type BackedUp, backUp, NO_BACKUP } from './backup.ts';
 import { conversationFolder, ownFolder } from './folders.ts';
 import { phaseInstructions, pinProcedures } from './procedures.ts';
@@ -85,16 +84,6 @@ export async function carryOut(attempt: Attempt) {
     },
     chatId: session.chatId,
     asker,
-    async readOthersWords(until) {
-      // A skill comes from the Action's own website, wherever its work is tried first.
-      const skillsOf = task.source.kind === 'skill' ? [task.site_id] : [];
-      for (const siteId of new Set([targetOf(task), ...skillsOf]))
-        await readOthersWords(
-          boundTo(attempt.api, until),
-          { orgId: options.orgId, siteId, folder },
-          askPerson(attempt, person, until),
-        );
-    },
     note: backedUp.note,
     facts: {
       task,

@@ -15,7 +15,7 @@ export type { AgentToolOptions } from './options.ts';
 export { createPermissions, type Permissions } from './permissions.ts';
 export { useReplyTool } from './use-reply-tool.ts';
 export { type WorkStanding, websiteWork } from './website-work.ts';
-export { DECLINED, demandPermission, demandYes, withPermission } from './with-permission.ts';
+export { demandPermission, demandYes, withPermission } from './with-permission.ts';
 
 /** The tools that the app itself offers to the agent of a reply. One instance serves one reply. */
 export const trellaneTools = (options: AgentToolOptions): ToolGroup =>

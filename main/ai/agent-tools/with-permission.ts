@@ -7,10 +7,9 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { CloudRequestError, SafeToolError } from '../../base/errors/index.ts';
 import { ask } from '../../cloud/call/index.ts';
-import { WORDS_DECLINED } from '../tool-group/index.ts';
 import type { AgentToolOptions } from './options.ts';
 
-export const DECLINED: Record<PermissionQuestion['kind'], string> = {
+const DECLINED: Record<PermissionQuestion['kind'], string> = {
   server:
     'The person declined work on this server in this conversation. Ask them before you try anything else there.',
   website:
@@ -21,7 +20,6 @@ export const DECLINED: Record<PermissionQuestion['kind'], string> = {
     'The person declined this website as the staging website. Ask them which one to use instead.',
   repository:
     'The person declined this repository for this website. Ask them which one to use instead.',
-  words: WORDS_DECLINED,
 };
 
 /**

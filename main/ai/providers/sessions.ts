@@ -8,9 +8,6 @@ export interface RetainedSession {
   readonly worksInBackground?: boolean;
   /** Such work was under way when the tool was ended. */
   readonly wasCutOff?: boolean;
-  /** Until their person has read these words of others, it does nothing unasked, where it can be made to ask. */
-  beginReadingOthers?(words: readonly string[]): void;
-  endReadingOthers?(words: readonly string[]): void;
   /** Ends the tool. */
   close(): void;
 }

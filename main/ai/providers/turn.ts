@@ -46,10 +46,6 @@ export interface ProviderRunOptions {
   /** Stands in place of the composed instructions. */
   nativeContext?: string;
   tools?: ToolGroup;
-  /** Has the person read what others wrote, before anything is done by it. Answers whether they allow that. */
-  readOthers?(words: readonly string[]): Promise<boolean>;
-  /** Earlier replies that may repeat what others wrote, which the person has yet to read: for an AI that begins anew. */
-  repeated?: readonly string[];
   session?: SessionDescriptor;
   /** Aborting it stops the turn. */
   signal: AbortSignal;

@@ -40,37 +40,6 @@ export class Pictured {
 export const partsOf = (result: unknown): Pictured =>
   result instanceof Pictured ? result : new Pictured(result, []);
 
-/** The service marks so what people have written who may not steer this computer. */
-export const MARK = 'byOthers';
-
-export const WORDS_DECLINED =
-  'What others have written there was not allowed, so nothing was begun with it. It is asked again the next time.';
-
-/** Each text that is marked so in a tool's answer. What only the service could have put there says nothing to people. */
-export function markedWords(said: unknown): string[] {
-  if (Array.isArray(said)) return said.flatMap(markedWords);
-  if (!isObject(said)) return [];
-  return said[MARK] === true
-    ? [...new Set(wordsIn(said))]
-    : Object.values(said).flatMap(markedWords);
-}
-
-const BY_SERVICE =
-  /(?:^(?:id|kind|mode|model|origin|phase|priority|provider|stage|status)|_id|Id|_at|At)$/;
-const ONE_WORD = /^[\w:.-]{1,40}$/;
-
-function wordsIn(value: unknown, name = ''): string[] {
-  if (typeof value === 'string')
-    return !value.trim() || (BY_SERVICE.test(name) && ONE_WORD.test(value)) ? [] : [value];
-  if (Array.isArray(value)) return value.flatMap((part) => wordsIn(part));
-  // What a conversation has proposed is carried out by a procedure of ours.
-  if (!isObject(value) || (name === 'source' && value.kind === 'conversation')) return [];
-  return Object.entries(value).flatMap(([key, part]) => [
-    ...(ONE_WORD.test(key) ? [] : [key]),
-    ...wordsIn(part, key),
-  ]);
-}
-
 /** Joins groups into one. The first group that defines a name answers its calls. */
 export function combineTools(...groups: ToolGroup[]): ToolGroup {
   return {

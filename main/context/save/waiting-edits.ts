@@ -11,7 +11,7 @@ import { createRepetition } from '../../base/repetition/index.ts';
 import type { AppState } from '../../base/state.ts';
 import { boundTo, type CloudCall } from '../../cloud/call/index.ts';
 import { canPublishContext } from '../../repositories/context/index.ts';
-import { unreadWords, type WorkingFolders } from '../working-folder/index.ts';
+import type { WorkingFolders } from '../working-folder/index.ts';
 import { createContextSave } from './context-save.ts';
 import { saveInSight } from './save-in-sight.ts';
 import type { BackgroundUploads } from './uploads.ts';
@@ -64,7 +64,6 @@ export function createWaitingEdits(options: {
     | 'holdWebsiteFolder'
     | 'keepSetAside'
     | 'noteOwnEdits'
-    | 'clearCopies'
   >;
   uploads: Pick<BackgroundUploads, 'keep'>;
   /** Tells a conversation how far an earlier reply's edits are. */
@@ -182,8 +181,6 @@ export function createWaitingEdits(options: {
           siteId,
           documents: [],
           onSetAside: (edits) => workingFolders.keepSetAside({ userId }, edits),
-          // By an AI in another terminal there.
-          isFollowed: () => [...open.values()].includes(siteId),
         });
         await save.saveAll(signal, { withContext: true });
       },
@@ -225,22 +222,8 @@ export function createWaitingEdits(options: {
       const { orgId, chatId, siteId, terminal } = edited;
       const owner = terminal && siteId ? { userId, orgId, siteId } : { userId, orgId, chatId };
       await workingFolders.noteOwnEdits(workingRoot(), owner);
-      if (await leavesUnread(userId, edited))
-        await workingFolders.clearCopies(workingRoot(), owner);
     }
     await rm(file, { force: true });
-  }
-
-  /**
-   * Others' edits were joined with those of an agent that works on a website besides its conversation's own. The next reply
-   * there still knows the folder, and its person is asked only once it goes to that website again.
-   */
-  async function leavesUnread(userId: string, edited: EditedFolder): Promise<boolean> {
-    const { orgId, siteId, chatId } = edited;
-    if (!siteId || chatId === conversationOf(edited)) return false;
-    const here = session();
-    if (here?.userId !== userId) return true;
-    return (await unreadWords(here.lastingApi, { orgId, siteId })) !== null;
   }
 
   return {

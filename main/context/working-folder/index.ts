@@ -12,5 +12,4 @@ export {
   websiteProviderContext,
   whereSkillsLie,
 } from './turn-context.ts';
-export { type ReadPlace, unreadWords } from './unread-words.ts';
 export { terminalWebsite } from './website.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { z } from 'zod';
 import { repositoryAddress } from '../../../shared/cloud/index.ts';
@@ -8,7 +8,6 @@ import { move } from '../../../shared/move.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
 import {
-  editedFiles,
   editsSince,
   type OnSetAside,
   othersFolder,
@@ -49,18 +48,6 @@ export async function noteOwnEdits(root: string, identity: OwnedFolder): Promise
   const own = await writtenIn(folderOf(root, identity));
   await privateFolder(join(root, 'own-edits'));
   await atomicFile(noteOf(root, identity), JSON.stringify(own));
-}
-
-/**
- * Leaves nothing of its website's documents and skills in a folder until that is prepared again. Where something lies there
- * alone, all of it stays.
- */
-export async function clearCopies(root: string, identity: OwnedFolder): Promise<void> {
-  for (const name of COPIES) {
-    const copy = join(folderOf(root, identity), '.trellane', name);
-    const edited = (await standingAt(copy)) && (await editedFiles(copy));
-    if (edited?.length === 0) await rm(copy, { recursive: true, force: true });
-  }
 }
 
 /** The app writes none above its folders, where AI tools look for instructions, too. */

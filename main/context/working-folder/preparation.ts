@@ -52,14 +52,8 @@ import {
   websiteFolders,
 } from './layout.ts';
 import { withNearbyObjects } from './nearby-objects.ts';
-import {
-  clearCopies,
-  noteOwnEdits,
-  takeOutInstructionsAbove,
-  takeOutOthersEdits,
-} from './others-edits.ts';
+import { noteOwnEdits, takeOutInstructionsAbove, takeOutOthersEdits } from './others-edits.ts';
 import { siteSkillLines } from './skills-index.ts';
-import { unreadWords } from './unread-words.ts';
 
 interface PreparationOptions {
   /** The selected website as the caller holds it; null for a General conversation. */
@@ -285,9 +279,6 @@ export function createWorkingFolders(
     if (isForTerminal) await takeOutStrangeEdits(root, website, siteId, onSetAside);
     const texts = await textsOf(root, website, options);
     const folder = await managedFolder(join(root, 'websites'), website);
-    // An AI that is at work in a terminal there follows whatever comes into it.
-    const isAtWork = !isForTerminal && (await hasOwnEdits(website));
-    if (isAtWork && (await unreadWords(options.repositories.api, website))) return folder;
     const reads = { org: orgId, site: siteId };
     const nearby = websiteFolders(root, website);
     const skills = isForTerminal ? 'person' : undefined;
@@ -443,7 +434,6 @@ export function createWorkingFolders(
     readWebsiteDocuments,
     keepSetAside,
     noteOwnEdits,
-    clearCopies,
   };
 }
 

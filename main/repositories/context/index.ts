@@ -13,7 +13,6 @@ export {
 export { localFile, ownPath, walkFiles } from './local-files.ts';
 export { leadsAway, linksOf, plainContextTree } from './plain-tree.ts';
 export {
-  cloudCommitOf,
   formerVersion,
   keepLineEnds,
   listCommit,

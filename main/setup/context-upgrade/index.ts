@@ -9,13 +9,11 @@ import { hashOf } from '../../../shared/hash.ts';
 import type { ProviderRequest, RunEvent } from '../../../shared/runs/index.ts';
 import { selection } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
-import { createPermissions, demandYes } from '../../ai/agent-tools/index.ts';
 import type { OpenQuestions } from '../../ai/open-questions/index.ts';
 import type { AiTools } from '../../ai/providers/index.ts';
 import { type AppState, untilPollingEnds } from '../../base/state.ts';
 import { ask } from '../../cloud/call/index.ts';
 import type { WorkingFolders } from '../../context/working-folder/index.ts';
-import { readOthersWords } from '../../website-access/others-words/index.ts';
 import { type UpgradePlan, upgradeTools } from './tools.ts';
 
 export const contextUpgradeRequest = z.strictObject({
@@ -114,8 +112,8 @@ interface Run {
 }
 
 async function runContextUpgrade(options: ContextUpgradeOptions, request: Request, run: Run) {
-  const { workingRoot, workingFolders, aiTools } = options;
-  const { runId, orgId, siteId, selection } = request;
+  const { workingRoot, workingFolders } = options;
+  const { runId, orgId, siteId } = request;
   const { signal, push } = run;
   const { userId, api } = run.session;
   const place = { org: orgId, site: siteId };
@@ -126,15 +124,6 @@ async function runContextUpgrade(options: ContextUpgradeOptions, request: Reques
   const asker = { orgId, website: plan.website.name };
   const show = (question: ProviderRequest | null) =>
     push({ runId, type: 'provider-request', request: question && { ...question, asker } });
-  const permits = createPermissions(aiTools)({
-    userId,
-    chatId: runId,
-    provider: selection.provider === 'codex' ? 'Codex' : 'Claude',
-    interaction: { signal, send: show },
-  });
-  // The plan holds the documents that the AI reads.
-  const read = { orgId, siteId, context: plan.expectedHead };
-  await readOthersWords(api, read, (...asked) => demandYes(permits, ...asked));
   await options.prepareCore(workingRoot(), { userId, orgId });
 
   const folder = join(workingRoot(), 'context-upgrades', runId);

@@ -7,7 +7,6 @@ import { createContextSave, type WaitingEdits } from '../../context/save/index.t
 import type { WorkingFolders, WorkspaceApi } from '../../context/working-folder/index.ts';
 import type { WebsiteAccesses } from '../access/index.ts';
 import type { AskPerson } from '../neighbours/index.ts';
-import { readOthersWords, readOthersWordsThere } from '../others-words/index.ts';
 import { SSH_HOST, type SshRelayOptions } from '../relay/index.ts';
 import { attachmentRequestId } from './request-id.ts';
 
@@ -46,8 +45,6 @@ export interface GeneralSiteAccessOptions {
   askPerson: AskPerson;
   /** Told why, when the cloud has taken an access away. */
   revoked: (message: string) => void;
-  /** Whether the conversation's AI goes on by itself after the reply. */
-  isFollowed?: () => boolean;
 }
 
 export interface AttachmentServices
@@ -90,8 +87,6 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
       siteId: string;
       folder: string;
       save: (signal: AbortSignal) => Promise<boolean>;
-      /** What others have written lies there by then. */
-      readOthersWords: () => Promise<void>;
     }
   >();
   /** Accesses on their way back: the next one of the website asks under the same id. */
@@ -167,12 +162,6 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
           'The current website grant does not permit native server access. Check its saved setup or request access.',
         );
 
-      const { name: live } = context.website;
-      const website = { orgId: workspaceId, siteId };
-      const askHere: AskPerson = (question, text) =>
-        options.askPerson({ ...question, ...(live && { live }) }, text);
-      // An agent that has worked in the folder before finds there whatever is laid out.
-      await readOthersWords(api, website, askHere);
       const connection = await access.connection();
       const identity = { userId, orgId: workspaceId, chatId: `${sourceChatId}:${siteId}` };
       const { workingRoot } = options;
@@ -189,8 +178,6 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         repositories: { siteId, api },
         signal,
       });
-      const place = { ...website, folder: cwd };
-      await readOthersWords(api, place, askHere);
       assertAttached();
       const relay = await access.startSsh({
         cwd,
@@ -210,12 +197,10 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         siteId,
         documents,
         onSetAside: (edits) => services.keepSetAside(identity, edits),
-        ...(options.isFollowed && { isFollowed: options.isFollowed }),
       });
       contexts.set(key, {
         siteId,
         folder: cwd,
-        readOthersWords: () => readOthersWordsThere(api, place, askHere, options.revoked),
         save: (until) =>
           services.holdFolder(options.workingRoot, identity, async () => {
             await save.saveContext(until);
@@ -271,12 +256,9 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
     return haveArrived;
   }
 
-  /** Ends the attachments while their agent goes on, which finds in their folders what others have written meanwhile. */
   async function detach() {
-    const left = [...contexts.values()];
     detachAll();
     await flush();
-    for (const context of left) await context.readOthersWords();
   }
 
   return {

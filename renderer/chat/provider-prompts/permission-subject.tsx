@@ -13,7 +13,6 @@ const NAMES: Readonly<Record<string, LabelKey>> = {
   address: 'chat.PermissionAddress',
   page: 'chat.PermissionPage',
   input: 'chat.PermissionInput',
-  words: 'chat.PermissionWords',
   permissions: 'chat.PermissionPermissions',
   scope: 'chat.PermissionScope',
 };

@@ -59,11 +59,6 @@ export function permissionSentence(permission: Omit<AskedPermission, 'subject'>)
         ? `${wish} ${t('chat.PermissionReplacesRepository', { name: replaces })}`
         : wish;
     }
-    case 'words':
-      if (live) return t('chat.ProviderPermissionWordsFor', { provider, name, live });
-      return name
-        ? t('chat.ProviderPermissionWordsOf', { provider, name })
-        : t('chat.ProviderPermissionWords', { provider });
     case 'press':
       return t('chat.ProviderPermissionPress', { provider, name });
   }

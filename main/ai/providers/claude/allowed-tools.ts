@@ -1,5 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
+import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { coreIn, isOnWindows } from '../../../context/runtime-content/index.ts';
 import { COMMAND_FILE } from '../../../website-access/relay/index.ts';
@@ -29,17 +28,6 @@ export async function nativeAllowedTools(native: boolean, cwd: string, toolNames
     ...toolNames.map((name) => `mcp__trellane__${name}`),
   ];
   return rules.length ? ['--allowedTools', ...rules] : [];
-}
-
-/** Whether the person's own settings have Claude do anything there without a question. */
-export async function hasOwnRules(cwd: string): Promise<boolean> {
-  const own = process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude');
-  const project = join(cwd, '.claude');
-  const files = [own, project].map((folder) => join(folder, 'settings.json'));
-  const texts = [...files, join(project, 'settings.local.json')].map((file) =>
-    readFile(file, 'utf8').catch(() => ''),
-  );
-  return (await Promise.all(texts)).some((text) => /"allow"\s*:\s*\[\s*"/.test(text));
 }
 
 const sshRules = (cwd: string) => (isOnWindows(cwd) ? [SSH_RULE, WINDOWS_SSH_RULE] : [SSH_RULE]);

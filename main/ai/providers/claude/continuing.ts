@@ -2,14 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { composeBrightfenInstructions } from '../../../context/runtime-content/index.ts';
 import { projectMcp } from '../../tool-endpoint/index.ts';
-import { markedWords, partsOf, type ToolGroup, WORDS_DECLINED } from '../../tool-group/index.ts';
+import type { ToolGroup } from '../../tool-group/index.ts';
 import { chromeOperatorInstructions, chromeOperatorServer } from '../chrome-operator.ts';
-import { hasOwnRules, nativeAllowedTools } from './allowed-tools.ts';
+import { nativeAllowedTools } from './allowed-tools.ts';
 import { NATIVE_ARGUMENTS, WITHOUT_PERSONAL_SETUP } from './arguments.ts';
 import type { ClaudeParts } from './index.ts';
 import { admittedModel } from './model.ts';
 import { createPrivateFiles, type PrivateFiles } from './private-files.ts';
-import { ClaudeSession, type SessionRunOptions, type SessionSetup, UNREAD } from './session.ts';
+import { ClaudeSession, type SessionRunOptions, type SessionSetup } from './session.ts';
 
 /** Starts a turn in the conversation's session, or in a new one where there is none that fits. */
 export async function startContinuingClaude(
@@ -43,7 +43,6 @@ export async function startContinuingClaude(
 
   const session = await openSession(parts, options, setup, effort);
   try {
-    if (!(await mayKnow(session, options, options.repeated))) throw new Error(WORDS_DECLINED);
     sessions.rememberProviderSession(descriptor, session);
     return session.send(options, false);
   } catch (error) {
@@ -69,7 +68,7 @@ async function openSession(
   try {
     await mkdir(cwd, { recursive: true, mode: 0o700 });
     const tools = options.tools?.definitions.length
-      ? toolsOfTurn(options.tools, () => session)
+      ? toolsOfTurn(options.tools, () => session?.turn?.options)
       : undefined;
     const endpoint = tools && (await projectMcp(tools, lifetime.signal));
     const executable = await status.findClaude();
@@ -114,52 +113,23 @@ async function openSession(
   }
 }
 
-/**
- * These only read, or show the person something. All others change what is saved, or give other agents work, which nobody
- * would read before them.
- */
-const ONLY_READS =
-  /^(?:trellane_(?:account|agents|app_capabilities|ask|chat_open|chat_read|chats|context|help|inventory|navigate|procedure|report_progress|schedules|task_read|tasks|website_settings)|connector_(?:list_resources|status))$/;
-
 const toolNames = (tools?: ToolGroup) => tools?.definitions.map(({ name }) => name) ?? [];
 
 /** The tools that the session was opened with, each call answered by the turn that runs at that moment. */
 function toolsOfTurn(
   { definitions }: ToolGroup,
-  running: () => ClaudeSession | undefined,
+  running: () => SessionRunOptions | undefined,
 ): ToolGroup {
   return {
     definitions,
     async call(name, args) {
-      const session = running();
-      const turn = session?.turn?.options;
-      if (!session || !turn?.tools || turn.signal.aborted)
-        throw new Error('No active admitted turn.');
-      if (!ONLY_READS.test(name) && !(await session.isRead(turn))) return { error: UNREAD };
-      turn.signal.throwIfAborted();
+      const turn = running();
+      if (!turn?.tools || turn.signal.aborted) throw new Error('No active admitted turn.');
       const result = await turn.tools.call(name, args);
       turn.signal.throwIfAborted();
-      const words = markedWords(partsOf(result).said);
-      return (await mayKnow(session, turn, words)) ? result : { error: UNREAD };
+      return result;
     },
   };
-}
-
-/**
- * Whether Claude may be told what others wrote. It asks before it does anything by that; but what the person has allowed it
- * for longer runs unasked, and so they read it first.
- */
-async function mayKnow(
-  session: ClaudeSession,
-  turn: SessionRunOptions,
-  words: readonly string[] = [],
-): Promise<boolean> {
-  if (!words.length) return true;
-  session.beginReadingOthers(words);
-  const asks = !session.hasRules && (session.isolated || !(await hasOwnRules(turn.cwd)));
-  if (asks || (await session.isRead(turn))) return true;
-  session.endReadingOthers(words);
-  return false;
 }
 
 const instructionsOf = ({ nativeContext, mode, instructions }: SessionRunOptions) =>

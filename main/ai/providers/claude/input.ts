@@ -33,9 +33,9 @@ export const controlAnswer = (id: string, response: unknown) =>
 export const controlRefusal = (id: string, error: string) =>
   frame({ type: 'control_response', response: { subtype: 'error', request_id: id, error } });
 
-export const permissionMode = (mode: 'default' | 'auto') =>
+export const ordinaryPermissions = () =>
   frame({
     type: 'control_request',
     request_id: randomUUID(),
-    request: { subtype: 'set_permission_mode', mode },
+    request: { subtype: 'set_permission_mode', mode: 'default' },
   });
