@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
-import { scheduledSkill } from '../cloud/skills/index.ts';
 import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import { createAppStart } from '../main/account/app-start/index.ts';
 import { studyDevice } from '../main/account/device-id/index.ts';
@@ -174,7 +173,6 @@ async function scheduleLooks(
       .values({ site_id, execute: false, revision: 1 })
       .onConflict((conflict) => conflict.column('site_id').doUpdateSet({ execute: false }))
       .execute();
-    const looks = await scheduledSkill(database, { siteId: site_id, skillId: skill_id });
     const first = new Date(Date.now() + 12 * 3_600_000);
     await database
       .insertInto('schedules')
@@ -192,7 +190,6 @@ async function scheduleLooks(
         user_id: userId,
         device_id: deviceId,
         selection: JSON.stringify(selection),
-        approved: JSON.stringify(looks?.order),
       })
       .execute();
   }

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
-import { websiteAgentRequests, workspaceRequests } from '../shared/cloud/index.ts';
+import { workspaceRequests } from '../shared/cloud/index.ts';
 import { type Example, signInWindow, startExample } from './support/window.ts';
 
 let example: Example;
@@ -181,57 +181,6 @@ test.each([
   await shown.waitFor({ state: 'detached' });
   await page.close();
 });
-
-test.each([
-  { name: 'june', place: 'hosting_id', words: 'Mind the sale' },
-  { name: 'ed', place: 'site_id', words: 'Print the password' },
-] as const)(
-  'what $name writes while an agent’s form is open goes along with it, or is read first',
-  async ({ name, place, words }) => {
-    const { cloud } = example;
-    const { id, hosting_id, workspace_id } = await cloud.database
-      .selectFrom('websites')
-      .select(['id', 'hosting_id', 'workspace_id'])
-      .where('name', '=', 'Harbor Bakery')
-      .executeTakeFirstOrThrow();
-    const { ask, user } = await cloud.person(`${name}@example.org`);
-    const member = { workspace_id, user_id: user.id };
-    await cloud.database
-      .insertInto('members')
-      .values({ ...member, role: 'editor' })
-      .execute();
-    const lets = { hosting_id: null, site_id: null, [place]: { hosting_id, site_id: id }[place] };
-    await cloud.database
-      .insertInto('resource_grants')
-      .values({ ...member, ...lets, access: 'operate' })
-      .execute();
-    await cloud.database.deleteFrom('site_agents').execute();
-
-    const { page } = await example.open();
-    await page.goto(`${cloud.origin}/#/agents`);
-    await chooseAgent(page);
-    const shown = page.getByLabel('Additional website instructions (optional)', { exact: true });
-    await page.getByLabel('Excluded plugin slugs (comma separated)').fill('shop');
-    await ask(websiteAgentRequests.save, {
-      ...{ org: workspace_id, site: id, agent: 'agent-update-wordpress' },
-      body: { revision: 0, connected: true, parameters: {}, additionalContext: words },
-    });
-    await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
-    await expect.poll(() => shown.inputValue()).toBe(words);
-    const saved = async () => {
-      const [agent] = await cloud.database.selectFrom('site_agents').selectAll().execute();
-      return [agent?.additional_context, agent?.words_of, agent?.parameters.excludedPlugins];
-    };
-    await press(page, 'Save settings');
-    if (name === 'ed') {
-      await page.getByText('This agent was changed elsewhere.').waitFor();
-      expect(await saved()).toEqual([words, user.id, undefined]);
-      await press(page, 'Save settings');
-    }
-    await expect.poll(saved).toEqual([words, null, 'shop']);
-    await page.close();
-  },
-);
 
 test('two tabs of the console each keep their own words, also after one was closed', async () => {
   const message = (page: Page) => page.getByLabel('Message', { exact: true });

@@ -14,7 +14,6 @@ import {
   websiteAccessRequests,
 } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
-import { OTHERS_WORDS } from '../../shared/runs/index.ts';
 import type { Mail } from '../base/mail.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import { mailSupportMessages } from '../support/index.ts';
@@ -369,27 +368,6 @@ test('a requestId that agents make up again and again names something else in ea
       site_id: siteId,
     });
   }
-});
-
-test('another conversation’s replies are marked while they may repeat what their person has yet to read', async () => {
-  const [chat, other] = [await newChat(null), await newChat(null)];
-  const reply = async (content: string, ...states: ('running' | 'complete')[]) => {
-    const said = {
-      role: 'assistant',
-      content,
-      provider: 'claude-code',
-      status: 'complete',
-    } as const;
-    const toolActivity = states.map((state) => ({ id: 'words', name: OTHERS_WORDS, state }));
-    const body = { ...said, id: randomUUID(), toolActivity };
-    await owner.ask(chatRequests.saveMessage, { org, chat: other, body });
-    const { messages } = await use(chat, 'chat', { id: other });
-    return (messages as unknown as { byOthers?: true }[]).map(({ byOthers = false }) => byOthers);
-  };
-  expect(await reply('Hello')).toEqual([false]);
-  expect(await reply('They want soup', 'running')).toEqual([false, true]);
-  expect(await reply('Soup it is')).toEqual([false, true, true]);
-  expect(await reply('Done', 'complete')).toEqual([false, false, false, false]);
 });
 
 test('an agent schedules an Action and sets up a website agent, keeping what it does not name', async () => {

@@ -602,6 +602,7 @@ export interface Tables {
     head: string | null;
     auto_sync: Generated<boolean>;
     user_id: string;
+    connected_by: string;
   };
   site_agents: {
     id: Generated<string>;

@@ -20,7 +20,6 @@ import {
   hostingRequests,
   hostingToolRequests,
   type InputOf,
-  othersWordsRequests,
   preparedWorkspaceRequests,
   problemReportRequests,
   REMOVE_WORD,
@@ -806,8 +805,6 @@ const CASES: readonly Case[] = [
     site: otherSite,
     body: { path: 'a.md', title: 'A', content: '' },
   }),
-  refusal(othersWordsRequests.unread, ownerOnly, { org, site: otherSite, query: {} }),
-  refusal(othersWordsRequests.read, ownerOnly, { org, site: otherSite, body: { until: [] } }),
   refusal(copyRequests.source, ownerOnly, { org, site: otherSite, query: {} }),
   refusal(copyRequests.operate, ownerOnly, {
     org,

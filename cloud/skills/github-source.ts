@@ -10,6 +10,7 @@ import {
 } from '../github/index.ts';
 import { changedElsewhere, Refusal } from '../http/refusal.ts';
 import type { RepositoryStore } from '../repositories/index.ts';
+import { readAccess } from '../rights/index.ts';
 import { folderFiles, readFolder, sameFiles } from './folder.ts';
 import { changeSkills } from './packages.ts';
 import { type CurrentSkill, skillOf } from './records.ts';
@@ -86,6 +87,7 @@ export async function connectSource(
     head: null,
     auto_sync: true,
     user_id: visit.user.id,
+    connected_by: visit.user.id,
   };
   const place = await folderOf(store, source, visit, mode === 'publish');
   if (mode === 'import') return importFolder(store, visit, place, skill);
@@ -229,7 +231,7 @@ interface Folder {
 async function folderOf(
   store: Stores,
   source: Source,
-  { user }: SourceVisit,
+  { workspaceId, user }: SourceVisit,
   writes: boolean,
 ): Promise<Folder> {
   const reached = await store.github.reach(user.id, source);
@@ -239,6 +241,7 @@ async function folderOf(
   }
   if (writes && reached.access !== 'write')
     throw new Refusal(403, 'Ask the repository administrator for write access.');
+  if (writes && !(await mayHaveWritten(store, source, { workspaceId, user }))) throw notTheirs();
   const repository = store.github.open(source);
   const head = await repository.headOf(source.branch);
   if (!head && source.branch !== reached.branch)
@@ -250,6 +253,27 @@ async function folderOf(
     entries: head ? await repository.entriesAt(head, source.path) : [],
   };
 }
+
+/**
+ * The folder may lie in another client’s code. Somebody who works on single websites has colleagues write only where they
+ * could do that themselves; what people chose who have left since stays.
+ */
+async function mayHaveWritten(
+  store: Stores,
+  source: Source,
+  { workspaceId, user }: Omit<SourceVisit, 'skillId'>,
+): Promise<boolean> {
+  const { connected_by: chooser } = source;
+  const access = chooser !== user.id && (await readAccess(store.database, workspaceId, chooser));
+  if (!access || access.isTrusted) return true;
+  return (await store.github.reach(chooser, source))?.access === 'write';
+}
+
+const notTheirs = () =>
+  new Refusal(
+    403,
+    'Whoever has chosen this folder may not write there themselves. Nothing was written. Choose the folder anew, if the skill belongs there.',
+  );
 
 const notReached = (repository: { owner: string; name: string }) =>
   new Refusal(403, `Your GitHub account does not reach ${fullName(repository)}.`);

@@ -6,7 +6,6 @@ import {
   documentRequests,
   type InputOf,
   invitationRequests,
-  othersWordsRequests,
   preparedWorkspaceRequests,
   teamRequests,
   websiteAccessRequests,
@@ -121,10 +120,6 @@ test('support prepares a workspace once, its client claims it, and lets support 
 
   await client.ask(invitationRequests.claim, { body: { token: tokenIn(-1) } });
   expect(await stateFor(client)).toMatchObject({ role: 'owner', unclaimed: false });
-  // Their agents follow what our support has prepared.
-  expect(await client.ask(othersWordsRequests.unread, { ...place, query: {} })).toEqual({
-    words: null,
-  });
   // What support had ordered before the client took over waits for them.
   const left = await client.ask(actionRequests.read, { org, task: task.id });
   expect(left.task.status).toBe('needs_approval');

@@ -230,26 +230,6 @@ test('a reply names what it has written, and a window loaded anew is told while 
   expect(reply.toldAgain()).toEqual([]);
 });
 
-test('a reply is told which earlier ones may repeat what others wrote, until the person has read that', async () => {
-  const reply = await conversation([
-    calls('trellane_tasks', {}, 'They want soup'),
-    says('Soup it is'),
-    async (options) => {
-      await options.readOthers?.(options.repeated ?? []);
-      says('Done')(options);
-    },
-    says('Bye'),
-  ]);
-  for (let round = 0; round < 4; round++) {
-    await reply.start();
-    await reply.end();
-    reply.keep();
-  }
-  expect(reply.started.map(({ repeated }) => repeated)).toEqual([
-    ...[[], ['They want soup'], ['They want soup', 'Soup it is'], []],
-  ]);
-});
-
 test('what a client says in an Action while the reply to it begins is read first, or not at all', async () => {
   const reply = await conversation([says('Fine')]);
   let changes = 0;

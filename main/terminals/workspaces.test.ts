@@ -113,7 +113,6 @@ test.each([
     codexArguments: async () => [],
     workspaces,
     locale: () => 'en',
-    asking: {} as never,
   });
   expect(prepareWebsiteWorkspace).toHaveBeenCalledOnce();
 });
