@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { Database, Row } from '../database/index.ts';
 import { changedElsewhere } from '../http/refusal.ts';
-import type { RepositoryStore } from '../repositories/index.ts';
+import { type RepositoryStore, SERVICE } from '../repositories/index.ts';
 import { checkContent, type SkillContent } from './content.ts';
 import { withOneDescription } from './head.ts';
 import { changeSkills, type SkillPackage, type SkillUse } from './packages.ts';
@@ -113,7 +113,7 @@ export async function replaceUse(open: Database, use: SkillUse) {
 
 export const authorOf = ({ workspaceId, userId }: SkillAuthor, message: string) => ({
   workspaceId,
-  actorId: userId ?? 'trellane',
+  actorId: userId ?? SERVICE,
   message,
 });
 

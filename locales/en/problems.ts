@@ -92,8 +92,6 @@ export default {
   notYourRole: 'Your role in this workspace does not allow this.',
   allowedElsewhere:
     'Only {name} can allow this on their computer. Answer in words, or have your own computer take this over.',
-  filesOfAll:
-    'The agents of everybody in this workspace follow these files. Only people with whom an owner or admin has shared a hosting can change them.',
   placeOfWebsite:
     'Only people who may open this website’s hosting can change its address, folder or server.',
   onlyView: 'You can view this, but not change it.',
@@ -329,6 +327,8 @@ export default {
   defaultBranchWithSigns:
     'The default branch of this repository has a name with signs that a command line carries out, such as $ or ;. Rename it at GitHub, then choose the repository again.',
   gitHubNoBranch: 'This repository has no branch {branch}.',
+  skillNotTheirs:
+    'Whoever has chosen this folder may not write there themselves. Nothing was written. Choose the folder anew, if the skill belongs there.',
   gitHubReadOnly: 'Ask the repository administrator for write access.',
   gitHubTaken:
     'This website has the repository {repository}. It was not replaced. Choose again, and update the app if that changes nothing.',
