@@ -49,7 +49,7 @@ export async function editAsAgent(
 }
 
 /** A paused one goes on by a word. */
-const isScheduled = async (open: Database, { id }: Task) =>
+export const isScheduled = async (open: Database, { id }: Task) =>
   (await open.selectFrom('schedules').select('id').where('task_id', '=', id).executeTakeFirst()) !==
   undefined;
 

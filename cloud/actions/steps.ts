@@ -82,6 +82,8 @@ const STEPS = {
   queued: { from: WANTED, to: 'queued', phase: SAID, question: SAID },
   reword: { told: 'update', from: ANY, error: SAID },
   ask_anew: { told: 'update', from: ANY, to: 'needs_approval' },
+  /** Its schedule goes on with it in those words. */
+  reword_plan: { told: 'update', from: [...WAITING, ...LEFT, ...IN_REVIEW], to: SAID },
   needs_approval: { from: WAITING, to: 'needs_approval' },
   set_aside: { told: 'backlog', from: WAITING, to: 'backlog', error: SAID },
   lose_staging: { told: 'stopped', from: WAITING, to: 'stopped', error: SAID },

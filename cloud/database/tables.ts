@@ -632,7 +632,6 @@ export interface Tables {
     user_id: string | null;
     device_id: string | null;
     selection: Json<AiSelection | null>;
-    approved: Json<Record<string, unknown> | null> | null;
     revision: Generated<number>;
     created_at: Time;
   };

@@ -1,6 +1,6 @@
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import type { Access } from '../rights/index.ts';
+import { readAccess } from '../rights/index.ts';
 import { fullName, hasShellSigns, repositoryNamed } from './names.ts';
 import type { Repository } from './repository.ts';
 import type { ReachedRepository, RepositoryHost } from './repository-host.ts';
@@ -106,14 +106,16 @@ export async function demandFree(
  */
 export async function bindRepository(
   store: Store,
-  { siteId, userId, access }: { siteId: string; userId: string; access: Access },
+  { org, site: siteId }: { org: string; site: string },
+  userId: string,
   name: string,
 ): Promise<string> {
   const login = await gitHubLogin(store, userId);
   const wanted = repositoryNamed(name);
   const reached = wanted && (await store.github.find(userId, wanted));
   if (!reached) throw new Refusal(403, NO_ACCESS);
-  if (reached.access !== 'write' && !access.isTrusted) throw new Refusal(403, READ_ONLY);
+  const access = await readAccess(store.database, org, userId);
+  if (reached.access !== 'write' && !access?.isTrusted) throw new Refusal(403, READ_ONLY);
   return bindReached(store.database, siteId, { userId, login }, reached);
 }
 

@@ -40,7 +40,7 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
     return { repository: fullName(bound), branch, id, address: github.address(bound) };
   }),
 
-  bind: inWorkspace('edit', async ({ parts, user, access, body, ...store }) => {
+  bind: inWorkspace('edit', async ({ parts, user, body, ...store }) => {
     const { repository, match } = body;
     await demandFree(store.database, parts.site, body);
     if (match) {
@@ -51,8 +51,7 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
           `${repository} is not suggested for this website. Let the person choose.`,
         );
     }
-    const place = { siteId: parts.site, userId: user.id, access };
-    return { repository: await bindRepository(store, place, repository) };
+    return { repository: await bindRepository(store, parts, user.id, repository) };
   }),
 
   tree: inWorkspace('see', async ({ parts, user, ...store }) => {

@@ -347,7 +347,7 @@ async function withTheirsEarlier(
     skill: next,
     content: skill,
     changeNote: `Kept in place of ${commit}`,
-    userId: visit.user.id,
+    userId: null,
   });
   await changeSkills(store, authorOf(authorIn(visit), `Keep ${skill.name} as in Trellane`), {
     packages: [...theirs.packages, ...ours.packages],

@@ -471,7 +471,7 @@ test('a skill that was changed here and on GitHub comes together again', async (
 
   // Somebody tries the text that is not on GitHub yet, and schedules go on with the one that is.
   await attach(skill, shop, settings(1, { version: 2 }));
-  const runs = [{}, { approvedBy: owner.user.id }].map(async (scheduled) => {
+  const runs = [{}, { isScheduled: true }].map(async (scheduled) => {
     const use = { siteId: shop, skillId: skill, ...scheduled };
     return (await skillSource(cloud.database, use)).skill?.version;
   });

@@ -63,7 +63,7 @@ export interface NewVersion {
   skill: CurrentSkill;
   content: SkillContent;
   changeNote: string;
-  /** Who has written it by hand, and so knows what it says. */
+  /** Who has written it by hand. */
   userId: string | null;
   /** Settings of websites that follow to this version, as they stand before. */
   following?: readonly SkillUse[];
