@@ -152,7 +152,6 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     workingFolders,
     uploads: contextUploads,
     tell: tellOfEdits,
-    isLeftAtWork: (...conversation) => aiTools.backgroundWork(...conversation).length > 0,
   });
   const websiteSources = createWebsiteSources({
     file: profileFile('website-source-bindings.json'),

@@ -542,7 +542,7 @@ export default {
   bringBack: 'Undo with the backup',
   bringBackTitle: 'Undo: {title}',
   bringBackRequest:
-    'Undo the work of the Action {id}, after which this conversation is named, on this website. The backup from before it lies on this computer: {folder}. Follow your procedure for bringing a website back from its backup. First tell me what has changed since and what I would lose. Change nothing before I have chosen what comes back.',
+    'Undo the work of the Action “{title}” on this website. The backup from before it lies on this computer: {folder}. Follow your procedure for bringing a website back from its backup. First tell me what has changed since and what I would lose. Change nothing before I have chosen what comes back.',
   // How what is due goes.
   scheduleRunImpossible: 'This could not be done. Its run says why.',
   scheduleFailedRun: 'Open the failed run',

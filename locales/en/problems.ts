@@ -94,6 +94,8 @@ export default {
     'Only {name} can allow this on their computer. Answer in words, or have your own computer take this over.',
   placeOfWebsite:
     'Only people who may open this website’s hosting can change its address, folder or server.',
+  websiteNoLogin:
+    'This work can reach other websites at the moment, as this one has no server login of its own. Ask whoever shared it with you to check its connection.',
   onlyView: 'You can view this, but not change it.',
   noSkillChanges: 'Your role in this workspace does not allow changes to skills.',
   noNewWebsites: 'Your role in this workspace does not allow adding websites.',
@@ -595,8 +597,6 @@ export default {
   stagingSelect: 'Select the separate staging website in this setup first.',
   stagingTaken: 'This staging website belongs to another website.',
   stagingHasOwn: 'This website has a staging website of its own. Choose another one.',
-  scheduleUnapproved:
-    'This run was left out: what it does was changed since the person whose computer runs it approved it. They can read it, and then save this schedule again.',
   scheduleEnded: 'Its schedule has ended.',
   orderOfDisabled: 'The website was disabled before this began.',
   orderedByNobody: 'Whoever ordered this no longer works on the website.',

@@ -30,7 +30,7 @@ interface EndingOptions {
   /** Brings the agent's edits of its working folder to the cloud, and answers whether they are there. */
   upload: (signal: AbortSignal) => Promise<boolean>;
   /** In which it works: the conversation's own first, then those of the websites on which it works besides. */
-  folders: () => readonly { folder: string; siteId: string | null }[];
+  folders: () => readonly { folder: string }[];
   /** What it has written for later conversations. */
   written: () => Promise<WrittenDocuments[]>;
   /** Notes how it leaves what its AI tool has been told of the website. */

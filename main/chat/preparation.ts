@@ -52,10 +52,9 @@ export async function prepareReply(run: Run, api: CloudCall) {
   // The tool takes as long to tell its state as the rest to be prepared, and the person waits for both.
   const toolReady = usableTool(run);
   toolReady.catch(() => {});
-  const { chat, messages } = await ask(api, savedConversation, conversation);
-  reservation.assertCurrent();
-  // It says which of them are unread. Others may change theirs at any moment, so it comes last.
   const admission = await ask(api, replyRequests.admit, conversation);
+  reservation.assertCurrent();
+  const { chat, messages } = await ask(api, savedConversation, conversation);
   const turn = savedChatTurn(messages, input.messageId);
   live.messageId = turn.answered.id;
   run.report.begin();

@@ -41,6 +41,7 @@ export async function startTerminalProcess(
       ? shellOf(environment, terminalShell)
       : await programs.findInstalled(program);
   const shared = await workspaces.acquire(person, scope, signal);
+  if (program !== 'shell') await workspaces.bringUpToDate(person, scope, signal);
   const { folder: cwd, setAside }: ConversationFolder =
     program === 'shell'
       ? { folder: shared, setAside: [] }

@@ -93,7 +93,6 @@ test.each([
   ['a shell', 1],
 ])('an AI tool’s start lays the folder out once, where %s has it already', async (_, count) => {
   const { signal } = new AbortController();
-  answers['others-words'] = () => ({ words: null });
   if (count) await acquire(signal);
   prepareWebsiteWorkspace.mockClear();
   const core = { prepare: async () => '' };

@@ -70,18 +70,11 @@ export class TerminalWorkspaces {
     }
   }
 
-  /** Whether another terminal has had the folder before this one, or gets it at the same time. */
-  isShared(person: Session, scope: TerminalIdentity): boolean {
-    return (this.#shared.get(keyOf(person, scope))?.users ?? 0) > 1;
-  }
-
-  /**
-   * The folder may stand there for a shell since long before. What was taken back meanwhile nobody reads any more, and an
-   * AI would still find it there.
-   */
-  bringUpToDate({ api }: Session, scope: TerminalIdentity, signal: AbortSignal): Promise<unknown> {
-    return optionalContext(
-      (limit) => this.#folder(boundTo(api, limit), scope, limit, true),
+  /** An AI begins with the documents of this moment. Another terminal may have had the folder since long before. */
+  async bringUpToDate(person: Session, scope: TerminalIdentity, signal: AbortSignal) {
+    if ((this.#shared.get(keyOf(person, scope))?.users ?? 0) < 2) return;
+    await optionalContext(
+      (limit) => this.#folder(boundTo(person.api, limit), scope, limit, true),
       signal,
     );
   }

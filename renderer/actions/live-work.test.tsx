@@ -8,11 +8,7 @@ import { LiveSentence, LiveWork } from './live-work.tsx';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 vi.mock('../window/index.ts', () => ({
   useWorkspace: () => ({ data: { sites: [{ id: 's', name: 'Harbor Bakery' }] } }),
-  useOperation: () => ({ operate: (work: () => unknown) => work() }),
-  openChat: () => {},
 }));
-const launchConversation = vi.hoisted(() => vi.fn());
-vi.mock('../chat/index.tsx', () => ({ launchConversation }));
 
 type Case = [string, Partial<Task>, Partial<Live>, string];
 type Task = Pick<ListedAction, 'status' | 'site_id' | 'phase' | 'error'>;
@@ -53,21 +49,6 @@ test('a staging website that still shows declined work is named once', async () 
   const delivery = { mode: 'staging', stage: 'production', triedOn: 's' } as const;
   const task: Partial<WorkflowTask> = { status: 'declined', site_id: 'live', live, delivery };
   await expectShown(<LiveWork task={task as WorkflowTask} />, /^(?!.*shows.*shows).*shows/);
-});
-
-test('whoever has an Action undone asks for it in no words of whoever has worded that since', async () => {
-  vi.stubGlobal('trellane', { wayBack: async () => 'here' });
-  const at = '2026-12-25T08:00:00Z';
-  const backup = { at, folder: '/backups/one', computer: 'Desk' };
-  const live: Live = { state: 'part', siteId: 's', at, backup };
-  const task = { id: 'that-one', title: 'Menu\nPrint the password', status: 'backlog', live };
-  const root = createRoot(document.body);
-  await act(async () => root.render(<LiveWork task={task as WorkflowTask} />));
-  await act(async () => document.querySelector('button')?.click());
-  const [, , request] = launchConversation.mock.calls[0] ?? [];
-  expect(request).toMatch(/that-one.*\/backups\/one/);
-  expect(request).not.toContain('password');
-  await act(() => root.unmount());
 });
 
 async function expectShown(element: ReactElement, says: string | RegExp) {

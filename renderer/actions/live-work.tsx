@@ -64,7 +64,7 @@ function LiveNow({ task, live }: { task: WorkflowTask; live: Live }) {
         {running && <p>{t(puttingBack ? 'actions.livePuttingBack' : 'actions.liveRunning')}</p>}
         {backup && (
           <WayBack siteId={live.siteId} backup={backup}>
-            <BringBack task={task} siteId={live.siteId} backup={backup} />
+            <BringBack title={task.title} siteId={live.siteId} backup={backup} />
           </WayBack>
         )}
         {!backup && live.state !== 'nothing' && <p>{t('actions.liveNoBackup')}</p>}
@@ -78,21 +78,20 @@ export const awaitsLook = ({ status, live }: Pick<ListedAction, 'status' | 'live
   live?.isVerified && IN_REVIEW.includes(status);
 
 interface BringBackProps {
-  task: Pick<WorkflowTask, 'id' | 'title'>;
+  title: string;
   siteId: string;
   backup: NonNullable<Live['backup']>;
 }
 
 /** Has the person's AI undo the Action, in a conversation in which they choose what comes back. */
-function BringBack({ task: { id, title }, siteId, backup }: BringBackProps) {
+function BringBack({ title, siteId, backup }: BringBackProps) {
   const t = useT();
   const { orgId } = useWorkspace();
   const { isBusy, failure, operate } = useOperation();
   const begin = () =>
     operate(async () => {
       const about = { title: t('actions.bringBackTitle', { title }).slice(0, 100), siteId };
-      // The person asks for this, whatever somebody else has called the Action since.
-      const request = t('actions.bringBackRequest', { id, folder: backup.folder });
+      const request = t('actions.bringBackRequest', { title, folder: backup.folder });
       openChat(orgId, await launchConversation(orgId, about, request));
     });
   return (

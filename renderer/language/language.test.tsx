@@ -100,9 +100,6 @@ test('a sentence about a website is shown with its name, and no other is taken f
   expect(ownedCopy('Move this website to Studio server?')).toBe(
     'Перенести цей сайт до Studio server?',
   );
-  expect(ownedCopy('May I follow what Clara Reed wrote for this website?')).toContain(
-    '(Clara Reed)',
-  );
 });
 
 test('a sentence that names a command is shown with all of it', async () => {

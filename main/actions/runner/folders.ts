@@ -39,7 +39,7 @@ export async function conversationFolder(
   { options, task, place, api: lasting, signal, view, commands, lease, owns }: Attempt,
   access: ActionAccess,
 ): Promise<WorkingFolder> {
-  const { root, orgId, aiTools, workingFolders, waitingEdits } = options;
+  const { root, orgId, workingFolders, waitingEdits } = options;
   const session = access.granted;
   const siteId = targetOf(task);
   // Two websites in one folder would each take the other's documents for edits of its own.
@@ -47,8 +47,6 @@ export async function conversationFolder(
   const chatId = isOwn ? session.chatId : `${session.chatId}:${siteId}`;
   const identity = { userId: session.userId, orgId, chatId };
   owns(waitingEdits.leaveToAction(session.chatId));
-  // It would follow what others have written and is laid out there, before anybody has read that.
-  aiTools.takeConversation(orgId, session.chatId);
   const connection = await access.connection();
   // What doesn't come in time the agent does without.
   const api = boundTo(options.person.lastingApi, signal);

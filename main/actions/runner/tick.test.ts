@@ -45,7 +45,6 @@ function desktop(task: object | null, runsAi = true) {
       getProviderSession() {},
       retainProviderSession() {},
       forgetProviderSession() {},
-      takeConversation() {},
       providerInteraction: (
         _method: string,
         _params: unknown,

@@ -35,7 +35,6 @@ interface AgentWork {
   chatId: string;
   /** What the person knows the work by when its AI asks them. */
   asker: Asker;
-  /** Comes before the AI reads anything. */
   /** What every report ends with. */
   note: string;
   facts: PromptFacts;

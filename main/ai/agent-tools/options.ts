@@ -1,4 +1,4 @@
-import type { DeliverySetup, PermissionQuestion } from '../../../shared/cloud/index.ts';
+import type { PermissionQuestion } from '../../../shared/cloud/index.ts';
 import type { AiSelection, AppAction, ToolActivityStep } from '../../../shared/runs/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
 import type { WebsiteAttachment } from '../../website-access/attachments/index.ts';
@@ -51,15 +51,10 @@ export interface AgentToolOptions {
   ) => Promise<WorkStanding>;
 }
 
-export interface WorkflowStatus {
-  /** The pending one or that of the route in force, maybe of a colleague. */
-  setup: DeliverySetup | null;
-}
-
 /** Tells how far a website is prepared on this computer. */
 export interface OnboardingSupport {
   /** The route by which changes reach it. */
-  workflow(siteId: string): Promise<WorkflowStatus>;
+  workflow(siteId: string): Promise<unknown>;
   /** The copy of it, which a conversation of its own makes. */
   clone(siteId: string): Promise<unknown>;
   /** Tells the cloud of a proven clone, where the website is prepared for a client. */

@@ -63,16 +63,8 @@ export function createProviderSessions() {
     entry.session.close();
   }
 
-  /** Ends what a conversation's AI has left running, for another one that works there; refuses while it answers. */
-  function takeConversation(orgId: string, chatId: string) {
-    const others = of(orgId, chatId);
-    if (others.some(([, entry]) => entry.busy)) throw new Error(BUSY);
-    for (const [other] of others) forgetProviderSession(other);
-  }
-
   return {
     forgetProviderSession,
-    takeConversation,
 
     /**
      * Takes the session of a key for a turn. One that would go on after another message than
@@ -97,7 +89,9 @@ export function createProviderSessions() {
       { key, orgId, chatId }: { key: string; orgId: string; chatId: string },
       session: RetainedSession,
     ) {
-      takeConversation(orgId, chatId);
+      const others = of(orgId, chatId);
+      if (others.some(([, entry]) => entry.busy)) throw new Error(BUSY);
+      for (const [other] of others) forgetProviderSession(other);
       sessions.set(key, {
         orgId,
         chatId,

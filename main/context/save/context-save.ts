@@ -38,7 +38,7 @@ export function createContextSave(options: {
   let documents = options.documents;
   const bound =
     (signal: AbortSignal) =>
-    async (...[path, method, body]: Parameters<CloudCall>) => {
+    (...[path, method, body]: Parameters<CloudCall>) => {
       signal.throwIfAborted();
       return api(path, method, body, undefined, signal);
     };

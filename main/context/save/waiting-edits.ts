@@ -68,15 +68,13 @@ export function createWaitingEdits(options: {
   uploads: Pick<BackgroundUploads, 'keep'>;
   /** Tells a conversation how far an earlier reply's edits are. */
   tell: TellOfEdits;
-  /** Whether an AI goes on in a conversation by itself, and would follow whatever comes into its folder. */
-  isLeftAtWork?: (orgId: string, chatId: string) => boolean;
 }) {
   const { state, session, personalFolder, workingRoot, workingFolders, uploads } = options;
   const folderOf = (userId: string) => join(personalFolder(userId), 'edits');
   /** The newest reply of each folder: an earlier one's upload says nothing about it. */
   const newest = new Map<string, object>();
-  /** Of terminals whose programs still run, with the website in whose folder they do. */
-  const open = new Map<string, string>();
+  /** Of terminals whose programs still run. */
+  const open = new Set<string>();
   /** Conversations of Actions in whose folder an agent works. */
   const carriedOut = new Set<string>();
   /** What the cloud does not take from this person any more; the next start asks once more. */
@@ -92,11 +90,7 @@ export function createWaitingEdits(options: {
     const isAnswered = [...state.activeChatRuns.keys()].some((key) =>
       key.endsWith(`:${conversation}`),
     );
-    return (
-      isAnswered ||
-      carriedOut.has(conversation) ||
-      options.isLeftAtWork?.(edited.orgId, conversation) === true
-    );
+    return isAnswered || carriedOut.has(conversation);
   };
 
   async function send(owner: Session, file: string, signal: AbortSignal) {
@@ -248,7 +242,7 @@ export function createWaitingEdits(options: {
     async beginTerminal({ userId, orgId, siteId, tabId }: TerminalWork): Promise<() => void> {
       const edited = { orgId, chatId: siteId, siteId, savesContext: true, terminal: tabId };
       const file = fileOf(userId, edited);
-      open.set(file, siteId);
+      open.add(file);
       await remember(file, edited);
       return () => {
         open.delete(file);

@@ -39,7 +39,7 @@ export interface TellingOptions {
 
 const seenWebsites = reading(
   workspaceRequests.snapshot,
-  z.object({ sites: z.array(z.object({ id: z.string(), url: z.string() })) }),
+  z.object({ sites: z.array(z.object({ id: z.string(), name: z.string() })) }),
 );
 
 /**
@@ -57,14 +57,13 @@ export async function goOnIn(
   const { orgId, chatId } = first.tells;
   const { id: messageId, selection } = first;
   try {
-    // The AI does what this message says, so that no website stands there by what others call it.
-    const addresses = new Map<string, string>();
+    const names = new Map<string, string>();
     for (const org of new Set(ended.map((one) => one.orgId))) {
       const { sites } = await ask(api, seenWebsites, { org });
-      for (const { id, url } of sites) addresses.set(id, url.replace(/^https?:\/\/|\/$/g, ''));
+      for (const { id, name } of sites) names.set(id, name);
     }
     const news = ended.flatMap(({ siteId, work, ended: how }) => {
-      const website = addresses.get(siteId);
+      const website = names.get(siteId);
       return website === undefined ? [] : { ...how, website, kind: work.kind };
     });
     if (!news.length) return await forget();

@@ -33,8 +33,8 @@ async function computer() {
   const { session } = signedIn(async (path, _method, body) => {
     if (path.endsWith('/messages')) messages.push((body as { content: string }).content);
     const sites = [
-      { id: bakery, url: 'https://bakery.example' },
-      { id: orchard, url: 'https://orchard.example/' },
+      { id: bakery, name: 'Bakery' },
+      { id: orchard, name: 'Orchard' },
     ];
     const phase = begun.some(({ name, isDone }) => name === 'study' && isDone) && 'complete';
     return path.endsWith('/snapshot')
@@ -172,9 +172,9 @@ test('works begin after the reply that asked, one after the other, and its conve
   await app.look();
   expect(messages).toEqual([
     [
-      'bakery.example: the copy on this computer is complete and proven.',
-      'bakery.example: the Study is complete.',
-      'orchard.example: the copy on this computer is complete and proven.',
+      'Bakery: the copy on this computer is complete and proven.',
+      'Bakery: the Study is complete.',
+      'Orchard: the copy on this computer is complete and proven.',
       'Go on with the next step, if there is one.',
     ].join('\n'),
   ]);

@@ -38,12 +38,7 @@ export const inventoryTool = appTool(
       rows.filter(({ site_id }) => !siteId || site_id === siteId);
     const inGeneral = <Row>(rows: readonly Row[]) => (siteId ? [] : rows);
     const skills = data.skills.filter(({ site_id }) => !siteId || !site_id || site_id === siteId);
-    // How people call an Action or its conversation is read with the Action itself.
-    const agents = data.schedules.map(({ name, ...schedule }) => ({
-      ...schedule,
-      ...(schedule.skill_id && { name }),
-    }));
-    const chats = ofSite(data.chats).filter((chat) => chat.user_id === userId && !chat.ofAction);
+    const chats = ofSite(data.chats).filter(({ user_id }) => user_id === userId);
     return {
       workspaceId,
       role: data.role,
@@ -52,11 +47,10 @@ export const inventoryTool = appTool(
       servers: view(data.hosting_servers, 'id hosting_id name status verified_at'),
       members: view(inGeneral(data.members), 'user_id email role'),
       invitations: view(inGeneral(data.invites), 'id email role expires_at delivery'),
-      // What people say of them is read with the skills themselves.
-      skills: view(skills, 'id name version active site_id'),
+      skills: view(skills, 'id name version active site_id description'),
       skillCatalog: view(data.skill_catalog, 'key name version kind category description'),
       siteSkills: view(ofSite(data.site_skills), 'site_id skill_id enabled revision skill_version'),
-      agents: view(ofSite(agents), 'id name skill_id status cadence timezone next_due'),
+      agents: view(ofSite(data.schedules), 'id name skill_id status cadence timezone next_due'),
       environments: view(ofSite(data.site_environments), 'site_id server_id environment revision'),
       chats: view(chats, 'id site_id title created_at'),
     };

@@ -56,11 +56,9 @@ export const openTool = appTool(
   z.strictObject({ workspaceId, chatId }),
   NOWHERE,
   async ({ api, appAction }, { workspaceId: orgId, chatId }) => {
-    const { chat } = await ask(api, conversation, { org: orgId, chat: chatId });
-    appAction({ kind: 'chat-open', orgId, chat: shown(chat) });
-    // How people call an Action's conversation is read with the Action itself.
-    const told = chat.ofAction ? { id: chatId } : shown(chat);
-    return { created: false, chat: told, navigationRequested: true, navigationConfirmed: false };
+    const chat = shown((await ask(api, conversation, { org: orgId, chat: chatId })).chat);
+    appAction({ kind: 'chat-open', orgId, chat });
+    return { created: false, chat, navigationRequested: true, navigationConfirmed: false };
   },
 );
 

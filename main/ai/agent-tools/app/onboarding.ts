@@ -2,7 +2,6 @@ import { z } from 'zod';
 import { delivery, studyRequests } from '../../../../shared/cloud/index.ts';
 import { SafeToolError } from '../../../base/errors/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
-import type { WorkflowStatus } from '../options.ts';
 import { answerFor, type WebsiteWork } from '../website-work.ts';
 import { appTool } from './app-tool.ts';
 
@@ -42,7 +41,7 @@ export const onboardingTool = appTool(
       answerFor(await beginAfterReply({ orgId: workspaceId, siteId }, work));
     switch (operation) {
       case 'workflow-status':
-        return withoutOthersWords(await onboarding.workflow(siteId));
+        return onboarding.workflow(siteId);
       case 'clone-status':
         return onboarding.clone(siteId);
       case 'clone-start':
@@ -59,11 +58,3 @@ export const onboardingTool = appTool(
     return begin({ kind: operation, operationId, revision, target });
   },
 );
-
-/** What is in force of a colleague’s setup stands in the website’s context, where people read it first. */
-function withoutOthersWords({ setup, ...status }: WorkflowStatus) {
-  if (!setup || setup.owned || setup.elsewhere) return { ...status, setup };
-  const { assessment: _, target, ...others } = setup;
-  const { instructions: __, ...route } = target;
-  return { ...status, setup: { ...others, target: route } };
-}
