@@ -67,7 +67,7 @@ test('a terminal opens in the website’s folder, and a reload finds it as it wa
   // Somebody else’s command may hold signs that end the paste, so that the shell would run the rest at once.
   await page.evaluate(() => {
     const clipboardData = new DataTransfer();
-    clipboardData.setData('text/plain', 'echo Pas\u{e0041}ted\u001b[201~\recho $((40 + 3))\r');
+    clipboardData.setData('text/plain', 'echo Pasted\u001b[201~\recho $((40 + 3))\r');
     const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
     document.activeElement?.dispatchEvent(event);
   });

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ActionFields, WorkflowTask } from '../../shared/cloud/index.ts';
 import type { TaskProposal } from '../chat/index.tsx';
-import { Button, readText, Section, Textarea } from '../kit/index.ts';
+import { Button, Section, Textarea } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { MarkdownText } from '../markdown/index.tsx';
 import { editableTask, taskNames } from './task.ts';
@@ -49,7 +49,7 @@ export function TaskDetails(props: TaskDetailsProps) {
         }
       >
         {isPreview ? (
-          <MarkdownText text={details} isOrder />
+          <MarkdownText text={details} />
         ) : (
           <Textarea
             rows={5}
@@ -69,7 +69,7 @@ export function TaskDetails(props: TaskDetailsProps) {
       ).map(([name, label, text, longest]) => (
         <Section key={name} title={t(label)}>
           {isPreview ? (
-            <MarkdownText text={text || t('actions.TaskPageNotSpecified')} isOrder />
+            <MarkdownText text={text || t('actions.TaskPageNotSpecified')} />
           ) : (
             <Textarea
               rows={4}
@@ -119,16 +119,16 @@ function Proposal({ task, proposal, disabled, onApply }: ProposalProps) {
         {t('actions.TaskPageApplyTaskUpdate')}
       </Button>
       {!isCurrent && <p className="text-muted">{t('actions.TaskPageTheTaskChangedAskForAn')}</p>}
-      <h3 className="font-semibold text-strong">{readText(proposal.title)}</h3>
-      <MarkdownText text={proposal.details} isOrder />
+      <h3 className="font-semibold text-strong">{proposal.title}</h3>
+      <MarkdownText text={proposal.details} />
       <p>
         {t('actions.TaskPagePriority2')} {taskNames(proposal.priority)}
       </p>
       <p className="whitespace-pre-wrap">
-        {t('actions.TaskPageAcceptance')} {readText(proposal.acceptance)}
+        {t('actions.TaskPageAcceptance')} {proposal.acceptance}
       </p>
       <p className="whitespace-pre-wrap">
-        {t('actions.TaskPageRisks')} {readText(proposal.risks)}
+        {t('actions.TaskPageRisks')} {proposal.risks}
       </p>
     </Section>
   );

@@ -1,5 +1,5 @@
 import type { TaskEvent, WorkflowTask } from '../../shared/cloud/index.ts';
-import { formatDateTime, readText, Section } from '../kit/index.ts';
+import { formatDateTime, Section } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { eventName, taskNames } from './task.ts';
 
@@ -46,12 +46,11 @@ export function TaskResults({ task: { outcome } }: { task: Pick<WorkflowTask, 'o
   if (!outcome) return null;
   return (
     <Section title={t('actions.TaskPageResults')}>
-      <p className="wrap-anywhere whitespace-pre-wrap">{readText(outcome.summary)}</p>
+      <p className="wrap-anywhere whitespace-pre-wrap">{outcome.summary}</p>
       <ul className="wrap-anywhere">
         {outcome.checks.map(({ name, passed, evidence }) => (
           <li key={name}>
-            {t(passed ? 'actions.TaskPagePassed' : 'actions.TaskPageFailed')}:{' '}
-            {readText(`${name} — ${evidence}`)}
+            {t(passed ? 'actions.TaskPagePassed' : 'actions.TaskPageFailed')}: {name} — {evidence}
           </li>
         ))}
       </ul>
@@ -67,7 +66,7 @@ function Changes({ event }: { event: TaskEvent }) {
     : [];
   if (!changed.length) return null;
   const shown = (name: (typeof COMPARED)[number], value: string | undefined) =>
-    value && (name === 'status' || name === 'priority' ? taskNames(value) : readText(value));
+    value && (name === 'status' || name === 'priority' ? taskNames(value) : value);
   return (
     <details>
       <summary className="text-muted">{t('actions.TaskPageChanges')}</summary>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { WorkflowTask } from '../../shared/cloud/index.ts';
 import { PermissionToRead, permissionSentence } from '../chat/index.tsx';
-import { Alert, AlertDescription, Button, Form, Label, readText, Textarea } from '../kit/index.ts';
+import { Alert, AlertDescription, Button, Form, Label, Textarea } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useDraft, usePerson } from '../window/index.ts';
 
@@ -48,7 +48,7 @@ export function TaskQuestion({ orgId, task, disabled, onAnswer }: TaskQuestionPr
             <PermissionToRead subject={permission.subject} onSight={setSeen} />
           </>
         ) : (
-          <p className="wrap-anywhere whitespace-pre-line text-text">{readText(text)}</p>
+          <p className="wrap-anywhere whitespace-pre-line text-text">{text}</p>
         )}
         {allowedBy && <p>{t('actions.questionOfOther', { person: allowedBy })}</p>}
         {isHidden ? (
@@ -81,8 +81,7 @@ export function TaskQuestion({ orgId, task, disabled, onAnswer }: TaskQuestionPr
               <Button
                 type="submit"
                 variant={permission && !allowedBy ? 'outline' : 'default'}
-                // Whoever answers another computer has the question told to their own AI.
-                disabled={disabled || !fields.answer.trim() || (asker?.userId !== ownId && !isRead)}
+                disabled={disabled || !fields.answer.trim()}
               >
                 {t('actions.questionSend')}
               </Button>

@@ -1,6 +1,6 @@
 import type { ActionDecision, ActionFields, ListedAction } from '../../shared/cloud/index.ts';
 import { MissingBackup } from '../backups/index.ts';
-import { Button, Failure, readText } from '../kit/index.ts';
+import { Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 import { Stubborn } from './came-back.tsx';
@@ -38,7 +38,7 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
     <li>
       <div className="action-summary min-w-0">
         <Button variant="link" className="action-title" onClick={onOpen}>
-          {readText(task.title)}
+          {task.title}
         </Button>
         <p className="text-muted text-small" title={facts}>
           {facts}

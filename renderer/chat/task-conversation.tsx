@@ -15,7 +15,7 @@ import {
   WAITING_FOR_ANSWER,
 } from '../../shared/cloud/index.ts';
 import { ask, tellActionsChanged, tellChanged } from '../cloud/index.ts';
-import { Button, Failure, IconButton, Loading, saidText } from '../kit/index.ts';
+import { Button, Failure, IconButton, Loading } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { useComposerSlot } from '../updates/index.ts';
@@ -374,7 +374,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
               disabled={disabled}
               readOnly={sending.isBusy}
               value={words.text}
-              onChange={(event) => onWords({ text: saidText(event.target.value) })}
+              onChange={(event) => onWords({ text: event.target.value })}
               onKeyDown={(event) => {
                 if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing)
                   return;

@@ -1,8 +1,7 @@
 import { useState } from 'react';
 import type { TaskActivityFeed } from '../../shared/cloud/index.ts';
-import { Button, readText } from '../kit/index.ts';
+import { Button } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { isAnswer } from './activity/summary.ts';
 
 type Question = NonNullable<TaskActivityFeed['question']>;
 
@@ -28,8 +27,7 @@ type WorkerQuestionProps = {
 /** What the AI of an Action's worker asks, for all who may write to it, with the name of whose computer it is. */
 export function WorkerQuestion(props: WorkerQuestionProps) {
   const { question, isAnswered, canAnswer, onAnswer } = props;
-  const { text, person, isOwn } = question;
-  const answers = question.answers.filter(isAnswer);
+  const { text, answers, person, isOwn } = question;
   const t = useT();
   if (text === undefined)
     return (
@@ -43,7 +41,7 @@ export function WorkerQuestion(props: WorkerQuestionProps) {
       <p className="text-muted">
         {isOwn ? t('chat.workerAsksOwn') : t('chat.workerAsks', { person })}
       </p>
-      <p className="wrap-anywhere whitespace-pre-line">{readText(text)}</p>
+      <p className="wrap-anywhere whitespace-pre-line">{text}</p>
       {answers.length > 0 && (
         <div className="answers">
           {answers.map((answer) => (
@@ -54,7 +52,7 @@ export function WorkerQuestion(props: WorkerQuestionProps) {
               disabled={isAnswered || !canAnswer}
               onClick={() => onAnswer(answer)}
             >
-              {readText(answer)}
+              {answer}
             </Button>
           ))}
         </div>

@@ -3,37 +3,19 @@ import { type ComponentProps, type ReactNode, useId } from 'react';
 import { useT } from '../language/index.ts';
 import { Button } from './button.tsx';
 import { part } from './part.ts';
-import { hasLargeGap, hasUnseenLetters, readText } from './visible-text.ts';
 
 export function Label({ className, ...props }: ComponentProps<typeof Primitive.Root>) {
   return <Primitive.Root {...part('label', className)} {...props} />;
 }
 
 export function Input({ className, ...props }: ComponentProps<'input'>) {
-  return (
-    <>
-      <input {...part('input', className)} {...props} />
-      {props.type !== 'password' && <Unseen text={props.value} />}
-    </>
-  );
+  return <input {...part('input', className)} {...props} />;
 }
 
 /** Grows with its content. */
 export function Textarea({ className, ...props }: ComponentProps<'textarea'>) {
-  return (
-    <>
-      <textarea {...part('textarea', className)} {...props} />
-      <Unseen text={props.value} />
-    </>
-  );
+  return <textarea {...part('textarea', className)} {...props} />;
 }
-
-/** Whoever saves what somebody else has written in a field has to see all that an AI reads there. */
-const Unseen = ({ text }: { text: unknown }) =>
-  typeof text === 'string' &&
-  (hasUnseenLetters(text) || hasLargeGap(text)) && (
-    <span className="wrap-anywhere block whitespace-pre-wrap">{readText(text)}</span>
-  );
 
 export function TextField({
   label,

@@ -46,5 +46,4 @@ export * from './table.tsx';
 export * from './tabs.tsx';
 export * from './tooltip.tsx';
 export { useTryAgain } from './try-again.ts';
-export { readText, saidText, visibleText, withoutGaps } from './visible-text.ts';
 export * from './with-ai.tsx';

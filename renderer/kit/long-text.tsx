@@ -1,10 +1,5 @@
 import type { ComponentProps } from 'react';
 import { keyboardScroller } from './keyboard-scroller.ts';
-import { exactText } from './visible-text.ts';
 
 /** A text as it was written, which may be longer than its place: it is scrolled by keyboard, too. */
-export const LongText = ({ children, ...props }: ComponentProps<'pre'>) => (
-  <pre ref={keyboardScroller} {...props}>
-    {typeof children === 'string' ? exactText(children) : children}
-  </pre>
-);
+export const LongText = (props: ComponentProps<'pre'>) => <pre ref={keyboardScroller} {...props} />;

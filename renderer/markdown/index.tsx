@@ -1,14 +1,13 @@
 import { isValidElement, memo, type ReactNode, useMemo } from 'react';
 import Markdown, { type Components, type ExtraProps, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { keyboardScroller, readText } from '../kit/index.ts';
+import { keyboardScroller } from '../kit/index.ts';
 import { t, useLocale } from '../language/index.ts';
 import { markdownBlocks } from './blocks.ts';
 import { CodeBlock } from './code-block.tsx';
 import { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 import { ListItem, TaskBox } from './list-item.tsx';
 import { hasTooManyLines, readable } from './readable.ts';
-import { shownWhole } from './shown-whole.ts';
 import { WebLink } from './web-link.tsx';
 
 export { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
@@ -27,13 +26,11 @@ type MarkdownTextProps = {
   components?: Components;
   /** HTML that stands in the text is left out; else it shows as text. */
   skipHtml?: boolean;
-  /** Agents do what it says, so that nothing of it may stay unseen. */
-  isOrder?: boolean;
 };
 
 /** Markdown as GitHub writes it. Of a text that is still being written only the end is drawn anew. */
 export const MarkdownText = memo((props: MarkdownTextProps) => {
-  const { text, components = defaultComponents, skipHtml = false, isOrder = false } = props;
+  const { text, components = defaultComponents, skipHtml = false } = props;
   const locale = useLocale();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the texts are those of the language
   const footnotes = useMemo(
@@ -43,20 +40,16 @@ export const MarkdownText = memo((props: MarkdownTextProps) => {
     }),
     [locale],
   );
-  const texts = markdownBlocks(isOrder ? readText(text) : text);
+  const texts = markdownBlocks(text);
   const blocks = texts.map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of a text are only added at its end
-    <Block key={index} text={block} {...{ components, skipHtml, isOrder, footnotes }} />
+    <Block key={index} text={block} {...{ components, skipHtml, footnotes }} />
   ));
   const isLong = ({ length }: string) => length > LONG_WORD;
   // A reply grows many times a second, and few pieces are as long as such a word.
   const hasLongWord = texts.some((block) => isLong(block) && block.split(/\s/).some(isLong));
   return (
-    <div
-      className={isOrder ? 'markdown is-order' : 'markdown'}
-      dir="auto"
-      style={hasLongWord ? { fontKerning: 'none' } : undefined}
-    >
+    <div className="markdown" dir="auto" style={hasLongWord ? { fontKerning: 'none' } : undefined}>
       {Array.from({ length: Math.ceil(blocks.length / PART) }, (_, part) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: as above
         <div key={part} className="markdown-part">
@@ -69,14 +62,14 @@ export const MarkdownText = memo((props: MarkdownTextProps) => {
 
 type BlockProps = Required<MarkdownTextProps> & { footnotes: Options['remarkRehypeOptions'] };
 
-const Block = memo(({ text, footnotes, isOrder, ...options }: BlockProps) => {
+const Block = memo(({ text, footnotes, ...options }: BlockProps) => {
   // What can't be laid out, or not within a moment, is read as it was written.
   const asWritten = <p className="whitespace-pre-wrap">{text}</p>;
   if (hasTooManyLines(text)) return asWritten;
   try {
     return Markdown({
       children: text,
-      remarkPlugins: isOrder ? orderPlugins : plugins,
+      remarkPlugins: plugins,
       remarkRehypeOptions: footnotes,
       ...options,
     });
@@ -86,7 +79,6 @@ const Block = memo(({ text, footnotes, isOrder, ...options }: BlockProps) => {
 });
 
 const plugins = [remarkGfm, readable];
-const orderPlugins = [...plugins, shownWhole];
 
 /** So many characters stand on one line of a table: a number, a date, a name. */
 const SHORT_CELL = 20;

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { RepositorySnapshot } from '../../shared/cloud/index.ts';
-import { Button, Failure, Loading, LongText, Modal, readText, Textarea } from '../kit/index.ts';
+import { Button, Failure, Loading, LongText, Modal, Textarea } from '../kit/index.ts';
 import { getLocale, useT } from '../language/index.ts';
 import { LeftDraft, useDraft, useLoad, useOperation } from '../window/index.ts';
 import {
@@ -300,8 +300,7 @@ function FileBody({ file, text, current, onOpen }: FileBodyProps) {
         ).map(([label, content]) => (
           <section key={label} className="min-w-0">
             <h3 className="font-semibold text-strong">{t(label)}</h3>
-            {/* Whoever brings it back has all of it followed as their own words. */}
-            <LongText className="file-text">{readText(content)}</LongText>
+            <LongText className="file-text">{content}</LongText>
           </section>
         ))}
       </div>

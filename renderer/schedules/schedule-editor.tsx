@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useRef } from 'react';
 import {
   actionRequests,
   CADENCES,
@@ -19,7 +19,6 @@ import {
   TextField,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
-import { MarkdownText } from '../markdown/index.tsx';
 import { RunsLive } from '../websites/index.ts';
 import { LeftDraft, useAi, useDraft, useOperation, useWorkspace } from '../window/index.ts';
 import { localClock } from './schedule-dates.ts';
@@ -59,7 +58,6 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
   });
   const { revision, site, target, cadence, hours, opened, start, enabled } = draft.fields;
   const { isBusy, failure, operate } = useOperation();
-  const [readRevision, setReadRevision] = useState<number>();
   const sent = useRef({});
   const choices = useChoices(kind, orgId, site);
   const selection = schedule?.selection ?? ai.selection;
@@ -81,7 +79,6 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
         deviceId,
         selection,
         enabled,
-        ...(readRevision && { readRevision }),
       };
       const body = { ...fields, requestId: retryRequest(sent.current, fields) };
       const saved = await ask(scheduleRequests.save, { org: orgId, body });
@@ -89,7 +86,6 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
       onSaved(saved.schedule);
     });
 
-  const isRead = target && (kind === 'skill' || readRevision);
   const isNew = !schedule;
   const title = isNew
     ? t(kind === 'skill' ? 'actions.projectSchedules2' : 'actions.projectSchedules3')
@@ -119,7 +115,6 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           onValueChange={(next) => draft.edit({ target: next })}
         />
         <Failure text={choices.error} retry={choices.reload} />
-        {kind === 'task' && target && <WhatItDoes action={target} onRead={setReadRevision} />}
         {isEmpty && (
           <p className="text-muted text-small">
             {t('actions.projectSchedules70')}{' '}
@@ -180,36 +175,12 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
           >
             {t('actions.projectSchedules34')}
           </Button>
-          <Button type="submit" disabled={!site || !isRead || choices.error !== undefined}>
+          <Button type="submit" disabled={!site || !target || choices.error !== undefined}>
             {isBusy ? t('actions.projectSchedules32') : t('actions.projectSchedules33')}
           </Button>
         </DialogFooter>
       </Form>
     </Modal>
-  );
-}
-
-type WhatItDoesProps = { action: string; onRead: (revision: number | undefined) => void };
-
-/** Whoever saves the schedule approves these words for their computer. */
-function WhatItDoes({ action, onRead }: WhatItDoesProps) {
-  const { orgId } = useWorkspace();
-  const { value, error, reload } = useRemote(actionRequests.read, { org: orgId, task: action });
-  const { revision, title, details, acceptance, risks } = value?.task ?? {};
-  useEffect(() => {
-    onRead(revision);
-    return () => onRead(undefined);
-  }, [revision, onRead]);
-  const text = [title, details, acceptance, risks].filter(Boolean).join('\n\n');
-  return (
-    <>
-      <Failure text={error} retry={reload} />
-      {text && (
-        <div className="rounded-md bg-side p-3">
-          <MarkdownText text={text} isOrder />
-        </div>
-      )}
-    </>
   );
 }
 

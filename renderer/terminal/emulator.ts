@@ -2,7 +2,6 @@ import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import type { TerminalSize } from '../../shared/bridge/index.ts';
-import { saidText } from '../kit/index.ts';
 import { createOutputQueue } from './output-queue.ts';
 
 /** What draws a terminal and takes the keys that are pressed in it. */
@@ -86,15 +85,15 @@ function takeInsertedText(terminal: Terminal) {
 }
 
 /**
- * What somebody else has written may hold signs that nobody sees: by some a shell takes the paste for ended and runs the rest
- * at once, others only an AI reads.
+ * A command that somebody else has written may hold signs that nobody sees, and by which a shell takes the paste for ended and
+ * runs the rest at once.
  */
 function pasteAsText(terminal: Terminal, area: HTMLElement) {
   const paste = (event: ClipboardEvent) => {
     event.preventDefault();
     event.stopPropagation();
     const text = event.clipboardData?.getData('text/plain') ?? '';
-    terminal.paste(saidText(text).replace(/[^\P{Cc}\t\n\r]/gu, ''));
+    terminal.paste(text.replace(/[^\P{Cc}\t\n\r]/gu, ''));
   };
   area.addEventListener('paste', paste, { capture: true });
 }

@@ -8,10 +8,8 @@ import { type Draft, useDraft } from './use-draft.ts';
 const person = vi.hoisted(() => ({ id: 'ada' }));
 vi.mock('./contexts.tsx', () => ({ usePerson: () => person }));
 const OUTDATED = 'This was changed elsewhere.';
-const UNREAD = 'This was changed elsewhere, and has to be read.';
 vi.mock('../cloud/index.ts', () => ({
-  isOutdated: ({ message }: Error) => [OUTDATED, UNREAD].includes(message),
-  hasUnread: ({ message }: Error) => message === UNREAD,
+  isOutdated: ({ message }: Error) => message === OUTDATED,
 }));
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -131,35 +129,6 @@ test('a save whose answer was lost is no conflict, whatever was typed since', as
   await leave();
   await show('skill', 3, { name: 'Mine and more', note: 'Theirs' });
   expect(draft).toMatchObject({ isLeftOver: false, replaceNewer: undefined });
-});
-
-test('what a person has yet to read is not saved with their own words before it was on the screen', async () => {
-  await show('skill');
-  await type('Mine');
-  const send = vi.fn().mockRejectedValue(new Error(UNREAD));
-  const saved = expect(draft.save(send)).rejects.toThrow(UNREAD);
-  await show('skill', 2, { note: 'Theirs' });
-  await saved;
-  expect(send).toHaveBeenCalledOnce();
-  expect(draft.fields).toEqual({ name: 'Mine', note: 'Theirs', revision: 2 });
-});
-
-test('what came into an open form by itself is sent on the version that its person began to look at', async () => {
-  await show('skill');
-  await type('Mine');
-  await show('skill', 2, { note: 'Theirs' });
-  const send = vi.fn().mockRejectedValueOnce(new Error(UNREAD));
-  await act(() => expect(draft.save(send)).rejects.toThrow(UNREAD));
-  const whole = { name: 'Mine', note: 'Theirs', revision: 1 };
-  expect(send).toHaveBeenLastCalledWith(whole);
-  await act(() => draft.save(send));
-  expect(send).toHaveBeenLastCalledWith({ ...whole, revision: 2 });
-
-  // What colleagues wrote who are followed anyway goes along at once.
-  await show('skill', 3, { note: 'Theirs again' });
-  send.mockRejectedValueOnce(new Error(OUTDATED));
-  await act(() => draft.save(send));
-  expect(send).toHaveBeenLastCalledWith({ ...whole, note: 'Theirs again', revision: 3 });
 });
 
 test('what both have changed is never replaced unasked', async () => {

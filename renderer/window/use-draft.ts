@@ -37,8 +37,6 @@ type State<Fields> = {
   /** Each save that was begun: it may have been carried out without an answer. */
   sent?: readonly Fields[];
   isLeftOver: boolean;
-  /** The version that stood in the form when the person began to look at it; none while they wait for the newest. */
-  seen?: Partial<Fields> | undefined;
 };
 
 /** So long a form may take to learn of a version that has just refused its own. */
@@ -64,10 +62,7 @@ export function useDraft<Fields extends object & { onto?: never }>(
     () => store ?? { read: () => keptWords(name), keep: (words) => keepWords(name, words) },
     [store, name],
   );
-  const open = (): State<Fields> => {
-    const begun = opened(name, initial, read());
-    return { ...begun, seen: versionOf(begun.fields) };
-  };
+  const open = () => opened(name, initial, read());
   const [latest, setLatest] = useState(open);
   const state = caughtUp(latest.name === name ? latest : open(), initial());
   if (state !== latest) setLatest(state);
@@ -99,18 +94,14 @@ export function useDraft<Fields extends object & { onto?: never }>(
     }));
   const newer = newerVersion(start, fields);
 
-  /** What came into the form meanwhile may have to be read: the service says so where it gets the version from before. */
-  async function save<Answer>(
-    send: (fields: Fields) => Promise<Answer>,
-    seen = shown.current.seen,
-  ): Promise<Answer> {
-    const sent = { ...shown.current.fields, ...seen };
+  async function save<Answer>(send: (fields: Fields) => Promise<Answer>): Promise<Answer> {
+    const sent = shown.current.fields;
     setLatest((now) => ({ ...now, sent: [...(now.sent ?? []), sent] }));
     try {
       return await send(sent);
     } catch (failure) {
       if (!isOutdated(failure) || !(await goesOnTop(sent))) throw failure;
-      return save(send, {});
+      return save(send);
     }
   }
 
@@ -127,12 +118,7 @@ export function useDraft<Fields extends object & { onto?: never }>(
     fields,
     edit,
     isLeftOver,
-    replaceNewer:
-      newer &&
-      (() => {
-        edit(newer);
-        setLatest((now) => ({ ...now, seen: newer }));
-      }),
+    replaceNewer: newer && (() => edit(newer)),
     save,
     saved: (answered) =>
       begin(({ sent = [], ...now }) => ({
@@ -141,12 +127,10 @@ export function useDraft<Fields extends object & { onto?: never }>(
         // The person may have typed on meanwhile.
         fields: { ...now.fields, ...answered },
         isLeftOver: false,
-        seen: undefined,
       })),
     discard: () => {
       const first = initial();
-      const seen = versionOf(first);
-      begin(() => ({ name, record: first, start: first, fields: first, isLeftOver: false, seen }));
+      begin(() => ({ name, record: first, start: first, fields: first, isLeftOver: false }));
     },
   };
 }
@@ -162,8 +146,6 @@ function newerVersion<Fields extends object>(record: Fields, fields: Fields) {
     if (record[key] !== undefined && record[key] !== fields[key])
       return { [key]: record[key] } as Partial<Fields>;
 }
-
-const versionOf = <Fields extends object>(fields: Fields) => newerVersion(fields, {} as Fields);
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
@@ -185,8 +167,7 @@ function caughtUp<Fields extends object>(state: State<Fields>, record: Fields): 
   const goesOnTop = apart.length === typed.length || 'proposal' in record;
   const own = goesOnTop ? apart : [...typed, ...(BEGUN_ON as (keyof Fields)[])];
   const kept = own.filter((key) => key in fields).map((key) => [key, fields[key]]);
-  const next = { ...record, ...Object.fromEntries(kept) };
-  return { ...state, record, start: record, fields: next, seen: state.seen ?? versionOf(next) };
+  return { ...state, record, start: record, fields: { ...record, ...Object.fromEntries(kept) } };
 }
 
 /** What is kept of a form: all of it, with what the record said in the fields that were typed. */

@@ -75,7 +75,6 @@ test('only a question that can be answered counts, and the last of them', () => 
     question('Last?', 'c', 'd'),
     question('One?', 'e'),
     question('Blank?', 'f', ' '),
-    question('Beyond sight?', 'g', 'h'.repeat(301)),
   ];
   expect(replyQuestion(steps)?.text).toBe('Last?');
 });

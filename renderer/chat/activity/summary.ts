@@ -116,13 +116,14 @@ const oneDecimal = (value: number) => value.toFixed(1).replace(/\.0$/, '');
 
 export type ReplyQuestion = { text: string; answers: readonly string[] };
 
-/** Whoever presses such an answer says all of it, and so has all of it in sight. */
-const LONGEST_ANSWER = 300;
-export const isAnswer = (text: string) => text.trim() !== '' && text.length <= LONGEST_ANSWER;
-
 /** The question that the reply asks with answer buttons: the last one that can be answered. */
-export const replyQuestion = (steps: readonly ToolStep[]): ReplyQuestion | undefined =>
-  steps.findLast(
+export function replyQuestion(steps: readonly ToolStep[]): ReplyQuestion | undefined {
+  const isText = (value: string) => value.trim() !== '';
+  return steps.findLast(
     ({ question }) =>
-      question?.text.trim() && question.answers.length >= 2 && question.answers.every(isAnswer),
+      question &&
+      isText(question.text) &&
+      question.answers.length >= 2 &&
+      question.answers.every(isText),
   )?.question;
+}

@@ -4,7 +4,6 @@ import {
   MAX_IMAGES,
   MAX_MESSAGE_BYTES,
 } from '../../../shared/cloud/index.ts';
-import { saidText } from '../../kit/index.ts';
 import { t } from '../../language/index.ts';
 import { type Attachment, Attachments, totalBytes } from './attachments.ts';
 
@@ -100,7 +99,7 @@ export class Composer {
   }
 
   setText(text: string) {
-    this.change({ text: saidText(text) });
+    this.change({ text: text });
   }
 
   fail(error: string) {

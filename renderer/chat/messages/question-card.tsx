@@ -1,6 +1,6 @@
 import { Check } from 'lucide-react';
 import { useContext, useState } from 'react';
-import { Button, readText } from '../../kit/index.ts';
+import { Button } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import type { ReplyQuestion } from '../activity/summary.ts';
 import { ConversationActions } from '../conversation-context.ts';
@@ -21,7 +21,7 @@ export function QuestionCard({ question, reply }: QuestionCardProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: answers are no form
     <div role="group" aria-label={question.text} className="chat-card">
-      <p>{readText(question.text)}</p>
+      <p>{question.text}</p>
       <div className="answers">
         {question.answers.map((answer) => (
           <Button
@@ -36,7 +36,7 @@ export function QuestionCard({ question, reply }: QuestionCardProps) {
             }}
           >
             {answer === chosen && <Check />}
-            {readText(answer)}
+            {answer}
           </Button>
         ))}
       </div>

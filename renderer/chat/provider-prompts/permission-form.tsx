@@ -2,11 +2,12 @@ import { useId, useState } from 'react';
 import { beginningOf } from '../../../shared/excerpt.ts';
 import type { Asker, PermissionChoiceId, ProviderPermission } from '../../../shared/runs/index.ts';
 import type { LabelKey } from '../../../shared/texts/index.ts';
-import { Button, LongText, Modal, visibleText } from '../../kit/index.ts';
+import { Button, LongText, Modal } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { AskerLine } from './asker-line.tsx';
 import { PermissionToRead, permissionSentence } from './permission-to-read.tsx';
 import { useAnswer } from './respond.ts';
+import { visibleText } from './visible-text.ts';
 
 /** What the AI says of its request never pushes the request itself off the screen. */
 const LONGEST_SAID = 300;

@@ -1,8 +1,9 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { PermissionSubject } from '../../../shared/runs/index.ts';
 import type { LabelKey } from '../../../shared/texts/index.ts';
-import { keyboardScroller, visibleText } from '../../kit/index.ts';
+import { keyboardScroller } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
+import { visibleText } from './visible-text.ts';
 
 const NAMES: Readonly<Record<string, LabelKey>> = {
   command: 'chat.PermissionCommand',

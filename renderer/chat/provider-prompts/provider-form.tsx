@@ -1,10 +1,11 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { ProviderQuestion, ProviderRequest } from '../../../shared/runs/index.ts';
-import { Button, Input, Label, Modal, visibleText } from '../../kit/index.ts';
+import { Button, Input, Label, Modal } from '../../kit/index.ts';
 import { ownedCopy, useT } from '../../language/index.ts';
 import { type DraftStore, useDraft } from '../../window/index.ts';
 import { AskerLine } from './asker-line.tsx';
 import { useAnswer } from './respond.ts';
+import { visibleText } from './visible-text.ts';
 
 const FORM = 'provider-form';
 
