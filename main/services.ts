@@ -237,9 +237,9 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
       return works.some((work) => work?.siteId === siteId);
     },
     isAtLimit: aiTools.isAtLimit,
-    async hasFailed({ orgId, chatId }) {
-      const work = await aiProcesses.forChat(orgId, chatId);
-      return work?.turns.at(-1)?.outcome === 'failed';
+    async outcomeOf({ orgId, chatId }) {
+      await chatRuns.conversationWhole(orgId, chatId);
+      return aiProcesses.outcomeOf(orgId, chatId);
     },
     words: (news) => newsOfWork(locale(), news),
     async startRun(run) {
@@ -445,7 +445,11 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     verifyOwnerPreparation: copies.verifyOwnerPreparation,
     prepareWebsiteWorkspace: (identity, options) =>
       workingFolders.prepareWebsiteWorkspace(workingRoot(), identity, options),
-    clearProviderSessions: aiTools.clearProviderSessions,
+    clearProviderSessions(orgId, chatId) {
+      const { runId = '' } = state.activeChatRuns.get(`${orgId}:${chatId}`) ?? {};
+      void waitingWorks.withdraw({ runId, orgId, chatId }).catch(() => {});
+      aiTools.clearProviderSessions(orgId, chatId);
+    },
     conversationWhole: chatRuns.conversationWhole,
   });
 

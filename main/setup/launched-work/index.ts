@@ -1,5 +1,6 @@
 import type { Session } from '../../account/session/index.ts';
 import { keyedQueue } from '../../base/files/index.ts';
+import { savedOutcome } from './conversation.ts';
 import { carryOn, type Launched, type WorkLaunch } from './launch.ts';
 import { changedTurn, keyOf, type Outcome, type WorkRecord, type WorkTarget } from './record.ts';
 import { type RecordsOptions, WorkRecords } from './records.ts';
@@ -66,6 +67,16 @@ export function createAiProcesses(options: AiProcessesOptions) {
     async read(target: WorkTarget): Promise<WorkRecord | undefined> {
       const { userId } = signedIn();
       return records.load(keyOf(await deviceId(), userId, target));
+    },
+
+    /** How the last reply of the work in this conversation ended, also one with which the app has ended. */
+    async outcomeOf(orgId: string, chatId: string): Promise<Outcome | undefined> {
+      const person = signedIn();
+      const record = await forChat(orgId, chatId, person);
+      const turn = record?.turns.at(-1);
+      return record && turn?.state === 'dispatched'
+        ? savedOutcome(person.api, record, chatId, turn)
+        : turn?.outcome;
     },
 
     /** Sees to it that the operation has its conversation, its task and at most one reply at work. */

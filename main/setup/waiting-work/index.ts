@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import type { WorkStanding } from '../../ai/agent-tools/index.ts';
 import { safeToolMessage } from '../../base/errors/index.ts';
+import type { Outcome } from '../launched-work/index.ts';
 import { type AnyWork, type Conversation, type WaitingWork, waitingList } from './record.ts';
 import { goingOn, type Road, type RoadOptions, roadsOf, type Website } from './roads.ts';
 import { goOnIn, type TellingOptions } from './telling.ts';
@@ -21,8 +23,8 @@ interface WaitingWorksOptions extends RoadOptions, TellingOptions {
   isWorkedOn: (website: Website) => Promise<boolean>;
   /** Whether this AI can't work before some limit of its account has ended. */
   isAtLimit: (selection: AiSelection) => boolean;
-  /** Whether the last reply of this work failed. */
-  hasFailed: (conversation: Conversation) => Promise<boolean>;
+  /** How the last reply of this work ended, also where the app ended with it. */
+  outcomeOf: (conversation: Conversation) => Promise<Outcome | undefined>;
 }
 
 interface Asked {
@@ -42,7 +44,8 @@ const MOST_TRIES = 8;
 
 /**
  * What needs a website to itself begins once the website is free: after the reply that asked for it, one piece of work
- * after the other. Neither the failure of that reply nor the end of the app loses it, nor a limit of its AI.
+ * after the other. Neither the failure of that reply nor the end of the app loses it, nor a limit of its AI; what these
+ * have cut off goes on.
  */
 export function createWaitingWorks(options: WaitingWorksOptions) {
   const { session, isRunning, isAnswering } = options;
@@ -52,6 +55,8 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
   /** What could not begin, or waits for its person, is looked at again after a while. */
   const pauses = new Map<string, { siteId: string; until: number; tries: number }>();
   const isPaused = ({ id }: WaitingWork) => (pauses.get(id)?.until ?? 0) > Date.now();
+  /** How often each piece of work has been cut off since the app has started. */
+  const cutOff = new Map<string, number>();
   let isLooking = false;
 
   function pause({ id, siteId }: WaitingWork): number {
@@ -83,14 +88,27 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
     }
   }
 
+  /** What ends in its middle without its person's will goes on. One that does so again and again waits for them. */
+  async function isCutOff(one: WaitingWork, conversation: Conversation): Promise<boolean> {
+    const outcome = await options.outcomeOf(conversation);
+    if (outcome === 'failed') return options.isAtLimit(one.selection);
+    if (outcome !== 'interrupted') return false;
+    const times = (cutOff.get(one.id) ?? 0) + 1;
+    cutOff.set(one.id, times);
+    return times < MOST_TRIES;
+  }
+
   /** Follows one piece of work a step further. Answers whether its website belongs to it. */
   async function follow(person: Session, one: WaitingWork): Promise<boolean> {
     const { id, work, orgId, siteId, chatId } = one;
     const change = (changes?: Partial<WaitingWork>) => {
       if (changes?.ended) endPauses(one);
+      // What was asked for several times, or goes on in several parts, begins once.
+      const isMeant = (other: WaitingWork) =>
+        other.id === id || (changes?.chatId !== undefined && isSameWork(one, other));
       return listOf(person.userId).change((list) =>
         list.flatMap((other) => {
-          if (other.id !== id) return other;
+          if (!isMeant(other)) return other;
           const isForgotten = !changes || (changes.ended && !other.tells);
           return isForgotten ? [] : { ...other, ...changes };
         }),
@@ -102,16 +120,16 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
       return false;
     }
     const isBegun = chatId !== undefined;
-    const isAtLimit = options.isAtLimit(one.selection);
-    if (!isBegun && isAtLimit) return false;
+    if (!isBegun && options.isAtLimit(one.selection)) return false;
     if (!isBegun && (await options.isWorkedOn({ orgId, siteId }))) return true;
     const standing = await roadOf(work).stands({ orgId, siteId }, work, person);
     if (standing === 'at work') return true;
     if (standing === 'done') await change({ ended: { how: 'done' } });
     else if (standing === 'over' || (isBegun && standing === 'not begun')) await change();
-    else if (isBegun && isAtLimit && (await options.hasFailed({ orgId, chatId })))
+    else if (isBegun && (await isCutOff(one, { orgId, chatId }))) {
       await change({ work: goingOn(work), chatId: undefined });
-    else if (isBegun) pause(one);
+      return true;
+    } else if (isBegun) pause(one);
     else {
       const begun = await begin(person, one);
       if (begun) await change(begun);
@@ -160,16 +178,14 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
         ...(tells && { tells }),
       };
       // Asked for once more, it waits for the later reply.
-      const same = ({ siteId, work, tells, chatId, ended }: WaitingWork) =>
-        JSON.stringify([siteId, work, tells, chatId, ended]);
       await listOf(person.userId).change((list) => [
-        ...list.filter((other) => same(other) !== same(one)),
+        ...list.filter((other) => !isSameWork(one, other) || other.tells?.chatId !== tells?.chatId),
         one,
       ]);
       return standing;
     },
 
-    /** The person has stopped this reply: with it goes what it has asked for, and what would come after it. */
+    /** The person has stopped this reply, or its conversation is no more: with it goes what it has asked for, and what would come after it. */
     async withdraw({ runId, orgId, chatId }: { runId: string } & Conversation): Promise<void> {
       const person = session();
       if (!person) return;
@@ -211,5 +227,12 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
     },
   };
 }
+
+/** Neither has begun. */
+const isSameWork = (one: WaitingWork, other: WaitingWork) =>
+  isDeepStrictEqual(
+    [one.siteId, one.work, one.chatId, one.ended],
+    [other.siteId, other.work, other.chatId, other.ended],
+  );
 
 const NOT_BEGUN = 'The AI could not begin.';

@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { siteCloneRequest } from '../../../shared/bridge/index.ts';
 import type { RunInput } from '../../../shared/runs/index.ts';
 import { signedIn } from '../../test-session.ts';
+import type { Outcome } from '../launched-work/index.ts';
 import { createWaitingWorks, newsOfWork } from './index.ts';
 
 const selection = { provider: 'codex', model: 'small' } as const;
@@ -26,6 +27,8 @@ async function computer() {
   const messages: string[] = [];
   const runs: RunInput[] = [];
   const replies = new Set<string>();
+  /** By conversation: how its last reply ended, where that has not failed. */
+  const outcomes = new Map<string, Outcome>();
   const ai = { isAtLimit: false };
   const colleagues = { areAtWork: false };
   /** By conversation: the work that goes on there. */
@@ -72,7 +75,8 @@ async function computer() {
       isWorkedOn: async ({ siteId }) =>
         begun.some((one) => one.siteId === siteId && replies.has(one.chatId)),
       isAtLimit: () => ai.isAtLimit,
-      hasFailed: async ({ chatId }) => !replies.has(chatId),
+      outcomeOf: async ({ chatId }) =>
+        replies.has(chatId) ? undefined : (outcomes.get(chatId) ?? 'failed'),
       words: (news) => newsOfWork('en', news),
       startRun: async (run) => void runs.push(run),
       setups: {
@@ -119,6 +123,7 @@ async function computer() {
     messages,
     runs,
     replies,
+    outcomes,
     colleagues,
     ai,
     bakery: { orgId: org, siteId: bakery },
@@ -255,6 +260,50 @@ test('work waits while its AI is at a limit, also in its middle, and so does the
   await app.look();
   expect(runs).toMatchObject([general]);
 });
+
+test.each([
+  { outcome: 'interrupted', goesOn: true },
+  { outcome: 'canceled', goesOn: false },
+  { outcome: 'complete', goesOn: false },
+  { outcome: 'failed', goesOn: false },
+] as const)(
+  'work whose reply was $outcome when the app ended goes on, once: $goesOn',
+  async ({ outcome, goesOn }) => {
+    const { start, general, replies, outcomes, bakery, chatOf, end, messages } = await computer();
+    const asked = { runId: randomUUID(), selection };
+    const before = start();
+    await before.add(bakery, study, { ...asked, tells: general });
+    await before.look();
+    const chatId = chatOf('study', bakery);
+    // Its second part.
+    replies.clear();
+    await before.add(bakery, { ...study, resume: true }, asked);
+    await before.look();
+    expect([...replies]).toEqual([chatId]);
+
+    replies.clear();
+    outcomes.set(chatId, outcome);
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const app = start();
+    const lookLater = async () => {
+      await app.look();
+      vi.setSystemTime(Date.now() + 60_000);
+      await app.look();
+    };
+    await lookLater();
+    expect([...replies]).toEqual(goesOn ? [chatId] : []);
+
+    // Now it has a question.
+    replies.clear();
+    outcomes.set(chatId, 'complete');
+    await lookLater();
+    expect([replies.size, messages]).toEqual([0, []]);
+    end('study', bakery);
+    await lookLater();
+    expect(messages).toEqual([expect.stringContaining('Study is complete')]);
+  },
+);
 
 test('“Stop” withdraws what a reply has asked for, and what would follow on the work that it stops', async () => {
   const { start, general, replies, bakery, orchard, begun, chatOf, messages } = await computer();
