@@ -13,6 +13,7 @@ import {
   copyRequests,
   type KnownModels,
   REMOVE_WORD,
+  replyRequests,
   runningWorkRequests,
   teamRequests,
   UNCHANGED_SOURCE,
@@ -517,13 +518,19 @@ test('an Action works beside a living conversation, and waits for what a convers
     .where('role', '=', 'owner')
     .executeTakeFirstOrThrow();
   const commands = commandRecord(cloud, () => null);
+  const runningIn = async () => (await owner.ask(replyRequests.admit, chat)).runningCommands;
   for (const work of [
     { accessId: access.id },
     { ...website, serverId: null, chatId, incidentId: randomUUID() },
   ]) {
     const id = randomUUID();
     await commands.begin(id, work, 'wp option update blogname');
+    expect(await runningIn()).toMatchObject([{ id, isLeft: false }]);
     await commands.left(id, true);
+    // Its next reply is told before it begins.
+    expect(await runningIn()).toMatchObject([
+      { id, isLeft: true, command: 'wp option update blogname' },
+    ]);
     await decide('approve');
     expect(await claim()).toBeNull();
     await commands.left(id, false);

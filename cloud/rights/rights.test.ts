@@ -776,6 +776,7 @@ const CASES: readonly Case[] = [
   ...REPOSITORY_CASES,
   ...REPEATING_CASES,
   refusal(replyRequests.admit, ownerOnly, { org, chat }),
+  refusal(runningWorkRequests.ofChat, ownerOnly, { org, chat }),
   refusal(replyRequests.report, ownerOnly, {
     org,
     chat,

@@ -7,9 +7,11 @@ import type { Routes, Services } from '../http/route.ts';
 import type { EndedReplies } from '../instances/index.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { demandRepositoryAccess } from '../team/handed-over.ts';
+import { commandsOfChat } from '../website-access/index.ts';
 
 export const replyRoutes: Routes<typeof replyRequests> = {
-  admit: inWorkspace('see', async ({ database, parts, user }) => {
+  admit: inWorkspace('see', async (request) => {
+    const { database, parts, user } = request;
     const { drafts_skill, site_id } = await database
       .selectFrom('chats')
       .select(['drafts_skill', 'site_id'])
@@ -27,6 +29,7 @@ export const replyRoutes: Routes<typeof replyRequests> = {
       skillDraft: drafts_skill,
       studyWarning: null,
       workflowSetup: await setupOfChat(database, parts.chat),
+      runningCommands: await commandsOfChat(request, { ...request, chatId: parts.chat }),
     };
   }),
 

@@ -1,8 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { runningWorkRequests } from '../../shared/cloud/index.ts';
+import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
-import { runningWork } from '../website-access/index.ts';
+import { commandsOfChat, mayStop, runningWork } from '../website-access/index.ts';
 
 /** One that puts back what it has begun takes longer. */
 const PATIENCE = 5000;
@@ -12,15 +13,23 @@ export const runningWorkRoutes: Routes<typeof runningWorkRequests> = {
     work: await runningWork(database, parts.org),
   })),
 
-  stop: inWorkspace('manage', async ({ database, servers, parts, body }) => {
+  ofChat: inWorkspace('see', async (request) => ({
+    commands: await commandsOfChat(request, { ...request, chatId: request.parts.chat }),
+  })),
+
+  stop: inWorkspace('see', async ({ database, servers, parts, body, user, access }) => {
     if (!body.commands.length) return {};
-    const own = await database
+    const known = await database
       .selectFrom('server_commands')
-      .select('id')
+      .select(['id', 'user_id', 'site_id', 'hosting_id'])
       .where('workspace_id', '=', parts.org)
       .where('id', 'in', body.commands)
       .execute();
-    const commands = own.map(({ id }) => id);
+    const commands = known
+      .filter((command) => mayStop({ user, access }, command))
+      .map(({ id }) => id);
+    if (!access.manages && !commands.length)
+      throw new Refusal(403, 'Your role in this workspace does not allow this.');
     servers.stop(commands);
     // Most end at once, and whoever looks what goes on there next finds it so.
     await Promise.race([servers.untilEnded(commands), pause(PATIENCE, undefined, { ref: false })]);

@@ -17,7 +17,7 @@ import { endExpiredAccesses, type ServerPlace, serverFor } from '../website-serv
 import { ONBOARDING_SKILL } from '../workspace/get-started.ts';
 import { deliveryRecord } from './delivery-record.ts';
 
-export { runningWork } from './running-work.ts';
+export { commandsOfChat, mayStop, runningWork } from './running-work.ts';
 
 interface Request {
   access: Access;

@@ -1,6 +1,9 @@
-import type { RunningWork } from '../../shared/cloud/index.ts';
-import type { Database } from '../database/index.ts';
-import { presentAccesses, runningCommands } from '../website-server/index.ts';
+import type { ChatCommand, RunningWork, User } from '../../shared/cloud/index.ts';
+import type { Secrets } from '../base/secrets.ts';
+import type { Database, Row } from '../database/index.ts';
+import type { Sendable } from '../http/route.ts';
+import { type Access, atLeast } from '../rights/index.ts';
+import { leftBehind, presentAccesses, runningCommands } from '../website-server/index.ts';
 
 /** Who works on which of the workspace’s websites at this moment, and with what. */
 export async function runningWork(database: Database, workspaceId: string): Promise<RunningWork[]> {
@@ -102,4 +105,43 @@ export async function runningWork(database: Database, workspaceId: string): Prom
       });
   }
   return [...all.values()];
+}
+
+interface Viewer {
+  user: User;
+  access: Access;
+}
+
+/** Whoever manages the workspace may end any command; others their own, for as long as they may work there. */
+export const mayStop = (
+  { user, access }: Viewer,
+  command: Pick<Row<'server_commands'>, 'user_id' | 'site_id' | 'hosting_id'>,
+): boolean => {
+  const { user_id, site_id, hosting_id } = command;
+  if (access.manages || user_id !== user.id || !hosting_id) return access.manages;
+  return site_id
+    ? atLeast(access.toSite({ id: site_id, hosting_id }), 'operate')
+    : access.opens(hosting_id);
+};
+
+/** What the replies of a conversation have running on websites’ servers. */
+export async function commandsOfChat(
+  { database, secrets }: { database: Database; secrets: Secrets },
+  { chatId, ...viewer }: Viewer & { chatId: string },
+): Promise<Sendable<ChatCommand>[]> {
+  const left = leftBehind(database).select('server_commands.id');
+  const running = await runningCommands(database)
+    .leftJoin('websites', 'websites.id', 'server_commands.site_id')
+    .select(['server_commands.id', 'url as website', 'command'])
+    .select(['server_commands.user_id', 'site_id', 'server_commands.hosting_id'])
+    .select(['begun_at as begunAt', 'brings_back as restores'])
+    .select(({ eb }) => eb('server_commands.id', 'in', left).$castTo<boolean>().as('isLeft'))
+    .where('server_commands.chat_id', '=', chatId)
+    .orderBy('begun_at')
+    .execute();
+  return running.map(({ user_id, site_id, hosting_id, command, ...others }) => ({
+    ...others,
+    ...(user_id === viewer.user.id && { command: secrets.open(command ?? '') ?? '' }),
+    mayStop: mayStop(viewer, { user_id, site_id, hosting_id }),
+  }));
 }

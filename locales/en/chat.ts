@@ -232,5 +232,9 @@ export default {
     'Your computer waits for a permission, a sign-in or a secret. Answer it there.',
   workerAnswerHere: 'Your next message answers it.',
   workerAnswerSent: 'Your answer is read within a minute.',
+  commandLeft:
+    'A command that this conversation has begun still runs on {website}, though its reply has ended. It comes to its end by itself.',
+  commandLeftOnServer:
+    'A command that this conversation has begun still runs on a website’s server, though its reply has ended. It comes to its end by itself.',
   taskElsewhere: 'This Action runs on another computer. Stop it there.',
 } as const;

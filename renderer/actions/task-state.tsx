@@ -1,16 +1,17 @@
 import {
   type AnswerOf,
-  type actionRequests,
+  actionRequests,
   NO_LOCAL_ROUTE,
   NO_WORKING_COPY,
   type WaitReason,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
+import { tellChanged } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
+import { StopLeftCommand } from '../running-work/index.tsx';
 import { thisComputer } from '../this-computer/index.ts';
-import { useNavigation, useSelectedWebsite } from '../window/index.ts';
-import { LeftCommand } from './left-command.tsx';
+import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
 
 type WaitsFor = NonNullable<AnswerOf<typeof actionRequests.read>['waitsFor']>;
 
@@ -29,6 +30,7 @@ type TaskStateProps = {
 export function TaskState(props: TaskStateProps) {
   const { task, waitsFor, isWindowBusy, disabled, onTakeOver, onReplace } = props;
   const text = useT();
+  const { orgId } = useWorkspace();
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
   const state = stateOf(task);
@@ -67,7 +69,13 @@ export function TaskState(props: TaskStateProps) {
             ? text('actions.silentSince', { time: formatDateTime(task.silentSince) })
             : state && text(state)}
       </p>
-      {waitsFor?.commands && <LeftCommand task={task.id} commands={waitsFor.commands} />}
+      {waitsFor?.commands && (
+        <StopLeftCommand
+          orgId={orgId}
+          commands={waitsFor.commands}
+          onStopped={() => tellChanged(actionRequests.read, { org: orgId, task: task.id })}
+        />
+      )}
       {isElsewhere && (
         <Button
           variant="outline"

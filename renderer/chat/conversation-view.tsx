@@ -3,6 +3,7 @@ import { type DragEvent, useContext, useEffect, useMemo, useRef, useState } from
 import { RestoreNote } from '../backups/index.ts';
 import { Button, classes, IconButton, keyboardScroller } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
+import { LeftCommands } from '../running-work/index.tsx';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { thisComputer } from '../this-computer/index.ts';
 import { websiteChatNote } from '../websites/index.ts';
@@ -97,6 +98,9 @@ export function ConversationView(props: ConversationViewProps) {
               />
             </ConversationActions>
             <EditsOnTheirWay orgId={orgId} chatId={props.reportChatId} />
+            {props.reportChatId && !discussesTask && (
+              <LeftCommands orgId={orgId} chatId={props.reportChatId} isAnswering={isRunning} />
+            )}
             {site && props.reportChatId && !isRunning && (
               <RestoreNote
                 orgId={orgId}

@@ -5,6 +5,8 @@ import { Checkbox, Label } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 
+export { LeftCommands, StopLeftCommand } from './left-command.tsx';
+
 const KINDS = {
   action: 'common.runningAction',
   conversation: 'common.runningConversation',

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { id, request } from './request.ts';
+import { chatCommand } from './running-work.ts';
 
 /** Whom a reply is for, and what its conversation belongs to besides its website. */
 const admission = z.object({
@@ -21,6 +22,8 @@ const admission = z.object({
     .object({ id: z.uuid(), state: z.enum(['preparing', 'attention', 'active']) })
     .nullable()
     .catch(null),
+  /** What other replies here have begun on websites’ servers, and what runs there still. */
+  runningCommands: z.array(chatCommand).default([]),
 });
 export type Admission = z.infer<typeof admission>;
 

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { id, request } from './request.ts';
+import { id, request, time } from './request.ts';
 
 const runningWork = z.object({
   kind: z.enum(['action', 'conversation', 'terminal']),
@@ -19,12 +19,31 @@ const runningWork = z.object({
 });
 export type RunningWork = z.infer<typeof runningWork>;
 
-/** What whoever ends an access has to know of. */
+/** What a reply of a conversation has begun on a website’s server, and what runs there still. */
+export const chatCommand = z.object({
+  id,
+  /** Its address; nothing where it runs by the login of a hosting. */
+  website: z.string().nullable(),
+  begunAt: time,
+  /** Its reply is over, or its computer away. */
+  isLeft: z.boolean(),
+  /** Brings the website back from its backup. */
+  restores: z.boolean(),
+  /** How it begins. Only its own person reads that. */
+  command: z.string().optional(),
+  mayStop: z.boolean(),
+});
+export type ChatCommand = z.infer<typeof chatCommand>;
+
 export const runningWorkRequests = {
+  /** What whoever ends an access has to know of. */
   list: request('GET', '/api/workspaces/{org}/running-work', {
     answer: z.object({ work: z.array(runningWork) }),
   }),
-  /** Ends commands that would otherwise come to their end. */
+  ofChat: request('GET', '/api/workspaces/{org}/chats/{chat}/running-commands', {
+    answer: z.object({ commands: z.array(chatCommand) }),
+  }),
+  /** Ends commands that would otherwise come to their end: one’s own, and for owners and admins all. */
   stop: request('POST', '/api/workspaces/{org}/running-work/stop', {
     body: z.strictObject({ commands: z.array(id).max(1000) }),
   }),

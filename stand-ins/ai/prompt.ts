@@ -13,6 +13,8 @@ const record = z.looseObject({
       }),
     )
     .optional(),
+  /** What other replies have begun on the website. */
+  commandsStillRunning: z.array(z.looseObject({ command: z.string().optional() })).optional(),
   /** Asked of a connector, which answers with one of them. */
   admittedActions: z.array(z.string()).nonempty().optional(),
   website: z.looseObject({ name: z.string(), url: z.string() }).nullish(),
@@ -78,15 +80,21 @@ export function readPrompt(prompt: string): Prompt {
   return { message, admittedActions, workspaceId, website: website ?? undefined, problem };
 }
 
-/** Every message before the last one, with all that the app says of it. */
-export const historyIn = (prompt: string) =>
-  (record.safeParse(parsedJson(prompt)).data?.conversation ?? [])
-    .slice(0, -1)
-    .map(({ role, content, outcome, ended, leftOut }) =>
-      [role, outcome ?? ended, leftOut && 'shortened', content.slice(0, 200)]
-        .filter(Boolean)
-        .join(': '),
-    );
+/** Every message before the last one, with all that the app says of it, and what still runs. */
+export function historyIn(prompt: string) {
+  const { conversation = [], commandsStillRunning = [] } =
+    record.safeParse(parsedJson(prompt)).data ?? {};
+  return [
+    ...conversation
+      .slice(0, -1)
+      .map(({ role, content, outcome, ended, leftOut }) =>
+        [role, outcome ?? ended, leftOut && 'shortened', content.slice(0, 200)]
+          .filter(Boolean)
+          .join(': '),
+      ),
+    ...commandsStillRunning.map(({ command }) => `still runs: ${command}`),
+  ];
+}
 
 /** What the Action asks of this turn: the work and its verification are described in different places. */
 function orderOf({ task, followUps, previousReport }: z.infer<typeof actionRecord>): string {
