@@ -236,5 +236,8 @@ export default {
     'A command that this conversation has begun still runs on {website}, though its reply has ended. It comes to its end by itself.',
   commandLeftOnServer:
     'A command that this conversation has begun still runs on a website’s server, though its reply has ended. It comes to its end by itself.',
-  taskElsewhere: 'This Action runs on another computer. Stop it there.',
+  taskElsewhere:
+    '{person}’s computer {computer} works on this Action. It can be stopped only there.',
+  taskElsewhereOwn: 'Your computer {computer} works on this Action. Stop it there.',
+  taskElsewhereSilent: 'Nothing has been heard of it since {time}.',
 } as const;

@@ -15,7 +15,7 @@ import {
   WAITING_FOR_ANSWER,
 } from '../../shared/cloud/index.ts';
 import { ask, tellActionsChanged, tellChanged } from '../cloud/index.ts';
-import { Button, Failure, IconButton, Loading } from '../kit/index.ts';
+import { Button, Failure, formatDateTime, IconButton, Loading } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { useComposerSlot } from '../updates/index.ts';
@@ -288,7 +288,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
       const stopHere = () => window.trellane?.stopTask(task);
       const isStopped =
         (await stopHere()) ||
-        // Between two phases nobody works on it. Nobody else's worker can be stopped from here.
+        // Between two phases nobody works on it.
         (await ask(actionRequests.decide, {
           org: orgId,
           task,
@@ -301,7 +301,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
         (await stopHere());
       tellActionsChanged(orgId);
       await reload();
-      if (!isStopped) throw new Error(t('chat.taskElsewhere'));
+      if (!isStopped && feed.computer) throw new Error(workingElsewhere(feed.computer));
     });
   };
 
@@ -322,10 +322,15 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
           {t(stage(feed))}
           {feed.working && t('common.liveConversation')}
         </p>
-        {feed.working && window.trellane && (
-          <Button variant="outline" size="sm" disabled={stopping.isBusy} onClick={stop}>
-            {t('chat.taskStop')}
-          </Button>
+        {feed.computer?.isOwn === false ? (
+          <p>{workingElsewhere(feed.computer)}</p>
+        ) : (
+          feed.working &&
+          window.trellane && (
+            <Button variant="outline" size="sm" disabled={stopping.isBusy} onClick={stop}>
+              {t('chat.taskStop')}
+            </Button>
+          )
         )}
       </div>
       <div className="conversation-body">
@@ -401,6 +406,20 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
     </div>
   );
 }
+
+/** Whose computer can stop it, and whether that is there. */
+const workingElsewhere = ({
+  isOwn,
+  name: computer,
+  person,
+  silentSince,
+}: NonNullable<TaskActivityFeed['computer']>) =>
+  [
+    t(isOwn ? 'chat.taskElsewhereOwn' : 'chat.taskElsewhere', { computer, person }),
+    silentSince && t('chat.taskElsewhereSilent', { time: formatDateTime(silentSince) }),
+  ]
+    .filter(Boolean)
+    .join(' ');
 
 function stage({ working, running, phase }: TaskActivityFeed) {
   if (!working) return 'chat.ChatPanelTaskConversation';

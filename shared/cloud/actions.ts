@@ -430,6 +430,15 @@ const activityFeed = z.object({
   phase: workflowTask.shape.phase,
   attempt: z.string(),
   revision,
+  /** The one on which its worker runs. */
+  computer: z
+    .object({
+      name: z.string(),
+      person: z.string(),
+      isOwn: z.boolean(),
+      silentSince: time.optional(),
+    })
+    .optional(),
   /** With the name of the person whose computer asks. */
   question: workerQuestion.extend({ person: z.string(), isOwn: z.boolean() }).optional(),
 });
