@@ -52,6 +52,7 @@ const CHOSEN: Record<string, unknown> = {
   'schedules.kind': 'skill',
   'schedules.status': 'active',
   'schedules.timezone': 'UTC',
+  'server_commands.command': null,
   'server_commands.website_state': null,
   'site_agents.agent_id': 'agent-seo-basics',
   'site_environments.environment': 'production',

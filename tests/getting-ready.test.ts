@@ -8,7 +8,7 @@ import { EXAMPLE_ACCOUNT, placeExampleRepositories } from '../cloud/seed/index.t
 import { type Caller, signInCookie } from '../cloud/test-cloud.ts';
 import { chatRequests, studyRequests, websiteAccessRequests } from '../shared/cloud/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
-import { startedOnce } from './support/app.ts';
+import { startApp, startedOnce } from './support/app.ts';
 import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
 import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
 
@@ -18,6 +18,13 @@ const selection = { provider: 'claude-code', model: 'sonnet' } as const;
 const localApp = join(mkdtempSync(join(tmpdir(), 'local-')), 'Local.app');
 execFileSync(process.execPath, ['scripts/local-app.mjs', localApp]);
 
+const environment = {
+  ...startedOnce,
+  TRELLANE_AI_TOOLS: folder,
+  TRELLANE_LOCAL_APP: localApp,
+  TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),
+};
+
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 let example: Awaited<ReturnType<typeof serveExampleWebsites>>;
 let person: Caller;
@@ -25,12 +32,7 @@ let org: string;
 const siteIds = new Map<string, string>();
 beforeAll(async () => {
   if (!hasSshServer) return;
-  started = await startSignedIn({
-    ...startedOnce,
-    TRELLANE_AI_TOOLS: folder,
-    TRELLANE_LOCAL_APP: localApp,
-    TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),
-  });
+  started = await startSignedIn(environment);
   const { cloud, app } = started;
   await placeExampleRepositories(cloud);
   example = await serveExampleWebsites(cloud);
@@ -48,7 +50,8 @@ beforeAll(async () => {
   }
 });
 afterAll(async () => {
-  await started?.stop();
+  await started?.app.stop();
+  await started?.cloud.close();
   await example?.close();
 });
 
@@ -184,4 +187,49 @@ test.skipIf(!hasSshServer)(
       .toBe(1);
   },
   300_000,
+);
+
+test.skipIf(!hasSshServer)(
+  'what the end of the app cuts off goes on by itself, and its conversation is told once',
+  async () => {
+    const siteId = siteIds.get('Harbor Bakery') ?? '';
+    const website = { workspaceId: org, siteId };
+    const steps = [
+      tool('onboarding', { ...website, operation: 'clone-start' }),
+      tool('study_start', website),
+    ];
+    const chat = await say(steps.join('\n'), null);
+    const { page, profile } = started.app;
+    await page.getByRole('button', { name: 'Allow', exact: true }).click();
+    const begun = async (title: string) => {
+      const rows = await started.cloud.database
+        .selectFrom('messages')
+        .innerJoin('chats', 'chats.id', 'chat_id')
+        .select('messages.id')
+        .where('site_id', '=', siteId)
+        .where('title', '=', title)
+        .where('role', '=', 'user')
+        .execute();
+      return rows.length;
+    };
+    const copy = 'Clone website to this laptop';
+    for (const { work, times, end } of [
+      { work: copy, times: 1, end: 'kill' },
+      { work: copy, times: 2, end: 'stop' },
+      { work: 'Study website', times: 1, end: 'kill' },
+    ] as const) {
+      await expect.poll(() => begun(work), { timeout: 200_000 }).toBe(times);
+      await started.app[end]();
+      const { origin } = started.cloud;
+      started.app = await startApp({ apiOrigin: origin, profile, environment });
+    }
+    const news = async () => {
+      const { messages } = await person.ask(chatRequests.messages, { org, chat });
+      return messages.slice(2).map(({ content }) => content);
+    };
+    await expect.poll(async () => (await news()).length, { timeout: 300_000 }).toBe(2);
+    expect((await news())[0]).toMatch(/copy on this computer .* proven\.\n.*Study is complete/);
+    expect(await begun(copy)).toBe(3);
+  },
+  900_000,
 );

@@ -139,9 +139,12 @@ export async function commandsOfChat(
     .where('server_commands.chat_id', '=', chatId)
     .orderBy('begun_at')
     .execute();
-  return running.map(({ user_id, site_id, hosting_id, command, ...others }) => ({
-    ...others,
-    ...(user_id === viewer.user.id && { command: secrets.open(command ?? '') ?? '' }),
-    mayStop: mayStop(viewer, { user_id, site_id, hosting_id }),
-  }));
+  return running.map(({ user_id, site_id, hosting_id, command: sealed, ...others }) => {
+    const command = user_id === viewer.user.id && sealed && secrets.open(sealed);
+    return {
+      ...others,
+      ...(command && { command }),
+      mayStop: mayStop(viewer, { user_id, site_id, hosting_id }),
+    };
+  });
 }
