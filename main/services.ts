@@ -237,10 +237,8 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
       return works.some((work) => work?.siteId === siteId);
     },
     isAtLimit: aiTools.isAtLimit,
-    async outcomeOf({ orgId, chatId }) {
-      await chatRuns.conversationWhole(orgId, chatId);
-      return aiProcesses.outcomeOf(orgId, chatId);
-    },
+    outcomeOf: ({ orgId, chatId }) => aiProcesses.outcomeOf(orgId, chatId),
+    conversationWhole: (orgId, chatId) => chatRuns.conversationWhole(orgId, chatId),
     words: (news) => newsOfWork(locale(), news),
     async startRun(run) {
       if (!state.window) throw new Error('Open Trellane to go on.');

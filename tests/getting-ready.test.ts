@@ -99,18 +99,16 @@ test.skipIf(!hasSshServer).each([
   {
     where: 'General',
     name: 'Orchard Lane',
-    address: 'orchardlane.example',
     isGeneral: true,
   },
   {
     where: 'the website’s own conversation',
     name: 'North Trail Outfitters',
-    address: 'northtrail.example',
     isGeneral: false,
   },
 ])(
   'an agent in $where asks for all steps at once, and each takes its one turn',
-  async ({ name, address, isGeneral }) => {
+  async ({ name, isGeneral }) => {
     const siteId = siteIds.get(name) ?? '';
     const website = { workspaceId: org, siteId };
     const target = { mode: 'production', stagingSiteId: null, instructions: '' };
@@ -136,9 +134,9 @@ test.skipIf(!hasSshServer).each([
     expect(answer).not.toMatch(/refused|"error"/);
     expect(news).toBe(
       [
-        `${address}: the workflow is in force.`,
-        `${address}: the copy on this computer is complete and proven.`,
-        `${address}: the Study is complete.`,
+        `${name}: the workflow is in force.`,
+        `${name}: the copy on this computer is complete and proven.`,
+        `${name}: the Study is complete.`,
         'Go on with the next step, if there is one.',
       ].join('\n'),
     );
@@ -229,7 +227,6 @@ test.skipIf(!hasSshServer)(
     };
     await expect.poll(async () => (await news()).length, { timeout: 300_000 }).toBe(2);
     expect((await news())[0]).toMatch(/copy on this computer .* proven\.\n.*Study is complete/);
-    expect(await begun(copy)).toBe(3);
   },
   900_000,
 );

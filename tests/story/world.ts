@@ -194,6 +194,8 @@ export async function createWorld(
   const said = new Map<string, string>();
   /** Conversations that their people have deleted, and may still have on a screen. */
   const deleted: Conversation[] = [];
+  /** What agents have begun that takes long, with the conversation and whose agent it was. */
+  const begun: { name: string; chat: string; person: Person }[] = [];
   /** By their titles, the Actions that went with their website. What they had tried on its staging website is still there. */
   const removed = new Set<string>();
   /** The orders that an app could not read, each with the version of that app. */
@@ -256,6 +258,7 @@ export async function createWorld(
     computers,
     said,
     deleted,
+    begun,
     removed,
     unread,
     ...counts,

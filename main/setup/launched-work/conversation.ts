@@ -71,6 +71,18 @@ async function candidates(api: CloudCall, record: WorkRecord) {
     .slice(0, MOST_CANDIDATES);
 }
 
+function replyTo(messages: Awaited<ReturnType<typeof messagesOf>>, messageId: string) {
+  const task = messages.findIndex(({ id }) => id === messageId);
+  return task < 0 ? undefined : messages.slice(task).find(({ role }) => role === 'assistant');
+}
+
+/** Whether the cloud has a reply to this message, however that ended. */
+export const hasReply = async (
+  api: CloudCall,
+  { orgId, chatId }: { orgId: string; chatId: string },
+  messageId: string,
+): Promise<boolean> => replyTo(await messagesOf(api, orgId, chatId), messageId) !== undefined;
+
 /** How a reply ended that nobody saw end, as its conversation tells it. */
 export async function savedOutcome(
   api: CloudCall,
@@ -83,9 +95,7 @@ export async function savedOutcome(
     if (await isRemoved(api, record)) return [];
     throw error;
   });
-  const task = messages.findIndex(({ id }) => id === messageId);
-  const reply =
-    task < 0 ? undefined : messages.slice(task).find(({ role }) => role === 'assistant');
+  const reply = replyTo(messages, messageId);
   if (!reply) return 'interrupted';
   if (reply.status === 'canceled') return stopRequested ? 'canceled' : 'interrupted';
   return reply.status === 'failed' ? 'failed' : 'complete';

@@ -5,6 +5,7 @@ import { carryOn, type Launched, type WorkLaunch } from './launch.ts';
 import { changedTurn, keyOf, type Outcome, type WorkRecord, type WorkTarget } from './record.ts';
 import { type RecordsOptions, WorkRecords } from './records.ts';
 
+export { hasReply } from './conversation.ts';
 export type { Launched, WorkLaunch } from './launch.ts';
 export type { Outcome, WorkRecord, WorkTarget } from './record.ts';
 

@@ -90,6 +90,7 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
 
   /** What ends in its middle without its person's will goes on. One that does so again and again waits for them. */
   async function isCutOff(one: WaitingWork, conversation: Conversation): Promise<boolean> {
+    await options.conversationWhole(conversation.orgId, conversation.chatId);
     const outcome = await options.outcomeOf(conversation);
     if (outcome === 'failed') return options.isAtLimit(one.selection);
     if (outcome !== 'interrupted') return false;

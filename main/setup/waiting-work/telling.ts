@@ -6,6 +6,7 @@ import { type Locale, translate } from '../../../shared/texts/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { isFinalRefusal } from '../../base/errors/index.ts';
 import { ask, tell } from '../../cloud/call/index.ts';
+import { hasReply } from '../launched-work/index.ts';
 import type { WaitingWork } from './record.ts';
 
 type Ended = NonNullable<WaitingWork['ended']>;
@@ -33,6 +34,8 @@ export const newsOfWork = (locale: Locale, news: readonly News[]): string =>
 
 export interface TellingOptions {
   words: (news: News[]) => string;
+  /** Completes once the cloud has what was said in this conversation, as far as it can be reached. */
+  conversationWhole: (orgId: string, chatId: string) => Promise<void>;
   /** Answers a message in the window. Completes when the AI tool has started. */
   startRun: (run: RunInput) => Promise<unknown>;
 }
@@ -42,13 +45,10 @@ const seenWebsites = reading(
   z.object({ sites: z.array(z.object({ id: z.string(), name: z.string() })) }),
 );
 
-/**
- * Has a conversation go on that has waited for this work. `forget` is called between the message and the reply, so that
- * an app that ends here begins no second one.
- */
+/** Has a conversation go on that has waited for this work. Where the app ends before its AI has begun, that is made up for. */
 export async function goOnIn(
-  { words, startRun }: TellingOptions,
-  { api }: Session,
+  { words, conversationWhole, startRun }: TellingOptions,
+  { api, signal }: Session,
   ended: readonly (WaitingWork & { ended: Ended })[],
   forget: () => Promise<void>,
 ): Promise<void> {
@@ -79,11 +79,16 @@ export async function goOnIn(
         status: 'complete',
       },
     });
+    await conversationWhole(orgId, chatId);
+    if (await hasReply(api, first.tells, messageId)) return await forget();
   } catch (error) {
     // The conversation is gone, or closed to this person.
     if (isFinalRefusal(error)) return forget();
     throw error;
   }
-  await forget();
-  await startRun({ runId: randomUUID(), orgId, chatId, messageId, selection });
+  try {
+    await startRun({ runId: randomUUID(), orgId, chatId, messageId, selection });
+  } finally {
+    if (!signal.aborted) await forget();
+  }
 }

@@ -29,12 +29,18 @@ async function computer() {
   const replies = new Set<string>();
   /** By conversation: how its last reply ended, where that has not failed. */
   const outcomes = new Map<string, Outcome>();
-  const ai = { isAtLimit: false };
+  const ai = { isAtLimit: false, begins: true };
   const colleagues = { areAtWork: false };
   /** By conversation: the work that goes on there. */
   const begun: { name: string; siteId: string; chatId: string; isDone: boolean }[] = [];
-  const { session } = signedIn(async (path, _method, body) => {
-    if (path.endsWith('/messages')) messages.push((body as { content: string }).content);
+  const saved: { id: string; role: string; content: string }[] = [];
+  const { session } = signedIn(async (path, method, body) => {
+    if (path.endsWith('/messages') && method !== 'POST') return { messages: saved };
+    const message = body as (typeof saved)[number];
+    if (path.endsWith('/messages') && !saved.some(({ id }) => id === message.id)) {
+      saved.push(message);
+      messages.push(message.content);
+    }
     const sites = [
       { id: bakery, name: 'Bakery' },
       { id: orchard, name: 'Orchard' },
@@ -77,8 +83,14 @@ async function computer() {
       isAtLimit: () => ai.isAtLimit,
       outcomeOf: async ({ chatId }) =>
         replies.has(chatId) ? undefined : (outcomes.get(chatId) ?? 'failed'),
+      conversationWhole: async () => {},
       words: (news) => newsOfWork('en', news),
-      startRun: async (run) => void runs.push(run),
+      async startRun(run) {
+        runs.push(run);
+        if (ai.begins) saved.push({ id: run.runId, role: 'assistant', content: '' });
+        // The app ends first.
+        else await new Promise(() => {});
+      },
       setups: {
         admitStart() {},
         async handle({ action, siteId }) {
@@ -304,6 +316,21 @@ test.each([
     expect(messages).toEqual([expect.stringContaining('Study is complete')]);
   },
 );
+
+test('a conversation that was told goes on, once, also where the app ended before its AI had begun', async () => {
+  const { start, general, ai, bakery, end, messages, runs } = await computer();
+  const before = start();
+  await before.add(bakery, clone, { runId: randomUUID(), selection, tells: general });
+  await before.look();
+  end('clone', bakery);
+  ai.begins = false;
+  void before.look();
+  await vi.waitFor(() => expect(runs).toHaveLength(1));
+  ai.begins = true;
+  for (const app of [start(), start()]) await app.look();
+  expect(messages).toHaveLength(1);
+  expect(runs.map(({ messageId }) => messageId)).toEqual([runs[0]?.messageId, runs[0]?.messageId]);
+});
 
 test('“Stop” withdraws what a reply has asked for, and what would follow on the work that it stops', async () => {
   const { start, general, replies, bakery, orchard, begun, chatOf, messages } = await computer();

@@ -79,10 +79,31 @@ async function converse(
   const message = randomUUID();
   const asked = { id: message, role: 'user', content: title, status: 'complete' } as const;
   await say(world, person, { org, chat, body: { ...asked, images: [], provider: null } });
+  await demandTold(world, person, about);
   const body = { incidentId: message };
   const access = await world.ask(person, websiteAccessRequests.open, { org, chat, body });
   if (access.content) computer.reply = { ...about, message, run: access.content.id, commands: [] };
   return access;
+}
+
+/** Its agent knows what other replies there have left running, also those of a computer that is off. */
+async function demandTold(
+  { ask, begun, places }: World,
+  person: Person,
+  { org, chat }: Pick<Reply, 'org' | 'chat'>,
+) {
+  const running = () =>
+    begun.filter((one) => one.chat === chat && one.person === person && places.lasts(one.name));
+  const before = running();
+  const told = (await ask(person, replyRequests.admit, { org, chat })).content?.runningCommands;
+  const untold = before.find(
+    ({ name }) => !told?.some(({ command }) => command?.includes(name)) && places.lasts(name),
+  );
+  if (told && untold)
+    throw new Broken(
+      'No reply begins unaware of a command that its conversation has left running.',
+      untold.name,
+    );
 }
 
 /** What replies have in hand, each with the message that it answers. */
@@ -236,6 +257,7 @@ export const CONVERSATIONS = [
         });
       while (!isOver && !world.places.lasts(name)) await pause(50);
       reply.commands.push(name);
+      world.begun.push({ name, chat: reply.chat, person });
       return undefined;
     },
   }),
