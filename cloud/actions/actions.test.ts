@@ -269,9 +269,12 @@ test('work goes on after a sleep in which people only looked at it', async () =>
   const attempt = await claimed();
   await silentFor(55);
   await owner.ask(actionRequests.list, { org, query: {} });
-  await owner.ask(actionRequests.activity, { org, task });
+  const workingOn = async () => (await owner.ask(actionRequests.activity, { org, task })).computer;
+  const laptop = { name: 'Laptop', person: 'Robin Vale', isOwn: true };
+  expect(await workingOn()).toEqual({ ...laptop, silentSince: expect.any(String) });
   expect((await read()).silentSince).toBeDefined();
   await owner.ask(attemptRequests.heartbeat, { org, task, body: { attempt } });
+  expect(await workingOn()).toEqual(laptop);
   expect((await read()).silentSince).toBeUndefined();
   expect(await report(attempt, { summary: 'Updated' })).toMatchObject({ status: 200 });
 });
