@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { getRequestListener, type HttpBindings } from '@hono/node-server';
 import { takeOffLeft } from './actions/index.ts';
-import { endPastSupport } from './agent-tools/index.ts';
+import { endPastAccess } from './agent-tools/index.ts';
 import type { DeliverMail } from './base/mail.ts';
 import { forgetInterruptedWork, hasOwnWork, inTurn } from './base/one-at-a-time.ts';
 import { type Secrets, secretsWithKeyIn, secretsWithKeys } from './base/secrets.ts';
@@ -191,7 +191,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       if (health.state !== 'ready') return;
       startDueWork(services).catch((error) => console.error('Due work:', error));
       takeOffLeft(services).catch((error) => console.error('Declined changes:', error));
-      endPastSupport(services).catch((error) => console.error('Past support cases:', error));
+      endPastAccess(services).catch((error) => console.error('Past accesses:', error));
       withdrawKeys(services).catch((error) => console.error('Keys of former websites:', error));
       forgetPlainSecrets().catch((error) => console.error('Former secrets:', error));
       mailSupportMessages(services).catch((error) => console.error('Mail to support:', error));

@@ -11,4 +11,4 @@ export { assertAsked, lastAsked } from './asked.ts';
 export { type AgentProject, operation, projectSite, projectSites } from './operation.ts';
 export { settleReplies } from './settle.ts';
 export { PROJECT_OPERATIONS, useWorkflowTool } from './tool.ts';
-export { endLostAccess, endPastSupport } from './without-access.ts';
+export { endLostAccess, endPastAccess } from './without-access.ts';

@@ -25,7 +25,7 @@ import {
   type TestCloud,
 } from '../test-cloud.ts';
 import { commandRecord } from '../website-server/index.ts';
-import { endPastSupport } from './index.ts';
+import { endPastAccess } from './index.ts';
 
 let cloud: TestCloud;
 let owner: Caller;
@@ -431,10 +431,10 @@ describe('what only somebody could have gone on with who has lost the website', 
       .execute();
     await approve();
     const servers = { endLapsed() {} } as never;
-    await endPastSupport({ database, servers });
+    await endPastAccess({ database, servers });
     expect(await read()).toMatchObject({ status: 'queued' });
     await database.updateTable('prepared_workspaces').set({ support_until: past }).execute();
-    await endPastSupport({ database, servers });
+    await endPastAccess({ database, servers });
     expect(await read()).toMatchObject({ status: 'needs_approval' });
   });
 });

@@ -52,9 +52,17 @@ export async function endLostAccess(
     await settleReplies(database, { chatId, userId });
 }
 
-/** The hour for which an owner lets support in runs out by itself. */
-export async function endPastSupport(services: Pick<Services, 'database' | 'servers'>) {
+/** What ends without anybody's press: the hour for which an owner lets support in, and full access that rests. */
+export async function endPastAccess(services: Pick<Services, 'database' | 'servers'>) {
   const { database } = services;
+  const resting = await database
+    .selectFrom('resource_grants')
+    .innerJoin('websites_without_login as alone', 'alone.id', 'site_id')
+    .select('workspace_id')
+    .distinct()
+    .where('access', '=', 'operate')
+    .execute();
+  for (const { workspace_id } of resting) await endLostAccess(services, workspace_id);
   const past = await database
     .selectFrom('prepared_workspaces')
     .select('workspace_id')

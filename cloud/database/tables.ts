@@ -240,6 +240,7 @@ export interface Tables {
     public_key: string | null;
     sealed: string | null;
   };
+  websites_without_login: Pick<Tables['websites'], 'id'>;
   resource_grants: {
     id: Generated<string>;
     workspace_id: string;

@@ -1,8 +1,8 @@
 import type { scheduleRequests } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
-import { notFound, Refusal } from '../http/refusal.ts';
+import { notFound } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { type Access, atLeast, inWorkspace, visibleSite } from '../rights/index.ts';
+import { type Access, atLeast, demandWork, inWorkspace } from '../rights/index.ts';
 import {
   actOnSchedule,
   ownSchedules,
@@ -14,7 +14,7 @@ import {
 export const scheduleRoutes: Routes<typeof scheduleRequests> = {
   plan: inWorkspace('edit', async ({ database, user, access, body }) => {
     if (!body.siteIds.length) return { ok: false, error: 'Choose at least one website.' };
-    for (const siteId of body.siteIds) await requireWork(database, access, siteId);
+    for (const siteId of body.siteIds) await demandWork(database, access, siteId);
     await planReviews(database, { workspaceId: access.workspaceId, userId: user.id }, body);
     return { ok: true };
   }),
@@ -29,7 +29,7 @@ export const scheduleRoutes: Routes<typeof scheduleRequests> = {
   }),
 
   save: inWorkspace('edit', async ({ database, user, access, body, byAgent = false }) => {
-    await requireWork(database, access, body.siteId);
+    await demandWork(database, access, body.siteId);
     const saver = { workspaceId: access.workspaceId, userId: user.id };
     const id = await saveSchedule(database, { ...saver, byAgent }, body);
     const sites = new Map([[body.siteId, { canManage: true }]]);
@@ -48,18 +48,12 @@ export const scheduleRoutes: Routes<typeof scheduleRequests> = {
       .where('workspace_id', '=', workspaceId)
       .executeTakeFirst();
     // One that has gone answers the request that removed it, and no other.
-    if (schedule) await requireWork(database, access, schedule.site_id);
+    if (schedule) await demandWork(database, access, schedule.site_id);
     const scheduleId = parts.schedule;
     await actOnSchedule(request, { workspaceId, userId: user.id, scheduleId }, body);
     return {};
   }),
 };
-
-async function requireWork(database: Database, access: Access, siteId: string) {
-  const site = await visibleSite(database, access, siteId);
-  if (!atLeast(access.toSite(site), 'operate'))
-    throw new Refusal(403, 'You can view this, but not change it.');
-}
 
 async function sitesOf(database: Database, access: Access, siteId?: string) {
   const sites = await database

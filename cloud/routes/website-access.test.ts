@@ -63,11 +63,15 @@ test('an Action’s agent goes to a neighbour unasked only where a person has ap
     .executeTakeFirstOrThrow();
   const place = { org: workspace_id, task: action.id };
   const client = await cloud.person('clara@bakery.example');
-  const grant = { workspace_id, user_id: client.user.id, access: 'operate' } as const;
-  await database
-    .insertInto('resource_grants')
-    .values({ ...grant, site_id: id })
-    .execute();
+  const shareAlone = async (site_id: string) => {
+    const grant = { workspace_id, user_id: client.user.id, access: 'operate' } as const;
+    await database
+      .insertInto('resource_grants')
+      .values({ ...grant, site_id })
+      .execute();
+    await database.insertInto('website_keys').values({ site_id, state: 'verified' }).execute();
+  };
+  await shareAlone(id);
   const details = 'Also look how the menu is made.';
   await client.ask(actionRequests.decide, {
     ...place,
@@ -89,10 +93,7 @@ test('an Action’s agent goes to a neighbour unasked only where a person has ap
     .select('id')
     .where('url', '=', 'https://northtrail.example')
     .executeTakeFirstOrThrow();
-  await database
-    .insertInto('resource_grants')
-    .values({ ...grant, site_id: trail.id })
-    .execute();
+  await shareAlone(trail.id);
   expect(await asked(run)).toEqual([]);
   await database.updateTable('tasks').set({ risks: 'Not approved yet.' }).execute();
   expect(await asked(run)).toEqual(['https://northtrail.example']);

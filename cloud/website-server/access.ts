@@ -16,7 +16,7 @@ import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { EndedReplies, Instances, News } from '../instances/index.ts';
-import { atLeast, readAccess } from '../rights/index.ts';
+import { ACCESS_RESTS, atLeast, readAccess } from '../rights/index.ts';
 import { RemoteChannel, UNKNOWN } from './channel.ts';
 import {
   bringsBack,
@@ -92,16 +92,13 @@ const LONGEST_SILENCE = 10_000;
 
 const DISABLED = 'This website is disabled. Restore it in its settings to go on.';
 const NO_SERVER = 'This website has no verified server connection. Check its saved setup.';
-const NO_LOGIN =
-  'You have access to this website alone, and it has no server login of its own yet. Ask an owner or administrator to create one under Connections in its settings.';
-
 const LOGIN_LOOKED_AT =
   'Trellane is looking whether this website’s own server login still opens this website alone. Try again in a minute.';
 const LOGIN_UNSEEN =
   'Trellane could not look whether this website’s own server login still opens this website alone. It tries again every few minutes, and until then that login lets nobody in.';
-const DOUBTS = { looking: LOGIN_LOOKED_AT, unseen: LOGIN_UNSEEN, 'too-wide': NO_LOGIN };
+const DOUBTS = { looking: LOGIN_LOOKED_AT, unseen: LOGIN_UNSEEN, 'too-wide': ACCESS_RESTS };
 /** Why somebody may do nothing more on a website's server. */
-const ENDINGS: readonly string[] = [ACCESS_ENDED, DISABLED, NO_LOGIN, LOGIN_UNSEEN];
+const ENDINGS: readonly string[] = [ACCESS_ENDED, DISABLED, ACCESS_RESTS, LOGIN_UNSEEN];
 
 /** What becomes of an open channel. */
 type Fate = 'kept' | 'without server' | 'ended';
@@ -382,13 +379,13 @@ export class WebsiteServers {
       .select(['id', 'hosting_id', 'status'])
       .where('id', '=', siteId)
       .executeTakeFirst();
-    if (!access || !site || !atLeast(access.toSite(site), 'operate')) return ACCESS_ENDED;
+    if (!access || !site || !atLeast(access.toSite(site), 'operate'))
+      return site && access?.rests(site) ? ACCESS_RESTS : ACCESS_ENDED;
     if (site.status === 'disabled') return DISABLED;
     const server = await serverFor(this.#options, access, site).catch(reasonOf);
     if (server) return server;
-    if (access.opens(site.hosting_id)) return NO_SERVER;
-    const doubt = (await serverOf(this.#options, siteId))?.doubt;
-    return doubt ? DOUBTS[doubt] : NO_LOGIN;
+    const doubt = !access.opens(site.hosting_id) && (await serverOf(this.#options, siteId))?.doubt;
+    return doubt ? DOUBTS[doubt] : NO_SERVER;
   }
 
   /** Leaves new commands to the other instances from now on. */

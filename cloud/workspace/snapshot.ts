@@ -5,13 +5,12 @@ import { CHAT_FIELDS, chatRecord, keyState, WEBSITE_FIELDS } from '../base/recor
 import { type Database, together } from '../database/index.ts';
 import { KEY_PROVIDERS, reachOfKey, reasonOfKey } from '../hostings/index.ts';
 import type { Sendable } from '../http/route.ts';
-import { type Access, atLeast } from '../rights/index.ts';
+import { ACCESS_RESTS, type Access, atLeast } from '../rights/index.ts';
 import { savedScheduleRows } from '../schedules/index.ts';
 import { isVisible, skillRows, skillUses } from '../skills/index.ts';
 import { handedOverTo } from '../team/handed-over.ts';
 import { openInvitations } from '../team/invitations.ts';
 import { readPreparation } from '../team/prepared-workspaces.ts';
-import { ownChats } from './own-chats.ts';
 
 /**
  * All that a person may see of a workspace. It is read several times a minute, so the number of queries
@@ -31,10 +30,7 @@ export async function readSnapshot(
       .where('workspace_id', '=', workspace)
       .orderBy('created_at')
       .execute(),
-    ownChats(database, workspace, userId)
-      .select(CHAT_FIELDS)
-      .orderBy('created_at', 'desc')
-      .execute(),
+    ownChats(database, workspace, userId),
     together(database, {
       hosting: database
         .selectFrom('hostings')
@@ -99,7 +95,7 @@ export async function readSnapshot(
   return {
     role: access.role,
     shared: access.shared,
-    sites,
+    sites: sites.map((site) => (access.rests(site) ? { ...site, only_view: ACCESS_RESTS } : site)),
     ...(!access.shared && allSites.length && !sites.length && { awaits_access: true }),
     hosting,
     hosting_servers: lists.servers.filter(({ hosting_id }) => seenHostings.has(hosting_id)),
@@ -171,6 +167,31 @@ export async function readSnapshot(
     ...(preparation && { client_onboarding: preparation }),
   };
 }
+
+/** Those that the person has begun, and Actions' that they have written in. */
+const ownChats = (database: Database, workspace: string, userId: string) =>
+  database
+    .selectFrom('chats')
+    .select(CHAT_FIELDS)
+    .where('workspace_id', '=', workspace)
+    .where((chat) =>
+      chat.or([
+        chat('user_id', '=', userId).and('task_id', 'is', null),
+        // An Action's conversation is listed for those who have written in it.
+        chat('task_id', 'is not', null).and(
+          chat.exists(
+            chat
+              .selectFrom('messages')
+              .select('messages.id')
+              .whereRef('chat_id', '=', 'chats.id')
+              .where('role', '=', 'user')
+              .where('writer_id', '=', userId),
+          ),
+        ),
+      ]),
+    )
+    .orderBy('created_at', 'desc')
+    .execute();
 
 const team = (database: Database, workspace: string) =>
   database

@@ -94,8 +94,6 @@ export default {
     'Only {name} can allow this on their computer. Answer in words, or have your own computer take this over.',
   placeOfWebsite:
     'Only people who may open this website’s hosting can change its address, folder or server.',
-  websiteNoLogin:
-    'This work can reach other websites at the moment, as this one has no server login of its own. Ask whoever shared it with you to check its connection.',
   onlyView: 'You can view this, but not change it.',
   noSkillChanges: 'Your role in this workspace does not allow changes to skills.',
   noNewWebsites: 'Your role in this workspace does not allow adding websites.',
@@ -345,8 +343,7 @@ export default {
   documentNoText: 'The document {path} is not a readable text.',
   templateChanged: 'The context template has changed. Start the upgrade again.',
   historyFull: 'The history of this repository is full.',
-  fileNameUnusable:
-    'The file name {path} can’t be used in a repository. Use letters from a to z, digits, spaces, “.”, “_” and “-”.',
+  fileNameUnusable: 'The file name {path} can’t be used in a repository.',
   fileNameTooLong:
     'This name is too long. Files and folders take at most 200 characters each, and 500 together.',
   fileNameDouble: 'The file name {path} is taken by another file or folder.',
@@ -388,7 +385,7 @@ export default {
   serverAccessEnded:
     'Your access to this website’s server has ended. A command that was under way comes to its end there, and nothing more is told of it.',
   websiteLoginNone:
-    'You have access to this website alone, and it has no server login of its own yet. Ask an owner or administrator to create one under Connections in its settings.',
+    'You have access to this website alone, and at the moment no login on its server opens only this website. You can view it, and change it again once it has such a login. An owner or admin can check that under Connections in its settings.',
   serverAccessLost:
     'Trellane can’t open the saved access to this server any more. Save the access again in the hosting’s settings.',
   websiteLoginLost:

@@ -36,10 +36,7 @@ export function InventoryWebsites({ hosting, accounts, row }: InventoryWebsitesP
   const needsReview =
     !isAuthorized &&
     !isServerRefused(hosting) &&
-    websites.some(
-      ({ canConnect, site }) =>
-        !canConnect && site?.status !== 'verified' && site?.status !== 'disabled',
-    );
+    websites.some(({ canConnect, site }) => !canConnect && site?.status !== 'verified');
   return (
     <>
       {websites.length >= SEARCHED_FROM && (

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
-import { endPastSupport } from '../../cloud/agent-tools/index.ts';
+import { endPastAccess } from '../../cloud/agent-tools/index.ts';
 import { bindRepository, type GitHubAccount, saveAccount } from '../../cloud/github/index.ts';
 import {
   connectExampleGitHub,
@@ -291,7 +291,7 @@ export async function createWorld(
     async letPass(minutes: number) {
       await pass(cloud.database, minutes);
       // The service does so every minute, and looks for the commands that end with it by itself.
-      await endPastSupport({ ...cloud, servers: { endLapsed() {} } as never });
+      await endPastAccess({ ...cloud, servers: { endLapsed() {} } as never });
       const awake = computers.filter(({ state }) => state === 'on');
       const now = { seen_at: new Date() };
       for (const { work, reply, deviceId } of awake) {
