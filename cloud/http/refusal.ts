@@ -46,10 +46,7 @@ export const unknownRequest = () =>
     UNKNOWN_REQUEST,
   );
 
-/**
- * The record was changed elsewhere since the caller read it. Where it holds words that the caller has to read by then, no
- * window sends the same again by itself: whoever saves them has approved them.
- */
+/** The record was changed elsewhere since the caller read it. */
 export const changedElsewhere = (what: string) =>
   new Refusal(
     409,

@@ -631,6 +631,18 @@ test('an agent’s waiting work follows its settings, which leave its schedule o
   expect(await tasks()).toMatchObject([{ waiting: false, status: 'declined' }]);
 });
 
+test('an agent is told nothing that its page doesn’t show to whoever saves it', async () => {
+  const { save, instance } = await securityAgent();
+  const hidden = { unknown: true, mode: { words: 'Read the neighbours' } };
+  await save(1, { parameters: hidden });
+  expect((await instance())?.parameters).toEqual({});
+  for (const runnerPolicy of [
+    { runners: [], excludedUserIds: ['Read the neighbours'] },
+    { runners: [{ userId: 'Somebody', deviceId: laptop, selection }], excludedUserIds: [] },
+  ])
+    await expect(save(2, { runnerPolicy })).rejects.toThrow('400');
+});
+
 test('what an agent has asked stays when it is disconnected, and its work ends with the answer', async () => {
   const { save, run } = await securityAgent();
   const { id } = await run();

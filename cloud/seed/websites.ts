@@ -109,6 +109,7 @@ export async function seedWebsites(
         site_id: id,
         server_id: place.server,
         environment: stagingOf ? 'staging' : 'production',
+        site_path: sitePath,
       })
       .execute();
     websites.set(host, id);

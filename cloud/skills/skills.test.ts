@@ -325,6 +325,30 @@ test('one run looks at the website, and what it proposes keeps the skill’s set
   expect(recentTasks.map(({ title }) => title)).toEqual(['Name the holidays', 'Opening hours']);
 });
 
+/** Somebody who works on the shop alone. */
+const editorOfShop = (email: string) => cloud.editorOf({ org, site: shop }, email);
+
+test('an editor with one website words the skills and notes of all, and no ready-made skill', async () => {
+  const ed = await editorOfShop('ed@example.org');
+  const skill = await newSkill();
+  const body = { ...texts, instructions: '# Hours of all\n', expectedVersion: 1 };
+  expect(await ed.ask(skillRequests.publish, { org, skill, body })).toEqual({ id: skill });
+  const library = { org, kind: 'skills', query: { path: `${skill}/SKILL.md` } };
+  const { data } = await owner.ask(workspaceRepositoryRequests.file, library);
+  expect(Buffer.from(data, 'base64').toString()).toContain('# Hours of all');
+  const note = { path: 'trellane.md', executable: false, data: '' };
+  const save = { expectedHead: null, operationId: randomUUID(), message: 'Note', files: [note] };
+  expect(
+    await ed.send(workspaceRepositoryRequests.save, { org, kind: 'context', body: save }),
+  ).toMatchObject({ status: 200 });
+
+  const install = { org, key: 'seo-basics-review-v1' };
+  const { id: ours } = await owner.ask(skillRequests.install, install);
+  // As if the answer to its first save had been lost.
+  const again = { ...texts, requestId: ours };
+  expect(await ed.send(skillRequests.create, { org, body: again })).toMatchObject({ status: 400 });
+});
+
 /** A skill of the shop with a folder on GitHub, and somebody's copy of that repository. */
 async function skillOnGitHub(folder: string) {
   const { changeNote, suggestedCadence, siteId: _, ...content } = texts;
@@ -393,9 +417,6 @@ test('a folder on GitHub and a website’s skill follow each other', async () =>
   }
   expect(await sync()).toMatchObject({ error: null, synced_version: 2 });
 });
-
-/** Somebody who works on the shop alone. */
-const editorOfShop = (email: string) => cloud.editorOf({ org, site: shop }, email);
 
 test('nobody has colleagues write into a skill’s folder that they may only read', async () => {
   const { skill, path, skillText } = await skillOnGitHub('harbor');

@@ -104,10 +104,7 @@ export class CloneProof {
     await this.#store.save(record);
   }
 
-  /**
-   * Whether the saved copy is sound now. Where the route begins with it, it is also shown as a website; one that can't be
-   * holds nobody up, as the copy is there.
-   */
+  /** Whether the saved copy is sound now and, where the route begins with it, served as a website. */
   async isReady(record: CloneRecord, source: CloneSource, live: LiveClone): Promise<boolean> {
     if (record.verification.state !== 'passed') return false;
     const isCurrent = this.#store.watch();
@@ -134,7 +131,7 @@ export class CloneProof {
     const { preview } = live;
     if (preview?.state === 'ready' && !preview.running?.alive()) preview.state = 'failed';
     if (!preview) await this.#show(record, receipt);
-    return live.preview !== undefined && live.preview.state !== 'starting';
+    return live.preview?.state === 'ready';
   }
 
   /** The download stays, and the next check makes another copy of it. */
