@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { chromium } from 'playwright-core';
@@ -65,6 +65,16 @@ describe.skipIf(!files || !canHide || !hasSshServer)('a website on a local route
       join(example.home, 'harborbakery.example/public_html/wp-content/object-cache.php'),
       '<?php exit( "There is no cache server." );',
     );
+    // Its homepage leads to a language, and everybody to https.
+    const plugins = join(example.home, 'harborbakery.example/public_html/wp-content/mu-plugins');
+    mkdirSync(plugins, { recursive: true });
+    writeFileSync(
+      join(plugins, 'ways.php'),
+      `<?php add_action( 'template_redirect', function () {
+        if ( ! is_ssl() ) { wp_redirect( 'https://' . $_SERVER['HTTP_HOST'] . $_SERVER['REQUEST_URI'] ); exit; }
+        if ( '/' === $_SERVER['REQUEST_URI'] ) { wp_redirect( home_url( '/?lang=en' ) ); exit; }
+      } );`,
+    );
     await copy('start');
     const patience = { timeout: 110_000, interval: 1000 };
     await expect.poll(async () => (await copy('status')).job?.state, patience).toBe('complete');
@@ -79,7 +89,7 @@ describe.skipIf(!files || !canHide || !hasSshServer)('a website on a local route
     );
     const window = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     const [page] = window.contexts()[0]?.pages() ?? [];
-    expect(page?.url()).toBe(`${local?.url}/`);
+    expect(page?.url()).toBe(`${local?.url}/?lang=en`);
     expect(await page?.getByRole('link', { name: 'Harbor Bakery' }).count()).toBeGreaterThan(0);
     await window.close();
     const answer = async (path: string) => {

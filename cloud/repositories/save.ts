@@ -234,7 +234,10 @@ async function writtenFiles(
   for (const path of left) files.delete(path);
   for (const { path } of writes) {
     if (!path.split('/').every(safeName))
-      throw new Refusal(400, `The file name ${path} can’t be used in a repository.`);
+      throw new Refusal(
+        400,
+        `The file name ${path} can’t be used in a repository. Use letters from a to z, digits, spaces, “.”, “_” and “-”.`,
+      );
     if (!files.has(path) && !fitsDisks(path)) throw new Refusal(400, TOO_LONG);
   }
   const oids = await Promise.all(writes.map(({ data }) => git.add('blob', data)));

@@ -192,6 +192,60 @@ test('search finds words in any letter case, page by page, without gaps or repea
   expect(await snippetOf('x?y=1')).toContain('[the shop](https://a.example/x?y=1)');
 });
 
+test('search finds what the window lists: an Action’s conversation for whoever has written there', async () => {
+  const { database } = cloud;
+  const june = await cloud.person('june@example.com');
+  const inShop = { workspace_id: org };
+  await database
+    .insertInto('members')
+    .values({ ...inShop, user_id: june.user.id, role: 'admin' })
+    .execute();
+  const hosting = await database
+    .insertInto('hostings')
+    .values({ ...inShop, name: 'Server', provider: 'manual' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const site = await database
+    .insertInto('websites')
+    .values({ ...inShop, hosting_id: hosting.id, name: 'Shop', url: 'https://shop.example' })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const ofSite = { ...inShop, site_id: site.id };
+  const task = await database
+    .insertInto('tasks')
+    .values({
+      ...ofSite,
+      title: 'Menu',
+      origin: 'agent',
+      source: '{"kind":"skill"}',
+      status: 'backlog',
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  // Ana's computer has worked on it, and June has said something about it.
+  const { id: chat_id } = await database
+    .insertInto('chats')
+    .values({ ...ofSite, user_id: ana.user.id, title: 'Menu', task_id: task.id })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const message = { chat_id, status: 'complete' as const, tool_activity: '[]' };
+  await database
+    .insertInto('messages')
+    .values([
+      { ...message, id: randomUUID(), role: 'assistant', content: 'Soup is done' },
+      { ...message, id: randomUUID(), role: 'user', content: 'More soup', writer_id: june.user.id },
+    ])
+    .execute();
+  const found = async (person: Person) => {
+    const query = { q: 'soup', site: site.id };
+    const { matches } = await person.ask(chatRequests.search, { org, query });
+    const { chats } = await person.ask(workspaceRequests.snapshot, { org });
+    return [matches.length, chats.some(({ id }) => id === chat_id)];
+  };
+  expect(await found(june)).toEqual([2, true]);
+  expect(await found(ana)).toEqual([0, false]);
+});
+
 test('a message says what became of its reply, also where that is told late', async () => {
   const chat = await newChat('Two computers');
   const question = said('Mail the voucher');

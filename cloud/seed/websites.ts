@@ -109,7 +109,6 @@ export async function seedWebsites(
         site_id: id,
         server_id: place.server,
         environment: stagingOf ? 'staging' : 'production',
-        site_path: sitePath,
       })
       .execute();
     websites.set(host, id);

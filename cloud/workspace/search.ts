@@ -4,6 +4,7 @@ import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Sendable } from '../http/route.ts';
 import { type Access, visibleSite } from '../rights/index.ts';
+import { ownChats } from './own-chats.ts';
 
 const PAGE = 20;
 const BEFORE_MATCH = 60;
@@ -40,8 +41,7 @@ export async function searchMessages(
       start.as('start'),
       sql<string>`substring(content from ${start} for ${2 * AROUND}::int)`.as('excerpt'),
     ])
-    .where('workspace_id', '=', access.workspaceId)
-    .where('user_id', '=', userId)
+    .where('chats.id', 'in', ownChats(database, access.workspaceId, userId).select('chats.id'))
     .where('site_id', site === 'general' ? 'is' : '=', site === 'general' ? null : site)
     .where('content', 'ilike', pattern)
     .$if(Boolean(cursor), (query) => query.where('position', '<', Number(cursor)))

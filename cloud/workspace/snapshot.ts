@@ -11,6 +11,7 @@ import { isVisible, skillRows, skillUses } from '../skills/index.ts';
 import { handedOverTo } from '../team/handed-over.ts';
 import { openInvitations } from '../team/invitations.ts';
 import { readPreparation } from '../team/prepared-workspaces.ts';
+import { ownChats } from './own-chats.ts';
 
 /**
  * All that a person may see of a workspace. It is read several times a minute, so the number of queries
@@ -30,7 +31,10 @@ export async function readSnapshot(
       .where('workspace_id', '=', workspace)
       .orderBy('created_at')
       .execute(),
-    ownChats(database, workspace, userId),
+    ownChats(database, workspace, userId)
+      .select(CHAT_FIELDS)
+      .orderBy('created_at', 'desc')
+      .execute(),
     together(database, {
       hosting: database
         .selectFrom('hostings')
@@ -167,31 +171,6 @@ export async function readSnapshot(
     ...(preparation && { client_onboarding: preparation }),
   };
 }
-
-/** Those that the person has begun, and Actions' that they have written in. */
-const ownChats = (database: Database, workspace: string, userId: string) =>
-  database
-    .selectFrom('chats')
-    .select(CHAT_FIELDS)
-    .where('workspace_id', '=', workspace)
-    .where((chat) =>
-      chat.or([
-        chat('user_id', '=', userId).and('task_id', 'is', null),
-        // An Action's conversation is listed for those who have written in it.
-        chat('task_id', 'is not', null).and(
-          chat.exists(
-            chat
-              .selectFrom('messages')
-              .select('messages.id')
-              .whereRef('chat_id', '=', 'chats.id')
-              .where('role', '=', 'user')
-              .where('writer_id', '=', userId),
-          ),
-        ),
-      ]),
-    )
-    .orderBy('created_at', 'desc')
-    .execute();
 
 const team = (database: Database, workspace: string) =>
   database

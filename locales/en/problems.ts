@@ -343,7 +343,8 @@ export default {
   documentNoText: 'The document {path} is not a readable text.',
   templateChanged: 'The context template has changed. Start the upgrade again.',
   historyFull: 'The history of this repository is full.',
-  fileNameUnusable: 'The file name {path} can’t be used in a repository.',
+  fileNameUnusable:
+    'The file name {path} can’t be used in a repository. Use letters from a to z, digits, spaces, “.”, “_” and “-”.',
   fileNameTooLong:
     'This name is too long. Files and folders take at most 200 characters each, and 500 together.',
   fileNameDouble: 'The file name {path} is taken by another file or folder.',

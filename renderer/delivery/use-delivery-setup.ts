@@ -15,7 +15,6 @@ export function useDeliverySetup(siteId: string, recommends: boolean) {
   const [view, setView] = useState<WorkflowSetupView>();
   const [unread, setUnread] = useState('');
   const requests = useRef({ sent: 0, shown: 0 });
-  const announced = useRef<string>(undefined);
   const bridge = window.trellane;
   const place = { orgId, siteId };
 
@@ -27,11 +26,6 @@ export function useDeliverySetup(siteId: string, recommends: boolean) {
     if (number < requests.current.shown) return;
     requests.current.shown = number;
     setView(next);
-    const chatId = next.setup?.chatId ?? (recommends ? next.recommendation?.chatId : undefined);
-    if (!chatId || chatId === announced.current) return;
-    announced.current = chatId;
-    // It can be shown once the workspace lists it.
-    await store.refresh();
   }
 
   useLoad(async (isWanted) => {
@@ -44,6 +38,12 @@ export function useDeliverySetup(siteId: string, recommends: boolean) {
   }, `${orgId} ${siteId}`);
 
   const setup = view?.setup ?? undefined;
+  const chatId = setup?.chatId ?? (recommends ? view?.recommendation?.chatId : undefined);
+  useEffect(() => {
+    // It can be shown once the workspace lists it.
+    if (chatId) store.refresh();
+  }, [chatId, store]);
+
   const wantsRecommendation =
     recommends && view && !view.recommendation && (!setup || setup.state === 'canceled');
   const hasAsked = useRef(false);

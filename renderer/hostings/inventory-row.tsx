@@ -50,6 +50,10 @@ function Control(props: InventoryRowProps) {
   const { website, health, isRefused, isBusy, isConnecting } = props;
   const { onOpen, onConnect, onSetUp } = props;
   const { site, rootChanged, canConnect, browserTarget, hostname } = website;
+  const state = health && (
+    <Badge variant={healthBadgeVariant(health)}>{healthLabel(health.label)}</Badge>
+  );
+  if (site?.status === 'disabled') return state;
   // A person says which website it is, or where it lies.
   const isStranger = site?.verification.otherAddress !== undefined;
   const isLost = site?.status === 'not-connected' && !isRefused && !canConnect && !browserTarget;
@@ -59,8 +63,7 @@ function Control(props: InventoryRowProps) {
         {t('websites.HostingInventoryReviewConnection')}
       </Button>
     );
-  if (site?.status === 'verified' && health)
-    return <Badge variant={healthBadgeVariant(health)}>{healthLabel(health.label)}</Badge>;
+  if (site?.status === 'verified' && state) return state;
   if (canConnect)
     return (
       <Button

@@ -36,7 +36,10 @@ export function InventoryWebsites({ hosting, accounts, row }: InventoryWebsitesP
   const needsReview =
     !isAuthorized &&
     !isServerRefused(hosting) &&
-    websites.some(({ canConnect, site }) => !canConnect && site?.status !== 'verified');
+    websites.some(
+      ({ canConnect, site }) =>
+        !canConnect && site?.status !== 'verified' && site?.status !== 'disabled',
+    );
   return (
     <>
       {websites.length >= SEARCHED_FROM && (

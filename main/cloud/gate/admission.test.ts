@@ -135,6 +135,8 @@ test.each<[string, string, unknown, boolean]>([
   ['a file outside', `${site}/repositories/context/files`, files(long, '../b'), false],
   ['a file for the workspace’s context', `${org}/repositories/context/files`, files(long), true],
   ['a file in a repository that is none', `${org}/repositories/other/files`, files(long), false],
+  ['a new skill', `${org}/workflow/skills`, { instructions: long }, true],
+  ['a skill’s next version', `${org}/workflow/skills/${id}`, { instructions: long }, true],
   ['9 MiB for support', '/api/support', 'x'.repeat(9 * 1024 * 1024 - 2), true],
   ['one byte more', '/api/support', 'x'.repeat(9 * 1024 * 1024 - 1), false],
   ['9 MiB of wide characters', '/api/support', '€'.repeat(4 * 1024 * 1024), false],

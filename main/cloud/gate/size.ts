@@ -50,20 +50,28 @@ const repositoryFiles = cloudPath(
   ...REPOSITORY_TRANSFER_PATHS.map((repository) => `${repository}/files`),
 );
 
-const documents = cloudPath('/api/workspaces/{id}/sites/{id}/documents');
+const longTexts = cloudPath(
+  '/api/workspaces/{id}/sites/{id}/documents',
+  '/api/workspaces/{id}/workflow/skills',
+  '/api/workspaces/{id}/workflow/skills/{id}',
+);
 
 export const isChatMessageUpload = (path: string, method: string) =>
   method === 'POST' && chatMessages(path) !== undefined;
 
-/** Whether a request is small enough. Only messages with images, documents and repository files may be large. */
+/** Whether a request is small enough. Only messages with images, documents, skills and repository files may be large. */
 export function cloudRequestFits({ path, method, body }: WindowRequest): boolean {
   if (path === '/api/support') return method === 'POST' && bytes(body) <= 9 * MiB;
   const characters = JSON.stringify({ path, method, body }).length;
   if (characters <= 130_000) return true;
   if (isChatMessageUpload(path, method)) return isUpload(body);
-  if (characters > 14_000_000 || method !== 'POST') return false;
-  if (documents(path)) return true;
-  return repositoryFiles(path) !== undefined && repositoryFileWrite.safeParse(body).success;
+  if (characters > 14_000_000) return false;
+  if (longTexts(path)) return true;
+  return (
+    method === 'POST' &&
+    repositoryFiles(path) !== undefined &&
+    repositoryFileWrite.safeParse(body).success
+  );
 }
 
 function isUpload(body: unknown): boolean {

@@ -1,5 +1,7 @@
 import { withTimeLimit } from '../../base/time-limit/index.ts';
 
+const MOST_REDIRECTS = 5;
+
 /** Reads at most so many bytes of an answer. */
 export async function previewText(response: Response, limit: number): Promise<string> {
   if (!response.body) throw new Error('The local health response is empty.');
@@ -23,10 +25,10 @@ export const isHealthy = (url: string, nonce: string, signal: AbortSignal): Prom
     );
   }).catch(() => false);
 
-/** Fails unless the website shows a page. */
+/** Fails unless the website shows a page, be it one to which its homepage leads, such as that of a language. */
 export const checkHomepage = (url: string, signal: AbortSignal): Promise<void> =>
   withTimeLimit(15_000, signal, async (ending) => {
-    const answer = await fetch(`${url}/`, { redirect: 'error', signal: ending });
+    const answer = await ownPage(url, ending);
     if (!answer.ok || !answer.headers.get('content-type')?.includes('text/html')) {
       await answer.body?.cancel();
       throw new Error('The local WordPress page could not be verified.');
@@ -34,3 +36,17 @@ export const checkHomepage = (url: string, signal: AbortSignal): Promise<void> =
     if (!/<!doctype\s+html|<(?:html|body)[\s>]/i.test(await previewText(answer, 2 * 1024 * 1024)))
       throw new Error('The local WordPress page did not contain HTML.');
   });
+
+async function ownPage(origin: string, signal: AbortSignal): Promise<Response> {
+  let address = `${origin}/`;
+  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
+    const answer = await fetch(address, { redirect: 'manual', signal });
+    const location = answer.headers.get('location');
+    if (answer.status < 300 || answer.status > 399 || !location) return answer;
+    await answer.body?.cancel();
+    const next = new URL(location, address);
+    if (next.origin !== origin) break;
+    address = next.href;
+  }
+  throw new Error('The local WordPress page leads elsewhere.');
+}

@@ -104,7 +104,10 @@ export class CloneProof {
     await this.#store.save(record);
   }
 
-  /** Whether the saved copy is sound now and, where the route begins with it, served as a website. */
+  /**
+   * Whether the saved copy is sound now. Where the route begins with it, it is also shown as a website; one that can't be
+   * holds nobody up, as the copy is there.
+   */
   async isReady(record: CloneRecord, source: CloneSource, live: LiveClone): Promise<boolean> {
     if (record.verification.state !== 'passed') return false;
     const isCurrent = this.#store.watch();
@@ -131,7 +134,7 @@ export class CloneProof {
     const { preview } = live;
     if (preview?.state === 'ready' && !preview.running?.alive()) preview.state = 'failed';
     if (!preview) await this.#show(record, receipt);
-    return live.preview?.state === 'ready';
+    return live.preview !== undefined && live.preview.state !== 'starting';
   }
 
   /** The download stays, and the next check makes another copy of it. */

@@ -147,7 +147,7 @@ function stateOf(
 ): SiteCloneView['state'] {
   const last = process?.turns.at(-1);
   if (refusal) return 'blocked';
-  if (isReady) return 'verified';
+  if (isReady && local !== 'failed') return 'verified';
   if (verification === 'running' || local === 'starting') return 'verifying';
   if (local === 'missing' || local === 'failed') return 'blocked';
   if (isAnswering) return 'working';

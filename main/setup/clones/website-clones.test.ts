@@ -398,7 +398,7 @@ test('a clone ends with the access that it began with', async () => {
   expect((await tool({ operation: 'status' })).error).toContain('Do not clone from here.');
 });
 
-test('on a route that begins on this computer a copy counts once it shows itself here', async () => {
+test('on a route that begins on this computer a copy counts once it was tried as a website here', async () => {
   const { ask, tool, cloud, app, download, endReply, restart } = await clone();
   cloud.mode = 'local-first';
   await ask('status', { fresh: true });
@@ -412,7 +412,8 @@ test('on a route that begins on this computer a copy counts once it shows itself
   const ready = { state: 'verified', ready: true, local: { state: 'ready' } };
   await expect.poll(() => ask('status')).toMatchObject(ready);
   Object.assign(app.previews[0] ?? {}, { runs: false });
-  expect(await ask('status')).toMatchObject({ problem: { category: 'local-preview' } });
+  const notShown = { ready: true, state: 'blocked', problem: { category: 'local-preview' } };
+  expect(await ask('status')).toMatchObject(notShown);
   await ask('resume');
   await expect.poll(() => ask('status')).toMatchObject(ready);
   await restart();
