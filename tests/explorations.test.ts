@@ -29,7 +29,7 @@ afterAll(() => world?.close());
 /** The agent of an exploration's conversation, after the person's first message there. */
 async function explore() {
   const { person, cloud } = world;
-  const begun = await person.ask(explorationRequests.begin, { ...place, body: {} });
+  const begun = await person.ask(explorationRequests.begin, { ...place, body: { byAgent: false } });
   const { runId = '', chatId = '' } = begun;
   const incidentId = randomUUID();
   await cloud.database

@@ -156,7 +156,8 @@ test.skipIf(!hasSshServer)(
     // A refused token connects nothing, until it is taken again. What was found stays.
     const refused = { ok: false, error: expect.stringContaining('HTTP 401') };
     const recheck = () => person.ask(admToolsRequests.recheck, place);
-    const refresh = () => person.ask(explorationRequests.begin, { ...place, body: {} });
+    const refresh = () =>
+      person.ask(explorationRequests.begin, { ...place, body: { byAgent: false } });
     const account = async () => {
       const { connectedAt, websites = [] } = (await context()).connection.api ?? {};
       return { isConnected: connectedAt !== undefined, found: websites.length };

@@ -42,11 +42,15 @@ export async function editAsAgent(
   const { isOrder, changes, error } = changesTo(task, given);
   const edited = { ...changes, revision: task.revision + 1 };
   const event = { writerId: isOrder ? userId : null };
-  const wouldRun = isOrder && (task.waiting || (await isScheduled(open, task)));
+  const wouldRun = isOrder && (await isAwaited(open, task));
   return wouldRun && task.status !== 'declined'
     ? changeTask(open, task, 'ask_anew', edited, event)
     : changeTask(open, task, 'reword', { ...edited, error }, event);
 }
+
+/** Whether a worker or a schedule is to carry it out as it stands. */
+export const isAwaited = async (open: Database, task: Task) =>
+  task.waiting || (await isScheduled(open, task));
 
 /** A paused one goes on by a word. */
 export const isScheduled = async (open: Database, { id }: Task) =>

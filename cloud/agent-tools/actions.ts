@@ -20,6 +20,7 @@ import {
   demandStillAllowed,
   editAsAgent,
   endSilentAttempts,
+  isAwaited,
   isCarriedOutElsewhere,
   isUnpublishedOn,
   liveAfterConversation,
@@ -103,10 +104,7 @@ export const ACTION_OPERATIONS = {
       deviceId: id,
       selection,
     }),
-    touches(place, { siteId }) {
-      const site = projectSite(place, siteId);
-      return { sites: site ? [site] : [] };
-    },
+    touches: touchesNothing,
     async run(place, { requestId, defer, siteId, fields, selection }) {
       const { services, access, user, chat } = place;
       const site_id = projectSite(place, siteId);
@@ -141,7 +139,7 @@ export const ACTION_OPERATIONS = {
 
   update: operation({
     input: z.strictObject({ id, revision, changes: z.strictObject(actionFields.partial().shape) }),
-    touches: siteOfTask,
+    touches: ordersOf,
     run: (place, { id, revision, changes }) =>
       changed(place, { id, revision }, (open, task) =>
         editAsAgent(open, task, changes as Partial<ActionFields>, place.user.id),
@@ -155,7 +153,7 @@ export const ACTION_OPERATIONS = {
       status: z.enum(ACTION_STATUSES).exclude(['needs_approval']),
       note: z.string().max(12_000).default(''),
     }),
-    touches: siteOfTask,
+    touches: ordersOf,
     async run(place, { id, revision, status, note }) {
       const before = await projectTask(place, id);
       const { site_id } = before;
@@ -256,9 +254,17 @@ async function projectTask(place: AgentProject, id: string): Promise<Task> {
   return task;
 }
 
-async function siteOfTask(place: AgentProject, { id }: { id: string }): Promise<Touched> {
-  const { site_id } = await projectTask(place, id);
-  return { sites: [site_id] };
+/** Nobody carries out what rests, before a person or a schedule says so. What was declined is taken off its website. */
+async function ordersOf(
+  place: AgentProject,
+  { id, status }: { id: string; status?: ActionStatus },
+): Promise<Touched> {
+  const task = await projectTask(place, id);
+  const isOrdered =
+    status === 'queued' ||
+    (status === 'declined' && task.delivery !== null) ||
+    (await isAwaited(place.services.database, task));
+  return { orders: isOrdered ? [task.site_id] : [] };
 }
 
 /** A worker carries it out, or is about to go on. */

@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import type { User } from '../../shared/cloud/index.ts';
+import type { Row } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Access, type Touched, visibleSites } from '../rights/index.ts';
@@ -9,7 +10,7 @@ export interface AgentProject {
   services: Services;
   access: Access;
   user: User;
-  chat: { id: string; site_id: string | null };
+  chat: Pick<Row<'chats'>, 'id' | 'site_id' | 'hosting_id'>;
   /** The person's message that its reply answers. Without any, an older app asks in a conversation that has none. */
   incidentId: string | undefined;
   /** Whether its app has said so. For an older one that is the last message that the person wrote there. */

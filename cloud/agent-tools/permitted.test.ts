@@ -4,11 +4,13 @@ import {
   actionRequests,
   appOperationRequests,
   chatRequests,
+  explorationRequests,
   gitHubRequests,
   skillRequests,
   websiteSourceRequests,
 } from '../../shared/cloud/index.ts';
 import { type Access, demandPermitted, readAccess } from '../rights/index.ts';
+import { REPEATING_OPERATIONS } from '../routes/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import {
   type Caller,
@@ -17,13 +19,16 @@ import {
   startTestCloud,
   type TestCloud,
 } from '../test-cloud.ts';
+import { PROJECT_OPERATIONS } from './tool.ts';
 
 const run = { deviceId: randomUUID(), selection: { provider: 'codex', model: 'm' } };
+
+const ADDRESS = { hostname: 'vps.example', username: 'orchard', port: 22 };
 
 let cloud: TestCloud;
 let owner: Caller;
 let org: string;
-/** By name, each with a skill that it uses. Bakery and North Trail share "Studio server"; Orchard Lane has a server of its own. */
+/** By name, each with a skill of its own. Bakery and North Trail share "Studio server"; Orchard Lane has a server of its own. */
 const sites = new Map<string, { id: string; hosting: string; skill: string }>();
 const siteOf = (name: string) => sites.get(name) as { id: string; hosting: string; skill: string };
 
@@ -37,6 +42,8 @@ beforeAll(async () => {
   for (const { id: siteId, name, hosting_id: hosting } of all) {
     const body = { ...newSkill, changeNote: '', siteId: null };
     const { id: skill } = await owner.ask(skillRequests.create, { org, body });
+    const own = { site_id: siteId };
+    await cloud.database.updateTable('skills').set(own).where('id', '=', skill).execute();
     const use = { site_id: siteId, skill_id: skill, skill_version: 1, parameters: '{}' };
     await cloud.database.insertInto('site_skills').values(use).execute();
     sites.set(name, { id: siteId, hosting, skill });
@@ -106,7 +113,6 @@ const towards = (name: string) => {
     'site.adm.connect': { resourceId, data: { siteId } },
     'site.websiteKey.prepare': { siteId },
     'site.websiteKey.verify': { siteId, data: { keyRevision: 1, username: 'a', removeLine: true } },
-    'skill.create': { siteId, data: newSkill },
     'skill.run-once': { siteId, resourceId: skill, data: run },
     'skill.binding': {
       siteId,
@@ -117,8 +123,11 @@ const towards = (name: string) => {
     'skill.source.sync': { resourceId: skill, data: { revision: 1 } },
   };
 };
-/** They read what is saved, or keep what concerns the person alone. */
+/** They leave work on a website to others, or change what those go by. */
+const ORDERS = ['skill.run-once', 'skill.binding', 'skill.source.connect', 'skill.source.sync'];
+/** They read what is saved, or keep what concerns the person alone, or what nobody carries out yet. */
 const SILENT = [
+  'skill.create',
   'discovery.consent',
   'discovery.record',
   'discovery.list',
@@ -129,16 +138,31 @@ const SILENT = [
   'skill.source.read',
 ];
 
+const SERVER = ['server Orchard VPS'];
+const WORK = ['orders https://orchardlane.example'];
+
+/** What is asked before a command there, once the person has said yes to these questions. */
+const beforeCommand = async (chat: string, { questions = [] }: Answer) => {
+  const { 'hosting.server.execute': command } = towards('Orchard Lane');
+  const yes = questions.map(({ id }) => id);
+  return asked(await operate(chat, 'hosting.server.execute', command, yes));
+};
+
 test.each([['Harbor Bakery'], [undefined]])(
   'from %s no operation of the catalogue reaches another server before the person allows it',
   async (place) => {
     const chat = await newChat(place);
     const answers: Record<string, unknown> = {};
     const wanted = towards('Orchard Lane');
-    for (const [name, input] of Object.entries(wanted))
-      answers[name] = asked(await operate(chat, name, input));
+    for (const [name, input] of Object.entries(wanted)) {
+      const answer = await operate(chat, name, input);
+      answers[name] = asked(answer);
+      if (ORDERS.includes(name)) expect(await beforeCommand(chat, answer), name).toEqual(SERVER);
+    }
     expect(answers).toEqual(
-      Object.fromEntries(Object.keys(wanted).map((name) => [name, ['server Orchard VPS']])),
+      Object.fromEntries(
+        Object.keys(wanted).map((name) => [name, ORDERS.includes(name) ? WORK : SERVER]),
+      ),
     );
     const { operations } = await owner.ask(appOperationRequests.list, {});
     expect(operations.map(({ name }) => name).sort()).toEqual(
@@ -155,19 +179,16 @@ test('neighbours on the own server are asked about as far as it would change the
   const key = neighbour['site.websiteKey.verify'];
   const first = await operate(chat, 'site.websiteKey.verify', key);
   expect(asked(first)).toEqual(['login https://northtrail.example']);
-  for (const operation of ['skill.create', 'skill.run-once', 'skill.binding'] as const) {
+  for (const operation of ['skill.run-once', 'skill.binding'] as const) {
     const wanted = await operate(chat, operation, neighbour[operation]);
-    expect(asked(wanted)).toEqual(['website https://northtrail.example']);
+    expect(asked(wanted)).toEqual(['orders https://northtrail.example']);
     const yes = wanted.questions?.map(({ id }) => id);
-    // Nor does leave to work there change its login.
+    // Nor does leave to plan work there change its login.
     expect(asked(await operate(chat, 'site.websiteKey.verify', key, yes))).toHaveLength(1);
   }
-  const yes = [`work on ${siteOf('North Trail Outfitters').id}`];
-  const made = await operate(chat, 'skill.create', neighbour['skill.create'], yes);
+  const { id: siteId } = siteOf('North Trail Outfitters');
+  const made = await operate(chat, 'skill.create', { siteId, data: newSkill });
   expect(made.result).toBeDefined();
-  // A skill of the workspace stays as it is on the websites that use it.
-  const shared = await operate(chat, 'skill.source.sync', neighbour['skill.source.sync']);
-  expect(asked(shared)).toBeUndefined();
   expect(
     asked(
       await operate(
@@ -199,7 +220,7 @@ test('a new staging website is allowed by the address that it names itself, in t
       live: live.id,
       website: { ...website, address: async () => website.address },
     };
-    const place = { siteId: live.id, permitted };
+    const place = { siteId: live.id, hostingId: null, permitted };
     const outcome = demandPermitted(cloud.database, access as Access, place, { staging });
     return outcome.then(
       () => [],
@@ -258,7 +279,8 @@ test('a former staging website on another server is a website like any other', a
   await place({ hosting_id, staging_detached_at: null });
   expect(asked(await operate(chat, 'skill.run-once', once))).toBeUndefined();
   await place({ hosting_id, staging_detached_at: new Date() });
-  expect(asked(await operate(chat, 'skill.run-once', once))).toEqual(['server Orchard VPS']);
+  const question = 'orders https://staging.harborbakery.example';
+  expect(asked(await operate(chat, 'skill.run-once', once))).toEqual([question]);
   await place({ hosting_id: siteOf('Bakery staging').hosting, staging_detached_at: null });
 });
 
@@ -330,20 +352,11 @@ test('a person reads whose a repository is before an agent gives it to a website
   };
   expect(await publish(repository)).toMatchObject(taken);
   expect(await publish(`${account}/menus`)).toMatchObject([{ ...question, holds: [] }]);
-  // One that no website uses has no place of its own.
-  await cloud.database
-    .updateTable('skills')
-    .set({ site_id: null })
-    .where('id', '=', resourceId ?? '')
-    .execute();
-  const data = { revision: 0, repository, branch: 'main', path: 'menu', mode: 'publish' };
-  const general = await operate(await newChat(), 'skill.source.connect', { resourceId, data });
-  expect(asked(general)).toEqual(['server Studio server']);
 });
 
-test('in General Actions and schedules ask for each server, and reading them for none', async () => {
+test('in General work for a website is asked about once somebody is to do it, and permits no command', async () => {
   const chat = await newChat();
-  const { id: siteId, hosting } = siteOf('Orchard Lane');
+  const { id: siteId, skill } = siteOf('Orchard Lane');
   const use = async (operation: string, input: object, permitted: string[] = []) =>
     (await owner.send(actionRequests.useTool, {
       org,
@@ -351,16 +364,83 @@ test('in General Actions and schedules ask for each server, and reading them for
       body: { operation, permitted, ...input },
     })) as Answer & { task: { id: string; revision: number } };
   const fields = { title: 'Soup', details: '', priority: 'low', acceptance: '', risks: '' };
-  const action = { requestId: randomUUID(), siteId, fields, ...run };
-  const server = ['server Orchard VPS'];
-  expect(asked(await use('create', action))).toEqual(server);
-  const { task } = await use('create', action, [hosting]);
-  expect(asked(await use('progress', { ...task, status: 'queued' }))).toBeUndefined();
-  const { id, revision } = task;
-  expect(asked(await use('progress', { id, revision, status: 'queued' }))).toEqual(server);
-  expect(asked(await use('update', { id, revision, changes: { title: 'Stew' } }))).toEqual(server);
+  const noted = async (defer: boolean) =>
+    (await use('create', { requestId: randomUUID(), siteId, fields, defer, ...run })).task;
+  const changes = { title: 'Stew' };
+  const silent = await noted(false);
+  let { id, revision } = await noted(true);
+  ({ revision } = (await use('update', { id, revision, changes })).task);
+  ({ revision } = (await use('progress', { id, revision, status: 'in_progress' })).task);
+  ({ revision } = (await use('progress', { id, revision, status: 'backlog' })).task);
+
+  const queued = { id, revision, status: 'queued' };
+  const yes = (await use('progress', queued)).questions?.map((question) => question.id);
+  ({ revision } = (await use('progress', queued, yes)).task);
+  const target = { kind: 'skill', id: skill };
+  const schedule = { requestId: randomUUID(), revision: 0, siteId, target, cadence: 'daily' };
+  const settings = { ...schedule, timezone: 'UTC', enabled: true, ...run };
+  const saved = await use('schedule-save', { settings }, yes);
+  const { id: scheduled } = (saved as unknown as { schedule: { id: string } }).schedule;
+  const pause = { revision: 1, requestId: randomUUID(), action: 'pause' };
   const agent = { siteId, agentId: 'updates', settings: {} };
-  expect(asked(await use('agent-run', agent))).toEqual(server);
+  const orders = {
+    progress: { id: silent.id, revision: silent.revision, status: 'queued' },
+    update: { id, revision, changes },
+    'schedule-save': { settings },
+    'schedule-action': { id: scheduled, settings: pause },
+    'agent-save': agent,
+    'agent-activation': agent,
+    'agent-run': agent,
+  };
+  for (const [name, input] of Object.entries(orders)) {
+    const answer = await use(name, input);
+    expect(asked(answer), name).toEqual(WORK);
+    expect(await beforeCommand(chat, answer), name).toEqual(SERVER);
+    expect((await use(name, input, yes)).questions, name).toBeUndefined();
+  }
+  const others = ['create', 'tasks', 'task', 'chats', 'chat', 'context', 'schedules', 'agents'];
+  const all = Object.keys({ ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS });
+  expect([...Object.keys(orders), ...others].sort()).toEqual(all.sort());
   for (const reading of ['tasks', 'schedules', 'agents'])
     expect(await use(reading, { siteId })).toMatchObject({ status: 200 });
+});
+
+test('what the app does for another website by itself is as much a question as its commands there', async () => {
+  const chat = await newChat();
+  const { id: siteId } = siteOf('Orchard Lane');
+  const incidentId = await incidentIn(chat);
+  const admit = async (place: object) => {
+    const body = { sourceChatId: chat, incidentId, permitted: [], ...place };
+    return (await owner.send(appOperationRequests.admit, { org, body })) as Answer;
+  };
+  const study = await admit({ siteId });
+  expect(asked(study)).toEqual(WORK);
+  expect(await beforeCommand(chat, study)).toEqual(SERVER);
+  expect(asked(await admit({ attachedSiteId: siteId }))).toEqual(SERVER);
+});
+
+test('whoever begins work from a hosting’s page has allowed that hosting, and no agent has', async () => {
+  const { hosting } = siteOf('Orchard Lane');
+  const ssh = { fingerprint: 'SHA256:a', verifiedAt: new Date().toISOString(), ...ADDRESS };
+  await cloud.database
+    .updateTable('hostings')
+    .set({ connection: JSON.stringify({ ssh }) })
+    .where('id', '=', hosting)
+    .execute();
+  const asksIn = async (chat: string, name: string) => {
+    const { 'hosting.server.identity': input } = towards(name);
+    return asked(await operate(chat, 'hosting.server.identity', input));
+  };
+  const body = { title: 'Connect', siteId: null, hostingId: hosting };
+  const { id: connection } = await owner.ask(chatRequests.create, { org, body });
+  expect(await asksIn(connection, 'Orchard Lane')).toBeUndefined();
+  expect(await asksIn(connection, 'Harbor Bakery')).toEqual(['server Studio server']);
+
+  const explore = async (byAgent: boolean) =>
+    (await owner.ask(explorationRequests.begin, { org, hosting, body: { byAgent } })).chatId ?? '';
+  const exploration = await explore(true);
+  expect(await asksIn(exploration, 'Orchard Lane')).toEqual(SERVER);
+  // The person opens it from there.
+  expect(await explore(false)).toBe(exploration);
+  expect(await asksIn(exploration, 'Orchard Lane')).toBeUndefined();
 });

@@ -29,7 +29,7 @@ export async function useWorkflowTool(
   const { services, access, chat, permitted } = place;
   try {
     const touched = await found.touches(place, input.data);
-    const agent = { siteId: chat.site_id, permitted };
+    const agent = { siteId: chat.site_id, hostingId: chat.hosting_id, permitted };
     await demandPermitted(services.database, access, agent, touched);
     return await found.run(place, input.data);
   } catch (error) {

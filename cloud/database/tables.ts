@@ -286,6 +286,8 @@ export interface Tables {
     id: Generated<string>;
     workspace_id: string;
     site_id: string | null;
+    /** From whose page its person has begun it. */
+    hosting_id: string | null;
     user_id: string;
     title: string;
     onboarding_version: string | null;

@@ -13,7 +13,7 @@ export {
 } from './repository.ts';
 export type { RepositoryHost } from './repository-host.ts';
 export { websiteSourceProxy } from './source-proxy.ts';
-export { repositoryToGive, unfamiliarRepository, websitesIn } from './unfamiliar-repository.ts';
+export { repositoryToGive, unfamiliarRepository } from './unfamiliar-repository.ts';
 export { rememberAccess } from './verified-access.ts';
 export {
   bindReached,

@@ -91,15 +91,6 @@ export async function repositoryToGive(store: Store, choice: Choice) {
   return { siteId, name, holds: [], ...found, replaces };
 }
 
-/** The websites whose code a repository holds that the person reaches. */
-export async function websitesIn(
-  store: Store,
-  { userId, repository }: Omit<Choice, 'siteId'>,
-): Promise<string[]> {
-  const reached = await reachedBy(store, userId, repository);
-  return reached ? websitesOf(store.database, reached) : [];
-}
-
 async function reachedBy({ github }: Store, userId: string, repository: string) {
   const wanted = repositoryNamed(repository);
   return wanted && github.find(userId, wanted);

@@ -1,12 +1,8 @@
 import type { ServerAddress, StepOutcome } from '../../shared/cloud/index.ts';
 import type { Services } from '../http/route.ts';
 import { moveServer, verifyNewest } from './connection.ts';
-import { beginExploration } from './explorations/index.ts';
+import { beginExploration, type PersonsHosting } from './explorations/index.ts';
 
-interface PersonsHosting {
-  hostingId: string;
-  userId: string;
-}
 type Explored = { chatId?: string | undefined; runId?: string | undefined };
 
 /** Signs in to the server that the person trusts, and has their AI look for its websites. */

@@ -72,7 +72,7 @@ export const inWorkspace = <Row extends CloudRequest>(
     if (!access) throw notFound('workspace', 'access_required');
     let place: Place = { level: 'operate' };
     if (site) place = placeAt(access, await visibleSite(visit.database, access, site));
-    else if (hosting) place = { level: await hostingLevel(visit, access, hosting) };
+    else if (hosting) place = { level: await hostingLevel(visit.database, access, hosting) };
     else if (task) place = await placeOfTask(visit, access, task);
     else if (chat) place = await placeOfChat(visit, access, chat, user);
     else if (skill) place = await placeOfSkill(visit, access, skill);
@@ -162,7 +162,12 @@ export async function visibleSites(
   return sites.filter((site) => atLeast(access.toSite(site), level)).map(({ id }) => id);
 }
 
-async function hostingLevel({ database }: Visit, access: Access, id: string): Promise<AccessLevel> {
+/** What the person may do on a hosting of the workspace that they see. */
+export async function hostingLevel(
+  database: Database,
+  access: Access,
+  id: string,
+): Promise<AccessLevel> {
   const hosting = await database
     .selectFrom('hostings')
     .select('id')

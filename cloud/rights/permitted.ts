@@ -3,11 +3,15 @@ import type { Database, Row } from '../database/index.ts';
 import { AskFirst } from '../http/refusal.ts';
 import { type Access, atLeast } from './access.ts';
 
-/** What somebody's agent reaches or changes. Reading what is saved touches nothing. */
+/**
+ * What somebody's agent reaches or changes. Reading what is saved touches nothing, and neither does what nobody carries out
+ * before a person says so.
+ */
 export interface Touched {
+  /** Websites on whose server its commands run. */
   sites?: readonly string[];
-  /** Websites with something that changes, and that stays as it is on them until a person takes the new one. */
-  users?: readonly string[];
+  /** Websites on which agents are set to work, now or later, or get something else to go by. */
+  orders?: readonly string[];
   hostings?: readonly string[];
   /** Websites whose own way to sign in changes. */
   logins?: readonly string[];
@@ -28,29 +32,35 @@ interface NewWebsite {
 /** For an operation that reads what is saved, or changes only what belongs to the person and the conversation. */
 export const touchesNothing = (): Touched => ({});
 
-export interface AgentsPlace {
-  /** The website of the agent's conversation; null in General. */
+/** Where an agent's conversation belongs. */
+interface Home {
+  /** Null in General. */
   siteId: string | null;
+  /** The hosting from whose page the person has begun it. */
+  hostingId: string | null;
+}
+export interface AgentsPlace extends Home {
   /** The questions to which the person has said yes. */
   permitted: readonly string[];
 }
 
 /**
- * A conversation works on its own website and that website's server. What its agent reads there, or anywhere, may tell
- * it to go on to every other website of the person, so they are asked before it does: about each server, and on its own
- * one about each website. General belongs to no hosting: they are asked about each. What the person doesn't see is left
- * to the operation, which refuses it.
+ * A conversation works on its own website and that website's server, or on the hosting from whose page it was begun. What
+ * its agent reads there, or anywhere, may tell it to go on to every other website of the person, so they are asked before
+ * it does: about each server, and on its own one about each website. Work that it only leaves to others is another
+ * question, about each website, and neither yes covers the other. What the person doesn't see is left to the operation,
+ * which refuses it.
  */
 export async function demandPermitted(
   database: Database,
   access: Access,
-  { siteId, permitted }: AgentsPlace,
+  { permitted, ...home }: AgentsPlace,
   touched: Touched,
 ): Promise<void> {
   if (!Object.values(touched).some((what) => (Array.isArray(what) ? what.length : what))) return;
-  const place = await placeOf(database, access, siteId);
+  const place = await placeOf(database, access, home);
   // A server is looked at only once the person has allowed it.
-  for (const questions of [aboutServers, aboutStaging, aboutRepository]) {
+  for (const questions of [aboutServers, aboutOrders, aboutStaging, aboutRepository]) {
     const open = (await questions(place, touched)).filter(({ id }) => !permitted.includes(id));
     if (open.length) throw new AskFirst(open);
   }
@@ -65,10 +75,10 @@ export async function questionsBeforeWork<
 >(
   database: Database,
   access: Access,
-  siteId: string | null,
+  home: Home,
   sites: readonly Site[],
 ): Promise<(Site & { question?: PermissionQuestion | undefined })[]> {
-  const place = await placeOf(database, access, siteId);
+  const place = await placeOf(database, access, home);
   const questions = await aboutServers(place, { sites: sites.map(({ id }) => id) });
   return sites.map((site) => {
     const known = place.seen.find(({ id }) => id === site.id);
@@ -81,7 +91,11 @@ export async function questionsBeforeWork<
   });
 }
 
-async function placeOf(database: Database, access: Access, siteId: string | null): Promise<Place> {
+async function placeOf(
+  database: Database,
+  access: Access,
+  { siteId, hostingId }: Home,
+): Promise<Place> {
   const all = await database
     .selectFrom('websites')
     .select(['id', 'url', 'verification', 'hosting_id'])
@@ -92,7 +106,9 @@ async function placeOf(database: Database, access: Access, siteId: string | null
   const seen = [...all, ...found.map((site) => ({ ...site, verification: {} }))].filter((site) =>
     atLeast(access.toSite(site), 'view'),
   );
-  return { database, access, own, seen };
+  const ownStaging = own ? await agreedStaging(database, own.id) : [];
+  const others = seen.filter((site) => site !== own && !ownStaging.includes(site.id));
+  return { database, access, own, hostingId, seen, others };
 }
 
 /** What an exploration has found on the workspace's servers, also where it was added since. */
@@ -115,8 +131,11 @@ interface Place {
   access: Access;
   /** The website of the conversation. */
   own: Website | undefined;
+  hostingId: string | null;
   /** Those of the workspace that the person sees, and what was found beside them. */
   seen: readonly Website[];
+  /** All of these but the conversation's own one and its staging website. */
+  others: readonly Website[];
 }
 
 /** What a person knows a website by. An agent may have given it any name. */
@@ -125,12 +144,10 @@ const addressOf = (site: Website | undefined) => site?.verification.address ?? s
 const workOn = (siteId: string) => `work on ${siteId}`;
 
 async function aboutServers(
-  { database, access, own, seen }: Place,
-  { sites = [], users = [], hostings = [], logins = [] }: Touched,
+  { database, access, own, hostingId, others }: Place,
+  { sites = [], hostings = [], logins = [] }: Touched,
 ): Promise<PermissionQuestion[]> {
-  const ownStaging = own ? await agreedStaging(database, own.id) : [];
-  const others = seen.filter((site) => site !== own && !ownStaging.includes(site.id));
-  const reached = [...sites, ...users, ...logins];
+  const reached = [...sites, ...logins];
   const elsewhere = others.filter(
     ({ id, hosting_id }) => hosting_id !== own?.hosting_id && reached.includes(id),
   );
@@ -138,7 +155,7 @@ async function aboutServers(
   const servers = [...hostings, ...elsewhere.map(({ hosting_id }) => hosting_id)];
   return [
     ...(await serversInUse(database, access, servers))
-      .filter(({ id }) => id !== own?.hosting_id)
+      .filter(({ id }) => id !== own?.hosting_id && id !== hostingId)
       // Somebody with whom a website alone is shared sees its hosting nowhere.
       .map(({ id, name }) => ({
         id,
@@ -159,6 +176,15 @@ async function aboutServers(
       .map((site) => ({ id: site.id, kind: 'login' as const, name: addressOf(site) })),
   ];
 }
+
+const aboutOrders = async ({ others }: Place, { orders = [] }: Touched) =>
+  others
+    .filter(({ id }) => orders.includes(id))
+    .map((site) => ({
+      id: `orders for ${site.id}`,
+      kind: 'orders' as const,
+      name: addressOf(site),
+    }));
 
 async function aboutStaging(
   { database, seen }: Place,

@@ -508,8 +508,8 @@ const HOSTING_CASES: readonly Case[] = [
     ...ofHosting,
     body: { siteId: otherSite, sitePath: '/srv', ...seen },
   }),
-  refusal(explorationRequests.begin, ownerOnly, { ...ofHosting, body: {} }),
-  refusal(explorationRequests.begin, { reviewer: 403 }, { org, hosting, body: {} }),
+  refusal(explorationRequests.begin, ownerOnly, { ...ofHosting, body: { byAgent: false } }),
+  refusal(explorationRequests.begin, { reviewer: 403 }, { org, hosting, body: { byAgent: false } }),
   refusal(explorationRequests.read, ownerOnly, ofHosting),
   refusal(explorationRequests.explore, ownerOnly, {
     ...ofHosting,

@@ -398,7 +398,7 @@ async function useTool(request: ToolRequest, reply: Pick<AgentProject, 'incident
   const { permitted, ...asked } = body;
   const chat = await database
     .selectFrom('chats')
-    .select(['id', 'site_id'])
+    .select(['id', 'site_id', 'hosting_id'])
     .where('id', '=', parts.chat)
     .executeTakeFirstOrThrow();
   const place = { services: request, access, user, chat, permitted, ...reply };

@@ -17,7 +17,7 @@ import {
 } from '../agent-tools/index.ts';
 import type { Database } from '../database/index.ts';
 import { availableStaging } from '../delivery/index.ts';
-import { repositoryToGive, unfamiliarRepository, websitesIn } from '../github/index.ts';
+import { repositoryToGive, unfamiliarRepository } from '../github/index.ts';
 import { agentsRequestId } from '../http/answered-once.ts';
 import type { Route, Routes } from '../http/route.ts';
 import {
@@ -52,25 +52,17 @@ const createForWebsite: Route<
   return { id: await createSkill(request, author, details, contentIn(body, [])) };
 });
 
-/** The website that a skill belongs to, and all that use it. */
-async function sitesOfSkill(
+/** Only a website's own skill is kept in a folder at GitHub. */
+async function siteOfSkill(
   { services: { database } }: AgentRequest,
   { resourceId }: { resourceId: string },
-): Promise<{ sites: string[]; users: string[] }> {
-  const own = await database
+) {
+  const skill = await database
     .selectFrom('skills')
     .select('site_id')
     .where('id', '=', resourceId)
     .executeTakeFirst();
-  const uses = await database
-    .selectFrom('site_skills')
-    .select('site_id')
-    .where('skill_id', '=', resourceId)
-    .execute();
-  return {
-    sites: own?.site_id ? [own.site_id] : [],
-    users: uses.map(({ site_id }) => site_id),
-  };
+  return skill?.site_id;
 }
 
 const SKILL_OPERATIONS = {
@@ -78,7 +70,7 @@ const SKILL_OPERATIONS = {
     description:
       'Creates a skill of one website. files maps paths beside SKILL.md to their texts, defaults names its parameters. A created skill is saved, and neither active nor scheduled.',
     input: z.strictObject({ siteId: id, data: newSkill }),
-    touches: (_, { siteId }) => ({ sites: [siteId] }),
+    touches: touchesNothing,
     prepare: (asked, { siteId: site, data: body }) =>
       asRequest(createForWebsite, asked, { site, body }),
   }),
@@ -90,7 +82,7 @@ const SKILL_OPERATIONS = {
       resourceId: id,
       data: skillRequests.run.body.omit({ requestId: true }),
     }),
-    touches: (_, { siteId }) => ({ sites: [siteId] }),
+    touches: (_, { siteId }) => ({ orders: [siteId] }),
     prepare: (asked, { siteId: site, resourceId: skill, data }) =>
       asRequest(skillRoutes.run, asked, {
         site,
@@ -102,7 +94,7 @@ const SKILL_OPERATIONS = {
     description:
       'Saves how one website uses a skill, on the binding’s current revision: its version, parameters and schedule. resourceId is the skill.',
     input: z.strictObject({ siteId: id, resourceId: id, data: skillRequests.configure.body }),
-    touches: (_, { siteId }) => ({ sites: [siteId] }),
+    touches: (_, { siteId }) => ({ orders: [siteId] }),
     prepare: (asked, { siteId: site, resourceId: skill, data: body }) =>
       asRequest(skillRoutes.configure, asked, { site, skill, body }),
   }),
@@ -119,16 +111,12 @@ const SKILL_OPERATIONS = {
       'Keeps a skill in a folder of a GitHub repository. resourceId is the skill. Mode "import" makes a version of the package that is there; "publish" writes the skill into an empty folder.',
     input: z.strictObject({ resourceId: id, data: skillRequests.connectSource.body }),
     async touches(asked, input) {
-      const { sites, users } = await sitesOfSkill(asked, input);
-      const [siteId] = [...sites, ...users, asked.siteId];
-      const { services, user } = asked;
-      const choice = { userId: user.id, repository: input.data.repository };
-      // A skill that belongs to no website may still end up in the code of one.
-      if (!siteId) return { sites: await websitesIn(services, choice) };
+      const siteId = await siteOfSkill(asked, input);
+      if (!siteId) return {};
+      const choice = { siteId, userId: asked.user.id, repository: input.data.repository };
       return {
-        sites,
-        users,
-        repository: await unfamiliarRepository(services, { siteId, ...choice }),
+        orders: [siteId],
+        repository: await unfamiliarRepository(asked.services, choice),
       };
     },
     prepare: (asked, { resourceId: skill, data: body }) =>
@@ -141,7 +129,10 @@ const SKILL_OPERATIONS = {
       resourceId: id,
       data: skillRequests.syncSource.body.omit({ keep: true }),
     }),
-    touches: sitesOfSkill,
+    async touches(asked, input) {
+      const siteId = await siteOfSkill(asked, input);
+      return { orders: siteId ? [siteId] : [] };
+    },
     prepare: (asked, { resourceId: skill, data: body }) =>
       asRequest(skillRoutes.syncSource, asked, { skill, body }),
   }),
@@ -173,12 +164,13 @@ export const appOperationRoutes: Routes<typeof appOperationRequests> = {
 
   admit: inWorkspace('see', async (request) => {
     const { database, access, user, body } = request;
-    const { siteId, hostingId, stagingSiteId, repository } = body;
+    const { siteId, attachedSiteId, hostingId, stagingSiteId, repository } = body;
     if (siteId && repository) await demandWork(database, access, siteId);
     if (siteId && stagingSiteId)
       await availableStaging(database, access, { live: siteId, siteId: stagingSiteId });
     await demandPermitted(database, access, await placeOf(request, body), {
-      sites: siteId ? [siteId] : [],
+      sites: attachedSiteId ? [attachedSiteId] : [],
+      orders: siteId ? [siteId] : [],
       hostings: hostingId ? [hostingId] : [],
       staging:
         siteId && stagingSiteId ? { live: siteId, website: { id: stagingSiteId } } : undefined,
@@ -202,10 +194,10 @@ async function placeOf(
   { sourceChatId: chatId, incidentId: messageId, permitted }: Sender,
 ) {
   await assertAsked(database, { userId: user.id, chatId, messageId });
-  const { site_id: siteId } = await database
+  const home = await database
     .selectFrom('chats')
-    .select('site_id')
+    .select(['site_id as siteId', 'hosting_id as hostingId'])
     .where('id', '=', chatId)
     .executeTakeFirstOrThrow();
-  return { siteId, permitted };
+  return { ...home, permitted };
 }

@@ -18,18 +18,19 @@ import { keepsLocalWebsite } from '../delivery/index.ts';
 import { agentsRequestId, answeredOnce, requestTaken } from '../http/answered-once.ts';
 import { notFound, Refusal, requestReused } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
-import { inWorkspace, siteInUse } from '../rights/index.ts';
+import { hostingLevel, inWorkspace, siteInUse } from '../rights/index.ts';
 import { FIRST_DRAFT, openGetStarted } from '../workspace/get-started.ts';
 import { searchMessages } from '../workspace/search.ts';
 
 export const chatRoutes: Routes<typeof chatRequests> = {
   create: inWorkspace('see', async ({ database, user, access, body }) => {
-    const { title, siteId, requestId = randomUUID() } = body;
+    const { title, siteId, hostingId = null, requestId = randomUUID() } = body;
     if (siteId) await siteInUse(database, access, siteId);
+    if (hostingId) await hostingLevel(database, access, hostingId);
     const place = { id: requestId, workspace_id: access.workspaceId, user_id: user.id };
     const isNew = await database
       .insertInto('chats')
-      .values({ ...place, site_id: siteId, title })
+      .values({ ...place, site_id: siteId, hosting_id: hostingId, title })
       .onConflict((conflict) => conflict.column('id').doNothing())
       .returning('id')
       .executeTakeFirst();

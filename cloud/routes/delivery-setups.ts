@@ -165,7 +165,8 @@ async function demandChosen(
 ) {
   await availableStaging(database, access, { live, siteId });
   const staging = { live, website: { id: siteId } };
-  await demandPermitted(database, access, { siteId: live, permitted }, { staging });
+  const place = { siteId: live, hostingId: null, permitted };
+  await demandPermitted(database, access, place, { staging });
 }
 
 const placeOf = ({ parts, user }: Pick<Request, 'parts' | 'user'>) => ({

@@ -81,7 +81,10 @@ export const HOSTING_OPERATIONS = {
     input: hostingAlone,
     touches: touchesHosting,
     async prepare(asked, { resourceId: hosting }) {
-      const begin = await asRequest(explorationRoutes.begin, asked, { hosting, body: {} });
+      const begin = await asRequest(explorationRoutes.begin, asked, {
+        hosting,
+        body: { byAgent: true },
+      });
       return async () => succeeded(await begin());
     },
   }),

@@ -19,7 +19,9 @@ import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 
-const askedBy = ({ parts, user }: { parts: { hosting: string }; user: { id: string } }) => ({
+type Asking = { parts: { hosting: string }; user: { id: string }; byAgent?: boolean };
+const askedBy = ({ parts, user, byAgent = false }: Asking) => ({
+  byAgent,
   hostingId: parts.hosting,
   userId: user.id,
 });

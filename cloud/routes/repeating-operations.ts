@@ -42,7 +42,7 @@ export const REPEATING_OPERATIONS = {
 
   'schedule-action': operation({
     input: z.strictObject({ id, settings: scheduleRequests.act.body }),
-    touches: async (place, { id }) => ({ sites: await siteOfSchedule(place, id) }),
+    touches: async (place, { id }) => ({ orders: await siteOfSchedule(place, id) }),
     async run(place, { id: schedule, settings }) {
       const body = asRequested(place, settings, schedule);
       const repeated = await noteOfRepeat(place, body);
@@ -122,7 +122,7 @@ async function noteOfRepeat({ services }: AgentProject, { requestId }: { request
 }
 
 function touchesNamed(place: AgentProject, { siteId }: { siteId?: string | undefined }): Touched {
-  return { sites: [siteOf(place, siteId)] };
+  return { orders: [siteOf(place, siteId)] };
 }
 
 /** One that has gone has none: the request that removed it is answered all the same. */

@@ -56,15 +56,13 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
     const { database, access } = request;
     const { server, run } = await placeOf(request);
     const { websites, ...surroundings } = await surroundingsOf(request, access, server);
-    const chat =
-      run.chat_id === null
-        ? undefined
-        : await database
-            .selectFrom('chats')
-            .select('site_id')
-            .where('id', '=', run.chat_id)
-            .executeTakeFirst();
-    const asked = await questionsBeforeWork(database, access, chat?.site_id ?? null, websites);
+    const home = await database
+      .selectFrom('chats')
+      .select(['site_id as siteId', 'hosting_id as hostingId'])
+      .where('id', '=', run.chat_id)
+      .executeTakeFirst();
+    const nowhere = { siteId: null, hostingId: null };
+    const asked = await questionsBeforeWork(database, access, home ?? nowhere, websites);
     const approved = await approvedWebsites(database, run.id, asked);
     return {
       ...surroundings,

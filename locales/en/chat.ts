@@ -163,6 +163,8 @@ export default {
     '{provider} wants to work on another server in this conversation: {name}.',
   ProviderPermissionWebsite:
     '{provider} wants to work on another website in this conversation: {name}.',
+  ProviderPermissionOrders:
+    '{provider} wants to plan agents’ work on another website from this conversation, or change what they go by there: {name}. This permits no commands on its server.',
   ProviderPermissionLogin: '{provider} wants to change how {name} is signed in to on its server.',
   ProviderPermissionStaging:
     '{provider} wants to make {name} the staging website of {live}. Changes are then tried there: it sends no mail, and search engines no longer find it.',

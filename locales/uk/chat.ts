@@ -166,6 +166,8 @@ export default {
   ProviderPermissionPermissions: '{provider} просить додаткові дозволи.',
   ProviderPermissionServer: '{provider} хоче працювати в цій розмові ще на одному сервері: {name}.',
   ProviderPermissionWebsite: '{provider} хоче працювати в цій розмові ще над одним сайтом: {name}.',
+  ProviderPermissionOrders:
+    '{provider} хоче з цієї розмови планувати роботу агентів ще на одному сайті або змінювати те, чим вони там керуються: {name}. Команд на його сервері це не дозволяє.',
   ProviderPermissionLogin: '{provider} хоче змінити вхід на сервер для сайту {name}.',
   ProviderPermissionStaging:
     '{provider} хоче зробити {name} тестовим сайтом для {live}. Тоді зміни перевірятимуть на ньому: він не надсилатиме листів, а пошукові системи його не знаходитимуть.',

@@ -60,7 +60,7 @@ function Discovery({ hosting, isBusy, onBusy }: CustomServerDiscoveryProps) {
 
   const explore = () =>
     operate(async () => {
-      const body = { requestId: crypto.randomUUID() };
+      const body = { requestId: crypto.randomUUID(), byAgent: false };
       const begun = await ask(explorationRequests.begin, { ...place, body });
       if (!begun.ok) throw new Error(begun.error);
       await store.refresh();

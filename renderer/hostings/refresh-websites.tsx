@@ -25,9 +25,10 @@ export function RefreshWebsites({ hosting, own, isBusy, onNotice }: RefreshWebsi
       onNotice('');
       setRefreshing(true);
       const place = { org: orgId, hosting: hosting.id };
-      const { ok, error } = await ask(explorationRequests.begin, { ...place, body: {} }).finally(
-        () => setRefreshing(false),
-      );
+      const { ok, error } = await ask(explorationRequests.begin, {
+        ...place,
+        body: { byAgent: false },
+      }).finally(() => setRefreshing(false));
       await store.refresh();
       if (ok === false)
         throw new Error(error || t('websites.HostingInventoryTheConnectionCouldNotBeVerified'));

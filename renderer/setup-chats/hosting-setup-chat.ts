@@ -78,7 +78,7 @@ async function open(asked: HostingChat, key: string) {
     : `${ROUTES['by-hand']} ${WITHOUT_EXTENSION}`;
   const chat = await launchConversation(
     orgId,
-    { title: `Connect ${name}`, siteId: null },
+    { title: `Connect ${name}`, siteId: null, hostingId: id },
     `Help me connect ${name} for hosting ${id}. Read brightfen-add-hosting and use this exact hosting. ${route}`,
   );
   localStorage.setItem(key, chat.id);

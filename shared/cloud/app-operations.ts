@@ -9,11 +9,10 @@ import { repositoryName } from './website-source.ts';
 export const permissionQuestion = z.object({
   id: z.string().max(10_000),
   /**
-   * Work on another server, or on another website of the same one; another way to sign in to a website; a website that
-   * becomes the staging website of `live`; a repository that `live` would use; or to follow the words of people whom this
-   * computer follows only then.
+   * Work on another server, or on another website of the same one; what agents are to do on another website; another way
+   * to sign in to a website; a website that becomes the staging website of `live`; or a repository that `live` would use.
    */
-  kind: z.enum(['server', 'website', 'login', 'staging', 'repository']),
+  kind: z.enum(['server', 'website', 'orders', 'login', 'staging', 'repository']),
   name: z.string(),
   live: z.string().optional(),
   /** The websites whose code the repository holds already. One that the person doesn't see has no name. */
@@ -67,7 +66,10 @@ export const appOperationRequests = {
     body: z.strictObject({
       sourceChatId: id,
       incidentId: id,
+      /** Agents would work there, or go by something else. */
       siteId: id.optional(),
+      /** The conversation itself would work on its server. */
+      attachedSiteId: id.optional(),
       hostingId: id.optional(),
       /** It would become the staging website of the named one. */
       stagingSiteId: id.optional(),

@@ -135,7 +135,13 @@ export type SearchMatch = z.infer<typeof searchMatch>;
 export const chatRequests = {
   /** It gets the id of its request, which makes no other. */
   create: request('POST', '/api/workspaces/{org}/chats', {
-    body: z.strictObject({ title, siteId: id.nullable(), requestId: id.optional() }),
+    body: z.strictObject({
+      title,
+      siteId: id.nullable(),
+      /** The person begins it from this hosting's page, and lets its agent work there. No agent's tool says so. */
+      hostingId: id.optional(),
+      requestId: id.optional(),
+    }),
     answer: chat,
   }),
   /** An agent begins a conversation for the person, who reads what it hands on. The same request id makes no other. */

@@ -51,7 +51,11 @@ export interface Observed {
 export const explorationRequests = {
   /** Begins one, or names the one that is still open. */
   begin: request('POST', '/api/workspaces/{org}/hosting/{hosting}/inventory/refresh', {
-    body: z.strictObject({ requestId: id.optional() }),
+    body: z.strictObject({
+      requestId: id.optional(),
+      /** Otherwise the person has begun it from the hosting's page, and lets its agent work there. */
+      byAgent: z.boolean(),
+    }),
     answer: stepOutcome.extend({
       ...begunExploration,
       status: exploration.shape.status.optional(),

@@ -14,6 +14,13 @@ import { accessRevision, isOpen } from '../access-revision.ts';
 type Discovery = NonNullable<HostingConnection['customDiscovery']>;
 type Begun = AnswerOf<typeof explorationRequests.begin>;
 
+export interface PersonsHosting {
+  hostingId: string;
+  userId: string;
+  /** An agent asks for it in the person's name. Its new conversation may do no more there than any other. */
+  byAgent: boolean;
+}
+
 const TITLE = 'Explore websites';
 
 /**
@@ -22,10 +29,19 @@ const TITLE = 'Explore websites';
  */
 export async function beginExploration(
   database: Database,
-  { hostingId, userId, requestId }: { hostingId: string; userId: string; requestId?: string },
+  { hostingId, userId, requestId, byAgent }: PersonsHosting & { requestId?: string },
 ): Promise<Begun> {
   return transaction(database, (open) => {
-    const work = () => begin(open, hostingId, userId);
+    const work = async () => {
+      const begun = await begin(open, hostingId, userId);
+      if (begun.chatId && !byAgent)
+        await open
+          .updateTable('chats')
+          .set({ hosting_id: hostingId })
+          .where('id', '=', begun.chatId)
+          .execute();
+      return begun;
+    };
     return requestId ? answeredOnce(open, { requestId, userId }, work) : work();
   });
 }

@@ -1,2 +1,7 @@
-export { beginExploration, cancelExploration, discoveryOf } from './exploration.ts';
+export {
+  beginExploration,
+  cancelExploration,
+  discoveryOf,
+  type PersonsHosting,
+} from './exploration.ts';
 export { exploreServer } from './steps.ts';

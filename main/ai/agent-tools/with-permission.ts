@@ -14,6 +14,8 @@ const DECLINED: Record<PermissionQuestion['kind'], string> = {
     'The person declined work on this server in this conversation. Ask them before you try anything else there.',
   website:
     'The person declined work on this website in this conversation. Ask them before you try anything else there.',
+  orders:
+    'The person declined what you wanted agents to do on this website. Ask them before you plan or change any work there.',
   login:
     'The person declined a change of how this website is signed in to. Leave its logins as they are.',
   staging:
@@ -60,7 +62,10 @@ const questionsOf = (error: unknown): PermissionQuestion[] =>
 /** Where a tool works by requests that don't know of its conversation. */
 export interface Reached {
   workspaceId: string;
+  /** Agents would work there, or go by something else. */
   siteId?: string | undefined;
+  /** The conversation itself would work on its server. */
+  attachedSiteId?: string | undefined;
   hostingId?: string | undefined;
   stagingSiteId?: string | null | undefined;
   /** The website would get this one. */
@@ -70,7 +75,7 @@ type Reply = Pick<AgentToolOptions, 'api' | 'chatId' | 'incidentId' | 'permits'>
 
 export async function demandPermission(
   reply: Reply,
-  { workspaceId: org, siteId, hostingId, stagingSiteId, repository }: Reached,
+  { workspaceId: org, siteId, attachedSiteId, hostingId, stagingSiteId, repository }: Reached,
   detail: string,
 ) {
   const { api, chatId: sourceChatId, incidentId } = reply;
@@ -81,6 +86,7 @@ export async function demandPermission(
         sourceChatId,
         incidentId,
         ...(siteId && { siteId }),
+        ...(attachedSiteId && { attachedSiteId }),
         ...(hostingId && { hostingId }),
         ...(stagingSiteId && { stagingSiteId }),
         ...(repository && { repository }),

@@ -19,7 +19,7 @@ const asked = new Map<string, string>();
 /** Makes a conversation that begins with this message: one, also when it is asked for again after a lost answer. */
 export async function launchConversation(
   org: string,
-  about: { title: string; siteId: string | null },
+  about: { title: string; siteId: string | null; hostingId?: string },
   prompt: string,
 ): Promise<Chat> {
   const key = JSON.stringify([org, about, prompt]);

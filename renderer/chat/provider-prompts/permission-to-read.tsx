@@ -44,6 +44,8 @@ export function permissionSentence(permission: Omit<AskedPermission, 'subject'>)
       return t('chat.ProviderPermissionServer', { provider, name });
     case 'website':
       return t('chat.ProviderPermissionWebsite', { provider, name });
+    case 'orders':
+      return t('chat.ProviderPermissionOrders', { provider, name });
     case 'login':
       return t('chat.ProviderPermissionLogin', { provider, name });
     case 'staging':

@@ -34,7 +34,7 @@ export const hostingCheckTool = appTool(
     const begun: AnswerOf<typeof explorationRequests.begin> =
       operation === 'recheck-adm'
         ? await ask(api, admToolsRequests.recheck, place)
-        : await ask(api, explorationRequests.begin, { ...place, body: {} });
+        : await ask(api, explorationRequests.begin, { ...place, body: { byAgent: true } });
     // A token that was refused is forgotten, which the window shows, too.
     appAction({ kind: 'refresh', orgId });
     if (begun.ok === false) return begun;

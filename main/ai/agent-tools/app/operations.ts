@@ -53,7 +53,10 @@ export const operationTool = appTool(
       const { runId } = Object(answer.result) as { runId?: unknown };
       if (answer.state !== 'succeeded' || typeof runId !== 'string') return answer;
       const place = { org: orgId, hosting: asked.resourceId };
-      const begun = await ask(api, explorationRequests.begin, { ...place, body: {} });
+      const begun = await ask(api, explorationRequests.begin, {
+        ...place,
+        body: { byAgent: true },
+      });
       const startsAfterThisResponse = startExploration(options, orgId, begun, begun.status);
       return { ...answer, startsAfterThisResponse };
     }

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
-import { ASK_FIRST } from '../../../../shared/cloud/index.ts';
 import { CloudRequestError } from '../../../base/errors/index.ts';
 import type { Pictured } from '../../tool-group/index.ts';
 import { serviceConnectorTools, siteConnectorTools } from './index.ts';
@@ -117,7 +116,6 @@ function conversation({ binding = null, status = 'connected', ...more }: Standin
     settings: { ...entry, binding: { ...SAVED, revision: 4 } },
     ...answers,
   });
-  const permits = vi.fn(async () => false);
   const message = (siteId: string | null = site) => {
     const { signal } = new AbortController();
     const options = {
@@ -128,7 +126,6 @@ function conversation({ binding = null, status = 'connected', ...more }: Standin
       userId: 'robin',
       incidentId: randomUUID(),
       signal,
-      permits,
     };
     const { call } = siteConnectorTools({ ...options, now: () => clock.now });
     return {
@@ -143,7 +140,7 @@ function conversation({ binding = null, status = 'connected', ...more }: Standin
         (await call('connector_confirm_binding', { proposalId })) as { error?: { code: string } },
     };
   };
-  return { api, clock, message, permits };
+  return { api, clock, message };
 }
 
 const SAVED = {
@@ -251,24 +248,4 @@ test('without a website of its own, a conversation names one each time', async (
   expect(await message(null).call('connector_status', { siteId: site })).toMatchObject({
     connectors: [{ title: 'google-analytics', procedure: null, state: 'not-set-up' }],
   });
-});
-
-test('from General a website gets no account before its person has allowed work there', async () => {
-  const question = { id: 'h', kind: 'server', name: 'Studio server' };
-  const admission = () => {
-    throw new CloudRequestError('Ask.', 409, undefined, undefined, ASK_FIRST, [question]);
-  };
-  const { message, permits, api } = conversation({ answers: { admission } });
-  const { proposalId } = (await message(null).call('connector_propose_binding', {
-    siteId: site,
-    provider: 'google-analytics',
-    accountId,
-    resourceId: '7',
-  })) as { proposalId: string };
-  expect(await message(null).confirm(proposalId)).toEqual({
-    error: expect.stringContaining('The person declined'),
-  });
-  const detail = expect.stringMatching(/^google-analytics · robin@example\.com · Website/);
-  expect(permits).toHaveBeenCalledExactlyOnceWith({ ...question, detail });
-  expect(api.mock.calls.some(([path]) => path.endsWith('/settings'))).toBe(false);
 });

@@ -10,7 +10,6 @@ import { ask } from '../../../cloud/call/index.ts';
 import { connectorPackage } from '../../../context/runtime-content/index.ts';
 import type { ToolGroup } from '../../tool-group/index.ts';
 import type { AgentToolOptions } from '../options.ts';
-import { demandPermission } from '../with-permission.ts';
 import { connectorGroup, connectorTool } from './group.ts';
 import { proposalsOf } from './proposals.ts';
 import { failure, isRefusalCode, Refusal } from './refusals.ts';
@@ -18,7 +17,7 @@ import { failure, isRefusalCode, Refusal } from './refusals.ts';
 interface WebsiteToolOptions
   extends Pick<
     AgentToolOptions,
-    'api' | 'orgId' | 'chatId' | 'siteId' | 'userId' | 'incidentId' | 'signal' | 'permits'
+    'api' | 'orgId' | 'chatId' | 'siteId' | 'userId' | 'incidentId' | 'signal'
   > {
   now?: () => number;
 }
@@ -153,11 +152,6 @@ export function siteConnectorTools(options: WebsiteToolOptions): ToolGroup {
   async function confirm(proposalId: string) {
     const proposal = proposals.confirmed(proposalId);
     const { siteId: site, revision, accountId, resourceId, notes } = proposal;
-    if (!siteId) {
-      const { provider, accountLabel, resourceName } = proposal;
-      const choice = [provider, accountLabel, resourceName].filter(Boolean).join(' · ');
-      await demandPermission(options, { workspaceId: org, siteId: site }, choice);
-    }
     const body = { revision, requestId: proposal.id, accountId, resourceId, notes };
     const { binding } = await ask(api, reading(connectorRequests.saveSettings, savedChoice), {
       org,
