@@ -43,6 +43,8 @@ const finding = z.object({
   evidence: list(text(2000), 50),
   acceptance: text(6000),
   target: text(2000),
+  /** The earlier Action about the same thing, from the list that the agent was given. Older apps ask for none. */
+  repeats: z.string().optional().catch(undefined),
 });
 const check = z.object({
   name: text(500),

@@ -103,7 +103,7 @@ export async function approvedWebsites(
 }
 
 /** Whether a person has approved it word for word. */
-async function isApproved(open: Database, task: Task): Promise<boolean> {
+export async function isApproved(open: Database, task: Task): Promise<boolean> {
   const approvals = await open
     .selectFrom('task_events')
     .select('details')

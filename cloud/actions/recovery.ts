@@ -2,6 +2,7 @@ import { sql } from 'kysely';
 import { type ActionQuestion, UNFINISHED } from '../../shared/cloud/index.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
+import { earlierActions } from './earlier.ts';
 import { ofAction } from './live.ts';
 import { ORDERS } from './steps.ts';
 import type { Task } from './tasks.ts';
@@ -64,8 +65,10 @@ export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
     .orderBy('position', 'desc')
     .limit(MOST_MESSAGES)
     .execute();
-  const answeredBefore = task.phase === 'generate' ? await answersTo(open, id) : [];
-  if (!stop && !last && !people.length && !answeredBefore.length) return;
+  const isLook = task.phase === 'generate';
+  const answeredBefore = isLook ? await answersTo(open, id) : [];
+  const earlier = isLook ? await earlierActions(open, task.site_id) : [];
+  if (!stop && !last && !people.length && !answeredBefore.length && !earlier.length) return;
   return {
     ...(stop && { error: stop.details.note ?? '' }),
     ...(last && {
@@ -83,6 +86,7 @@ export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
       .reverse()
       .map(({ author, text, at }) => ({ author: author ?? '', text, at: at.toISOString() })),
     ...(answeredBefore.length && { answeredBefore }),
+    ...(earlier.length && { earlierActions: earlier }),
   };
 }
 

@@ -8,18 +8,19 @@ import {
 import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
-import { Refusal } from '../http/refusal.ts';
+import { isAnswer, Refusal } from '../http/refusal.ts';
 import { type Attempt, heldAttempt } from './attempts.ts';
 import { isLeftOnStaging } from './branches/index.ts';
+import { decide } from './decisions.ts';
 import { takeOffNow } from './declined.ts';
 import { filesChangedSince, notePutBack } from './delivered-files.ts';
 import { endAttempt } from './failed.ts';
-import { propose } from './findings.ts';
+import { AUTO_RUN, propose } from './findings.ts';
 import { endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { sourcePathsOf } from './route.ts';
 import { changeTask, GOES_ON, ORDERS } from './steps.ts';
-import { hasOpenQuestion, lastEvent, lockedTask, type Task } from './tasks.ts';
+import { hasOpenQuestion, lastEvent, lockedTask, type Task, taskOf } from './tasks.ts';
 
 type Ending = z.infer<typeof attemptRequests.report.body>;
 
@@ -87,11 +88,12 @@ export async function acceptReport(
     : new Set<string>();
   const isDelivery = attempt.phase === 'execute' && !disposition;
   const changedSince = isDelivery ? await filesChangedSince(store, attempt) : [];
+  let goOn: Task[] = [];
   await transaction(store.database, async (open) => {
     await endInTurn(open, attempt);
     const task = await endAttempt(open, attempt, true);
     const outcome = { summary, checks };
-    if (task.phase === 'generate') await propose(open, task, attempt, report, paths);
+    if (task.phase === 'generate') goOn = await propose(open, task, attempt, report, paths);
     if (disposition) {
       const note = report.question || summary;
       const end = { outcome, live: await liveAfter(open, task, attempt) };
@@ -122,6 +124,16 @@ export async function acceptReport(
       case 'qa':
         await judge(open, task, outcome, attempt.site_id);
     }
+  });
+  for (const task of goOn) await tryAgain(store, task, attempt);
+}
+
+/** What had not begun goes on where a look at the website has found the same again. Its page still says why where it can't. */
+async function tryAgain(store: Store, { id, revision }: Task, { task_id, user_id }: Attempt) {
+  const { selection } = await taskOf(store.database, task_id);
+  const order = { action: 'retry', revision, note: AUTO_RUN } as const;
+  await decide(store, id, user_id, { ...order, ...(selection && { selection }) }).catch((error) => {
+    if (!isAnswer(error)) throw error;
   });
 }
 

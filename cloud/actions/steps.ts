@@ -71,7 +71,7 @@ type Step = {
 const STEPS = {
   // What people decide, by the names of their decisions.
   approve: { from: ['needs_approval', 'backlog'], to: 'queued', phase: SAID, question: SAID },
-  retry: { from: ['backlog', 'waiting_for_user', 'stopped', ...WAITING], to: 'queued', phase: SAID, question: SAID },
+  retry: { from: ['backlog', ...LEFT, ...WAITING], to: 'queued', phase: SAID, question: SAID },
   backlog: { from: ['needs_approval', 'recorded', ...WAITING], to: 'backlog' },
   decline: { from: [...UNBEGUN, ...LEFT, 'review_staging'], to: 'declined', live: SAID },
   update: { from: [...UNBEGUN, ...LEFT, ...IN_REVIEW, 'declined'], error: SAID },

@@ -22,7 +22,7 @@ const recorded = (task: Task) =>
 
 export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask> {
   const { error, selection, delivery, outcome, live, discussion, question, queued_at } = task;
-  const { mended_before } = task;
+  const { mended_before, returned } = task;
   return {
     id: task.id,
     site_id: task.site_id,
@@ -46,6 +46,7 @@ export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask>
     ...(discussion && { discussion }),
     ...(question && { question }),
     ...(mended_before && { mended_before }),
+    ...(returned && { returned }),
     ...(queued_at && { queued_at }),
   };
 }
@@ -74,6 +75,7 @@ export const listRecord = ({
   question,
   queued_at,
   mended_before,
+  returned,
   ...task
 }: Listed): Sendable<ListedAction> => ({
   ...task,
@@ -82,6 +84,7 @@ export const listRecord = ({
   ...(question && { question }),
   ...(queued_at && { queued_at }),
   ...(mended_before && { mended_before }),
+  ...(returned && { returned }),
 });
 const LISTED = [
   'id',
@@ -97,6 +100,7 @@ const LISTED = [
   'created_at',
   'queued_at',
   'mended_before',
+  'returned',
 ] as const;
 
 /** Every attempt needs a procedure; that of an Action from a conversation is the Action itself. */

@@ -403,6 +403,9 @@ export interface Tables {
     discussion: Json<WorkflowTask['discussion'] | null>;
     question: Json<ActionQuestion | null>;
     mended_before: Json<string[] | null>;
+    /** The first Action about the same thing, where an earlier one was. */
+    about: string | null;
+    returned: Json<WorkflowTask['returned'] | null>;
     open_changes: Json<OpenChange[] | null>;
     /** In whose name its changes are still to be taken off the branches, and off the websites once it is declined. */
     declined_by: string | null;

@@ -239,6 +239,14 @@ export const workflowTask = z.object({
   revision,
   /** When earlier Actions had mended the same within a month. It has come back since. */
   mended_before: z.array(time).optional(),
+  /**
+   * Why it needs approval once more: it was declined then, and has become urgent since. Or the website was brought back to how
+   * it was then, without this work.
+   */
+  returned: z
+    .object({ why: z.enum(['declined', 'restored']), at: time })
+    .optional()
+    .catch(undefined),
   attempt: z.string().optional(),
   /** Why the last attempt stopped. */
   error: z.string().optional(),
@@ -312,6 +320,7 @@ const listedAction = workflowTask.pick({
   live: true,
   question: true,
   mended_before: true,
+  returned: true,
   created_at: true,
   queued_at: true,
 });
