@@ -25,7 +25,6 @@ export async function latestRuns(database: Database, schedules: readonly string[
   const ended = await runs
     .where(({ or, eb }) => or([hasFailed, eb('tasks.status', 'in', SUCCEEDED)]))
     .select(hasFailed.as('failed'))
-    .select(reasonOf.as('error'))
     .execute();
   return new Map(
     latest.map(({ schedule_id, ...run }) => {
@@ -45,11 +44,6 @@ export const toldOf = (run: Run) => ({
 });
 
 const hasFailed = sql<boolean>`(tasks.error is not null or tasks.status = 'impossible')`;
-/** What can't be done has no error, and says why where it ended. */
-const reasonOf = sql<string | null>`coalesce(tasks.error, (
-  select details->>'note' from task_events
-  where task_id = tasks.id and kind = 'impossible' order by position desc limit 1
-))`;
 const SUCCEEDED = ['review_staging', 'ready_for_review', 'complete'] as const;
 
 interface Runner {

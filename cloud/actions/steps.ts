@@ -26,7 +26,8 @@ const STATES = {
   /** Its error says why. */
   stopped: { status: 'in_progress', waiting: false },
   waiting_for_user: { status: 'waiting_for_user', waiting: false, error: null },
-  impossible: { status: 'impossible', waiting: false, error: null },
+  /** Its error says why, too. */
+  impossible: { status: 'impossible', waiting: false },
   review_staging: { status: 'review_staging', waiting: false, error: null },
   ready_for_review: { status: 'ready_for_review', waiting: false, error: null },
   complete: { status: 'complete', waiting: false, error: null },
@@ -204,6 +205,7 @@ export async function changeTask<Name extends StepName>(
   const { told = name as Untold, from: _, to: place, ...columns }: Step = STEPS[name];
   const { to = place, ...others } = said as { to?: State };
   const changes = { ...(to && STATES[to as State]), ...columns, ...others } as Changes<'tasks'>;
+  if (to === 'impossible') changes.error = event.note || null;
   const changed = { ...task, ...changes };
   if (hasOpenQuestion(changed) && SHOWN_BY_QUESTION.includes(stateOf(changed)))
     changes.status = changed.status = 'waiting_for_user';

@@ -483,3 +483,85 @@ test('what is found again after its repair is mended anew, and by a person’s a
   expect(await repairs()).toMatchObject([{ status: 'complete' }, { status: 'complete' }, stubborn]);
   await autoRun(false);
 });
+
+/** Of those that are called so, the newest first, as they stand and why they need a person. */
+const named = (...titles: string[]) =>
+  cloud.database
+    .selectFrom('tasks')
+    .select(['id', 'status', 'returned'])
+    .where('title', 'in', titles)
+    .orderBy('created_at', 'desc')
+    .execute();
+
+test('what people have declined comes back in no other words, but as a newer version, or where it has become urgent', async () => {
+  await cloud.database.updateTable('workflow_settings').set({ execute: true }).execute();
+  await dailyLook();
+  const title = 'Update Simple Forms to 1.2';
+  const finds = async (day: number, finding: object) => {
+    await onDay(day);
+    const look = await claimed();
+    await report(look, { summary: 'I looked.', findings: [finding] });
+    return (Object(look.recovery).earlierActions ?? []) as { id: string }[];
+  };
+  expect(await finds(1, { title })).toEqual([]);
+  const [first] = await named(title);
+  await decide(first?.id ?? '', 'decline');
+
+  const [known] = await finds(2, { title });
+  expect(known).toEqual({ id: first?.id, title, status: 'declined' });
+  const reworded = 'Bring the form plugin to 1.2';
+  await finds(3, { title: reworded, repeats: known?.id, priority: 'high' });
+  expect(await named(title, reworded)).toMatchObject([{ status: 'declined' }]);
+
+  const newer = 'Bring the form plugin to 1.3';
+  await finds(4, { title: newer, repeats: known?.id });
+  const [next] = await named(newer);
+  expect(next).toMatchObject({ status: 'queued', returned: null });
+  await decide(next?.id ?? '', 'decline');
+  // An agent reads once about each thing.
+  const urgent = { title: 'Close the hole in the form plugin 1.3', priority: 'urgent' };
+  expect(await finds(5, { ...urgent, repeats: next?.id })).toMatchObject([{ id: next?.id }]);
+  const returned = { why: 'declined', at: expect.any(String) };
+  expect(await named(urgent.title)).toEqual([{ id: next?.id, status: 'needs_approval', returned }]);
+  await cloud.database.updateTable('workflow_settings').set({ execute: false }).execute();
+});
+
+test.each([
+  { ends: 'had failed before it began', end: { error: 'The server was away.' }, goesOn: true },
+  { ends: 'could not be done', end: { disposition: 'impossible' }, goesOn: true },
+  { ends: 'has asked something', end: { disposition: 'waiting_for_user' }, goesOn: false },
+  { ends: 'was stopped by a person', end: { canceled: true }, goesOn: false },
+  { ends: 'had failed in the middle', end: { error: 'Cut off.' }, isBegun: true, goesOn: false },
+])('a repair that $ends goes on when it is found again: $goesOn', async (repair) => {
+  const { end, isBegun, goesOn } = repair;
+  const { database } = cloud;
+  await database.updateTable('workflow_settings').set({ execute: true }).execute();
+  await dailyLook();
+  const title = 'Remove the unknown administrator';
+  await onDay(1);
+  await report(await claimed(), { summary: 'I looked.', findings: [{ title }] });
+  const work = await claimed();
+  if (isBegun)
+    await database
+      .insertInto('server_commands')
+      .values({
+        id: randomUUID(),
+        workspace_id: org,
+        site_id: site,
+        user_id: robin.user.id,
+        attempt_id: work.attempt,
+        ended_at: new Date(),
+      })
+      .execute();
+  if ('disposition' in end) await report(work, { summary: 'No.', question: 'Why?', ...end });
+  else await stop(work, end);
+  const [before] = await named(title);
+
+  await onDay(2);
+  const reworded = { title: 'An account that nobody knows', repeats: work.id };
+  await report(await claimed(), { summary: 'I looked.', findings: [reworded] });
+  expect(await named(title, reworded.title)).toMatchObject([
+    { id: work.id, status: goesOn ? 'queued' : before?.status },
+  ]);
+  await database.updateTable('workflow_settings').set({ execute: false }).execute();
+});

@@ -1,10 +1,17 @@
 import type { ListedAction, WorkflowTask } from '../../shared/cloud/index.ts';
 import { Alert, AlertDescription, formatDate } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
+import { t, useT } from '../language/index.ts';
 
-/** What an earlier Action had mended, and how often within a month. */
+/** What an earlier Action had mended, and how often within a month; or why it needs approval once more. */
 export function CameBack({ task }: { task: WorkflowTask }) {
   const t = useT();
+  const again = returnedText(task);
+  if (again)
+    return (
+      <Alert role="note">
+        <AlertDescription>{again}</AlertDescription>
+      </Alert>
+    );
   const repairs = task.mended_before ?? [];
   const last = repairs.at(-1);
   if (!last) return;
@@ -25,10 +32,19 @@ export function CameBack({ task }: { task: WorkflowTask }) {
 const isStubborn = ({ status, priority, mended_before = [] }: ListedAction) =>
   status === 'needs_approval' && priority === 'urgent' && mended_before.length > 1;
 
-/** Why such a repair waits, among the other Actions. */
-export function Stubborn({ task }: { task: ListedAction }) {
+const RETURNED = {
+  declined: 'actions.returnedUrgent',
+  restored: 'actions.returnedUndone',
+} as const;
+
+const returnedText = ({ status, returned }: ListedAction) =>
+  status === 'needs_approval' &&
+  returned &&
+  t(RETURNED[returned.why], { date: formatDate(returned.at) });
+
+/** Why it waits although Auto-run may be on, among the other Actions. */
+export function WhyAsked({ task }: { task: ListedAction }) {
   const t = useT();
-  return (
-    isStubborn(task) && <div className="text-small text-warn">{t('actions.cameBackUrgent')}</div>
-  );
+  const why = returnedText(task) || (isStubborn(task) && t('actions.cameBackUrgent'));
+  return why && <div className="text-small text-warn">{why}</div>;
 }

@@ -1,12 +1,16 @@
 import type { ActionDecision, ActionFields, ListedAction } from '../../shared/cloud/index.ts';
+import { beginningOf } from '../../shared/excerpt.ts';
 import { MissingBackup } from '../backups/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { ownedCopy, useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
-import { Stubborn } from './came-back.tsx';
+import { WhyAsked } from './came-back.tsx';
 import { awaitsLook, LiveSentence } from './live-work.tsx';
 import { isHuman, liveWork, procedureName } from './task.ts';
 import { TaskParameters } from './task-parameters.tsx';
+
+/** Its page has all that an agent has said. */
+const LONGEST_REASON = 500;
 
 type TaskRowProps = {
   task: ListedAction;
@@ -43,8 +47,8 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
         <p className="text-muted text-small" title={facts}>
           {facts}
         </p>
-        <Failure text={task.error} />
-        <Stubborn task={task} />
+        <Failure text={task.error && beginningOf(task.error, LONGEST_REASON)} />
+        <WhyAsked task={task} />
         {task.status === 'waiting_for_user' && task.question && (
           <div className="wrap-anywhere line-clamp-3">{ownedCopy(task.question.text)}</div>
         )}

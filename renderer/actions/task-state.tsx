@@ -40,7 +40,14 @@ export function TaskState(props: TaskStateProps) {
   }
   if (task.error)
     return (
-      <Failure text={text('common.TaskPageStoppedTemplate58', { value1: errorText(task.error) })}>
+      <Failure
+        text={text(
+          task.status === 'impossible'
+            ? 'actions.impossibleFor'
+            : 'common.TaskPageStoppedTemplate58',
+          { value1: errorText(task.error) },
+        )}
+      >
         {[NO_WORKING_COPY, NO_LOCAL_ROUTE].includes(task.error) && (
           <Button variant="outline" size="sm" onClick={setUpWorkflow}>
             {text('actions.WorkflowSetupChatSetUpWorkflow')}

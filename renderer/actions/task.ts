@@ -127,9 +127,10 @@ export const isYetToBegin = ({ status, live }: Pick<State, 'status' | 'live'>) =
   status === 'declined' ||
   (!live && (status === 'backlog' || status === 'queued'));
 
-/** What has stopped, was put aside half done, or is with a computer that may not come back. */
+/** What has stopped, could not be done, was put aside half done, or is with a computer that may not come back. */
 export const canRetry = ({ status, error, live, phase, silentSince }: InPhase) =>
   Boolean(error ?? silentSince) ||
+  status === 'impossible' ||
   (status === 'backlog' && phase === 'generate') ||
   ((status === 'backlog' || status === 'waiting_for_user') && live?.state === 'part');
 

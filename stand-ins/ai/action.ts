@@ -62,7 +62,8 @@ export async function workOnAction(
       say(`${command}\n${output ?? REFUSED}\n`);
       question = output === undefined ? REFUSED : undefined;
     }
-  if (action.phase === 'generate' && !report) report = await assess(turn, action);
+  if (action.phase === 'generate')
+    report = report ? recognizing(report, action) : await assess(turn, action);
   const checks = action.phase === 'qa' ? await verify(turn, action) : [];
   const asks = !checks.length && question && { disposition: 'waiting_for_user', question };
   const summary = said.trim() || (checks.length ? 'I looked at the website.' : NOTHING_DONE);
@@ -162,6 +163,18 @@ const isOutdated = ({ evidence }: Installed) => evidence.includes('"update":"ava
 const wasPutBack = (text: string, one: Installed) =>
   text.includes(`: ${one.kind}-${one.name} ${newVersion(one)}: `);
 
+/** It knows an earlier Action by the title that a finding says to repeat, as far as it was told of that one. */
+function recognizing(report: string, { earlier }: Action): string {
+  const said = parsedJson(report);
+  const { findings } = Object(said);
+  if (!Array.isArray(findings)) return report;
+  const named = findings.map((finding) => {
+    const known = earlier.find(({ title }) => title === Object(finding).repeats);
+    return known ? { ...finding, repeats: known.id } : finding;
+  });
+  return JSON.stringify({ ...Object(said), findings: named });
+}
+
 const proposal = (title: string, command: string, evidence: string) => ({
   title,
   details: `\`\`\`\nwp ${command}\n\`\`\``,
@@ -173,7 +186,7 @@ const proposal = (title: string, command: string, evidence: string) => ({
 });
 
 /** Without an AI model it finds the same whatever a skill is about: waiting updates, and something to tidy up. */
-async function assess(turn: Turn, { title }: Action): Promise<string> {
+async function assess(turn: Turn, { title, earlier }: Action): Promise<string> {
   const { answers, text, all } = await installed(turn);
   if (!answers)
     return JSON.stringify({
@@ -190,7 +203,12 @@ async function assess(turn: Turn, { title }: Action): Promise<string> {
       }),
     proposal('Delete expired transients', 'transient delete --expired', 'They pile up everywhere.'),
   ];
-  return JSON.stringify({ summary: `${title}: I propose ${findings.length}.`, findings });
+  const nameOf = (finding: { title: string }) => finding.title.replace(/ to \S+$/, '');
+  const named = findings.map((finding) => ({
+    ...finding,
+    repeats: earlier.find((one) => nameOf(one) === nameOf(finding))?.id ?? '',
+  }));
+  return JSON.stringify({ summary: `${title}: I propose ${findings.length}.`, findings: named });
 }
 
 /** In words, where the tool has given any. */

@@ -40,6 +40,7 @@ const actionRecord = z.looseObject({
       answeredBefore: z
         .array(z.looseObject({ question: z.string(), answer: z.string().optional() }))
         .optional(),
+      earlierActions: z.array(z.looseObject({ id: z.string(), title: z.string() })).optional(),
     })
     .nullish(),
   output: z.string(),
@@ -49,6 +50,8 @@ const actionRecord = z.looseObject({
 export type Action = z.infer<typeof actionRecord>['task'] & {
   /** What people need not be asked again. */
   answered: { question: string; answer?: string | undefined }[];
+  /** What was found before, as a look at the website is told of it. */
+  earlier: { id: string; title: string }[];
 };
 
 interface Prompt {
@@ -70,7 +73,10 @@ export function readPrompt(prompt: string): Prompt {
       ...(recovery?.answeredBefore ?? []),
       ...(answer ? [{ question, answer }] : []),
     ];
-    return { message: orderOf(action), action: { ...task, answered } };
+    return {
+      message: orderOf(action),
+      action: { ...task, answered, earlier: recovery?.earlierActions ?? [] },
+    };
   }
   const parsed = record.safeParse(parsedJson(prompt)).data;
   if (!parsed) return { message: prompt };

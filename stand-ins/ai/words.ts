@@ -52,4 +52,5 @@ export const wordTable = () =>
     'A skill’s website context steers what it proposes.',
     'With #think, a website’s documents hold up the upgrade of its context.',
     'Commands in a code block of the details run on the website.',
+    'A finding of #report names the earlier Action that it repeats by its title: "repeats":"Delete expired transients"',
   ].join('\n');

@@ -2,3 +2,9 @@
 alter table tasks add column about uuid;
 -- Why an Action that people had decided about needs their approval once more.
 alter table tasks add column returned jsonb;
+
+-- What can't be done says why wherever it stands.
+update tasks set error = (
+  select nullif(details->>'note', '') from task_events
+  where task_id = tasks.id and kind = 'impossible' order by position desc limit 1
+) where status = 'impossible' and error is null;
