@@ -988,6 +988,49 @@ test('a worker reads why it got no page of a website that breaks off in the midd
   }
 });
 
+test('work after which the website is down has failed, whatever its agent has seen, also when it is tried again', async () => {
+  let status = 200;
+  const website = createServer((_, answer) => answer.writeHead(status).end()).listen(
+    0,
+    '127.0.0.1',
+  );
+  await once(website, 'listening');
+  const url = `http://127.0.0.1:${(website.address() as AddressInfo).port}`;
+  const ofSite = cloud.database.updateTable('websites').where('id', '=', site);
+  await ofSite.set({ url }).execute();
+  const works = async () => {
+    const attempt = await claimed();
+    await owner.ask(attemptRequests.openSession, { org, task, body: { attempt } });
+    return attempt;
+  };
+  const checks = [{ name: 'The shop', passed: true, evidence: 'It is there.' }];
+  try {
+    await decide('approve');
+    await report(await works(), { summary: 'Done' });
+    status = 500;
+    for (const again of [false, true]) {
+      if (again) {
+        await decide('retry');
+        await report(await works(), { summary: 'Done' });
+      }
+      await report(await works(), { summary: 'All is well', checks });
+      expect(await read()).toMatchObject({
+        status: 'in_progress',
+        phase: 'execute',
+        error: 'Verification did not pass: Visitors get the homepage.',
+      });
+    }
+    await decide('retry');
+    await report(await works(), { summary: 'Mended' });
+    status = 200;
+    await report(await works(), { summary: 'All is well', checks });
+    expect(await read()).toMatchObject({ status: 'ready_for_review' });
+  } finally {
+    await ofSite.set({ url: 'https://harborbakery.example' }).execute();
+    website.close();
+  }
+});
+
 test('people’s words reach the worker once, until it takes no more', async () => {
   await decide('approve');
   const attempt = await claimed();

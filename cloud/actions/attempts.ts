@@ -154,13 +154,17 @@ export async function heldAttempt(
 export const beginSession = (
   database: Database,
   attempt: Attempt,
-  { accessId, backup }: { accessId: string; backup?: AttemptBackup | undefined },
+  {
+    accessId,
+    backup,
+    answered,
+  }: { accessId: string; backup?: AttemptBackup | undefined; answered: boolean },
 ) =>
   transaction(database, async (open) => {
     await changeTask(open, await lockedTask(open, attempt.task_id), 'open_session', {});
     await open
       .updateTable('task_attempts')
-      .set({ run_id: accessId, ...(backup && { backup: JSON.stringify(backup) }) })
+      .set({ run_id: accessId, answered, ...(backup && { backup: JSON.stringify(backup) }) })
       .where('id', '=', attempt.id)
       .execute();
   });

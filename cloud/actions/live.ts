@@ -4,6 +4,7 @@ import type { Database } from '../database/index.ts';
 import type { Services } from '../http/route.ts';
 import { leftBehind, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
+import { statusOf } from './homepage.ts';
 import { changeTask } from './steps.ts';
 import { isAtRest, settingOf, type Task, wasOn } from './tasks.ts';
 import { commitsOf, filesOnWebsite } from './website-files.ts';
@@ -27,7 +28,7 @@ export async function liveAfter(
     .limit(1)
     .executeTakeFirst();
   const at = new Date().toISOString();
-  const place = { siteId: attempt.site_id, at, ...formerlyLive(task, attempt.site_id) };
+  const place = { siteId: attempt.site_id, at, ...formerly(task, attempt) };
   // It was to be published, and still stands where it was tried.
   if (!command && attempt.site_id === task.site_id && isTried(task)) return task.live;
   if (!command) return before ?? { state: 'nothing', ...place };
@@ -67,8 +68,7 @@ export async function liveAfterConversation(open: Database, task: Task): Promise
 export async function allLive(open: Database, task: Task, attempt: Attempt): Promise<Task['live']> {
   const backup = liveBefore(task, attempt.site_id)?.backup ?? (await backupOf(open, attempt));
   const place = { siteId: attempt.site_id, at: new Date().toISOString() };
-  const former = formerlyLive(task, attempt.site_id);
-  return { state: 'all', ...place, ...former, ...(backup && { backup }) };
+  return { state: 'all', ...place, ...formerly(task, attempt), ...(backup && { backup }) };
 }
 
 /** It turned out right on that website. Its backup still leads back, for as long as nobody has said that it may stay. */
@@ -83,9 +83,11 @@ const liveBefore = ({ live }: Task, siteId: string) => (live?.siteId === siteId 
 const isTried = ({ live, site_id }: Task) =>
   Boolean(live && live.siteId !== site_id && live.state !== 'nothing');
 
-/** It is tried elsewhere now. */
-const formerlyLive = (task: Task, siteId: string) =>
-  siteId !== task.site_id && wasOn(task, task.site_id) ? { wasLive: true } : undefined;
+/** How things stood before this work: it was live, and is tried elsewhere now; and visitors got the website's pages. */
+const formerly = (task: Task, { site_id, answered }: Attempt) => ({
+  ...(site_id !== task.site_id && wasOn(task, task.site_id) && { wasLive: true }),
+  ...((liveBefore(task, site_id)?.answered ?? answered) && { answered: true }),
+});
 
 async function backupOf(open: Database, { backup, user_id, device_id }: Attempt) {
   if (!backup) return;
@@ -211,9 +213,7 @@ const PATIENCE_FOR_FILES = 5000;
 
 /** Nothing while the website answers, and where only it is not known what it would. */
 async function failureOf(servers: Pick<Services['servers'], 'visit'>, url: URL) {
-  const answer = await servers.visit(url, AbortSignal.timeout(PATIENCE)).catch(() => undefined);
-  answer?.destroy();
-  const status = answer?.statusCode ?? 0;
+  const status = (await statusOf(servers, url, PATIENCE)) ?? 0;
   return status === 404 || status >= 500 ? status : undefined;
 }
 

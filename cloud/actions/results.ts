@@ -9,6 +9,7 @@ import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
 import { isAnswer, Refusal } from '../http/refusal.ts';
+import type { Services } from '../http/route.ts';
 import { type Attempt, heldAttempt } from './attempts.ts';
 import { isLeftOnStaging } from './branches/index.ts';
 import { decide } from './decisions.ts';
@@ -16,6 +17,7 @@ import { takeOffNow } from './declined.ts';
 import { filesChangedSince, notePutBack } from './delivered-files.ts';
 import { endAttempt } from './failed.ts';
 import { AUTO_RUN, propose } from './findings.ts';
+import { faultOf } from './homepage.ts';
 import { endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { sourcePathsOf } from './route.ts';
@@ -72,7 +74,7 @@ const restAfter = (database: Database, { taskId }: HandOver) =>
 
 /** Ends an attempt with what its agent reports, and moves the Action on. */
 export async function acceptReport(
-  store: Store,
+  store: Store & Pick<Services, 'servers'>,
   attempt: Attempt,
   { report: sent, question: asked }: Pick<Ending, 'report' | 'question'>,
 ) {
@@ -86,6 +88,8 @@ export async function acceptReport(
   const paths = report.findings.length
     ? await sourcePathsOf(store, attempt.site_id)
     : new Set<string>();
+  const fault = attempt.phase === 'qa' && !disposition && (await brokenSince(store, attempt));
+  if (fault) checks.push(fault);
   const isDelivery = attempt.phase === 'execute' && !disposition;
   const changedSince = isDelivery ? await filesChangedSince(store, attempt) : [];
   let goOn: Task[] = [];
@@ -135,6 +139,20 @@ async function tryAgain(store: Store, { id, revision }: Task, { task_id, user_id
   await decide(store, id, user_id, { ...order, ...(selection && { selection }) }).catch((error) => {
     if (!isAnswer(error)) throw error;
   });
+}
+
+/** A homepage that answered before the work and gives no page now has failed, whatever else was seen. */
+async function brokenSince(services: Parameters<typeof faultOf>[0], attempt: Attempt) {
+  const { live } = await taskOf(services.database, attempt.task_id);
+  if (live?.siteId !== attempt.site_id || !live.answered) return;
+  const fault = await faultOf(services, attempt.site_id);
+  return (
+    fault && {
+      name: 'Visitors get the homepage',
+      passed: false,
+      evidence: `It answered before this work. Now it gives ${fault}.`,
+    }
+  );
 }
 
 /** As the computer asks it. What people say to it is theirs to say. */

@@ -505,6 +505,8 @@ export interface Tables {
     run_id: string | null;
     message_id: string | null;
     backup: Json<AttemptBackup | null>;
+    /** Visitors got the website's pages before it began. */
+    answered: boolean | null;
     delivered: Generated<boolean>;
     former: Json<{ status: ActionStatus; device_id: string | null } | null>;
     /** The version of the app that could not read the Action. */

@@ -28,6 +28,7 @@ import {
   GOING_ON,
   heldAttempt,
   holdsUpOthers,
+  isAnswering,
   isHeldBy,
   lacksFor,
   listed,
@@ -265,6 +266,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       if (await restoredSince(database, attempt.site_id, made))
         throw new Refusal(409, BACKUP_OVERTAKEN);
     }
+    const answering = attempt.phase === 'execute' && isAnswering(request, attempt.site_id);
     const delivery = await deliveryThere(request, attempt, task);
     const chat = await chatOf(database, task, user.id);
     const place = { workspaceId: access.workspaceId, siteId: attempt.site_id };
@@ -276,7 +278,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       requestId: attempt.id,
       isOfAction: true,
     });
-    await beginSession(database, attempt, { accessId: id, backup });
+    await beginSession(database, attempt, { accessId: id, backup, answered: await answering });
     await rememberHeldFiles(request, attempt, task);
     await openRepository(request, { ...place, kind: 'context' });
     const documents = await database

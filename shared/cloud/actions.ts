@@ -197,6 +197,8 @@ const liveWork = z.object({
   failure: z.int().optional(),
   /** It is tried on another website; an earlier version of it had come to the live one, and may still be there. */
   wasLive: z.boolean().optional(),
+  /** Visitors got its pages before the first change. */
+  answered: z.boolean().optional(),
   /** From before the first change, and the computer that it lies on. */
   backup: attemptBackup
     .extend({ computer: z.string(), deviceId: z.string().optional() })

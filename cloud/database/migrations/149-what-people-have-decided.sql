@@ -8,3 +8,6 @@ update tasks set error = (
   select nullif(details->>'note', '') from task_events
   where task_id = tasks.id and kind = 'impossible' order by position desc limit 1
 ) where status = 'impossible' and error is null;
+
+-- A homepage that visitors got before the work and do not get afterwards has failed its check.
+alter table task_attempts add column answered boolean;
