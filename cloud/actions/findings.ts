@@ -9,8 +9,9 @@ import { begunAnew, queue } from './decisions.ts';
 import { declinedAt, thingOf } from './earlier.ts';
 import { reachesStaging } from './route.ts';
 import { isNewer, isSameByName, subjectOf } from './same-thing.ts';
-import { changeTask, madeIn } from './steps.ts';
+import { changeTask, leadsOn, madeIn } from './steps.ts';
 import { recordEvent, settingOf, type Task } from './tasks.ts';
+import { undoneSince } from './undone.ts';
 
 /** As the history calls it. */
 export const AUTO_RUN = 'Auto-run';
@@ -73,6 +74,8 @@ export async function propose(
     for (const task of repeated.filter(isOutlived))
       await changeTask(open, task, 'complete', {}, { note: 'It was found again.' });
     const mendedBefore = withinMonth(mended).map(({ at }) => at.toISOString());
+    const last = mended.at(-1);
+    const undoneAt = last && (await undoneSince(open, site_id, last.at));
     const isStubborn = fields.priority === 'urgent' && mendedBefore.length > 1;
     const older = [...earlier, ...repairs].filter((other) => isSame(other) && !isRepeated(other));
     const outdated = await unbegun(
@@ -102,11 +105,14 @@ export async function propose(
         selection: JSON.stringify(assessment.selection),
         about: first ? thingOf(first) : null,
         ...(mendedBefore.length && { mended_before: JSON.stringify(mendedBefore) }),
+        ...(undoneAt && {
+          returned: JSON.stringify({ why: 'restored', at: undoneAt.toISOString() }),
+        }),
       })
       .returningAll()
       .executeTakeFirstOrThrow();
     await recordEvent(open, task, 'generated', { writerId: user_id });
-    if (runsByItself && !isPutOff && !isStubborn)
+    if (runsByItself && !isPutOff && !isStubborn && !undoneAt)
       await queue(open, task, user_id, { step: 'approve', note: AUTO_RUN, sourcePaths });
   }
   return [...goOn];
@@ -153,6 +159,29 @@ const askAgain = (
     },
     { writerId },
   );
+
+/** What was proposed for a newer version and is live now leaves nothing to do of the older ones. */
+export async function completeOlder(open: Database, task: Task) {
+  const others = await open
+    .selectFrom('tasks')
+    .selectAll()
+    .where('site_id', '=', task.site_id)
+    .where('phase', '!=', 'generate')
+    .where('status', 'not in', CLOSED)
+    // What it has changed in the repository is still to be decided.
+    .where(sql<boolean>`coalesce(open_changes, '[]') = '[]'`)
+    .forUpdate()
+    // Somebody is deciding about it.
+    .skipLocked()
+    .execute();
+  const isOlder = (other: Task) =>
+    (thingOf(other) === thingOf(task) || isSameByName(task.title, other.title)) &&
+    isNewer(task.title, other.title) &&
+    leadsOn(other, 'outdated');
+  const note = `“${task.title}” takes its place.`;
+  for (const other of others.filter(isOlder))
+    await changeTask(open, other, 'outdated', {}, { note });
+}
 
 /** What comes back again and again in that time needs a person. */
 const MONTH = 30 * 24 * 60 * 60_000;

@@ -13,12 +13,13 @@ import {
 import { type Asking, changedWebsite, claimable } from './claimable.ts';
 import { failAttempt } from './failed.ts';
 import type { Task } from './tasks.ts';
+import { returnUndone } from './undone.ts';
 
 export type Parts = Pick<Services, 'database'> & {
   servers: Pick<Services['servers'], 'endLapsed'>;
 };
 
-/** Work whose computer stays away, and what a computer has left behind that is idle now. */
+/** Work whose computer stays away, and what a computer has left behind that is idle now; and what somebody has undone. */
 export async function endLapsedAttempts(parts: Parts, idle?: Asking) {
   const gone = new Date(Date.now() - LONGEST_ABSENCE);
   await endAttempts(parts, (attempt) =>
@@ -29,6 +30,7 @@ export async function endLapsedAttempts(parts: Parts, idle?: Asking) {
   );
   await releaseAbandoned(parts.database);
   await releaseFromConversations(parts.database);
+  await returnUndone(parts.database);
 }
 
 /** The computer may only sleep, so its work goes on until somebody needs its Action or its website. */

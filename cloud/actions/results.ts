@@ -16,13 +16,14 @@ import { decide } from './decisions.ts';
 import { takeOffNow } from './declined.ts';
 import { filesChangedSince, notePutBack } from './delivered-files.ts';
 import { endAttempt } from './failed.ts';
-import { AUTO_RUN, propose } from './findings.ts';
+import { AUTO_RUN, completeOlder, propose } from './findings.ts';
 import { faultOf } from './homepage.ts';
 import { endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { sourcePathsOf } from './route.ts';
 import { changeTask, GOES_ON, ORDERS } from './steps.ts';
 import { hasOpenQuestion, lastEvent, lockedTask, type Task, taskOf } from './tasks.ts';
+import { returnUndone } from './undone.ts';
 
 type Ending = z.infer<typeof attemptRequests.report.body>;
 
@@ -92,6 +93,7 @@ export async function acceptReport(
   if (fault) checks.push(fault);
   const isDelivery = attempt.phase === 'execute' && !disposition;
   const changedSince = isDelivery ? await filesChangedSince(store, attempt) : [];
+  if (attempt.phase === 'generate') await returnUndone(store.database);
   let goOn: Task[] = [];
   await transaction(store.database, async (open) => {
     await endInTurn(open, attempt);
@@ -233,6 +235,7 @@ async function judge(
   const isLive = to === 'ready_for_review' && { open_changes: left };
   const verified = { to, outcome, live: verifiedLive(task, siteId), ...isLive } as const;
   await changeTask(open, task, 'verified', verified, { note: outcome.summary });
+  if (to === 'ready_for_review') await completeOlder(open, task);
 }
 
 /** What was reviewed on staging goes to production as it is, so there only its delivery can be mended. */

@@ -107,6 +107,10 @@ const STEPS = {
   canceled: { from: ['at_work'], to: 'backlog', question: SAID, live: SAID },
   /** Its last phase was done before somebody's "Stop" arrived. */
   rest: { told: 'canceled', from: ['between_phases'], to: 'backlog' },
+  /** The website was brought back to how it was before this work. */
+  undone: { told: 'needs_approval', from: [...WANTED, 'needs_approval', 'between_phases'], to: 'needs_approval', question: null, live: null },
+  /** A newer version of the same is live. */
+  outdated: { told: 'complete', from: [...UNBEGUN, ...LEFT, 'ready_for_review'], to: 'complete', question: null, live: null },
   /** For whoever could take it up before. */
   hand_back: { told: 'stopped', from: ['at_work'], to: SAID, question: SAID },
 

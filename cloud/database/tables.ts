@@ -539,6 +539,10 @@ export interface Tables {
     left_at: Date | null;
     putting_back: Generated<boolean>;
     brings_back: Generated<boolean>;
+    /** To how the website was then. */
+    backup_at: Date | null;
+    /** All of it comes back, and what was done since is yet to need approval again. */
+    undoes_work: Generated<boolean>;
     website_state: string | null;
     looked_at: Date | null;
     is_lost: Generated<boolean>;

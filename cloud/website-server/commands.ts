@@ -38,6 +38,15 @@ export const putsBack = (command: string) =>
 export const bringsBack = (command: string) =>
   /^TRELLANE_PUTS_BACK=1 TRELLANE_BRINGS_BACK=1;/.test(command);
 
+const BACKUP = /^[^;]*; TRELLANE_BACKUP="([0-9a-f-]{36}) (\S+) (whole|part)";/;
+
+/** Which backup it brings back, as it says beforehand, and whether that is all of it. Guides beside older backups say nothing. */
+export function backupIn(command: string) {
+  const [, siteId, time = '', extent] = (bringsBack(command) && BACKUP.exec(command)) || [];
+  const at = new Date(time);
+  return siteId && !Number.isNaN(+at) ? { siteId, at, isWhole: extent === 'whole' } : undefined;
+}
+
 /** So long a command may go on after it was asked to end. */
 export const graceOf = (command: string) => (putsBack(command) ? 2 * 60_000 : 3000);
 

@@ -41,5 +41,5 @@ export {
   runningCommands,
   touching,
 } from './record.ts';
-export { closing, restoredSince, restoring } from './restores.ts';
+export { broughtBack, closing, restoredSince, restoring } from './restores.ts';
 export { type ShortCommand, TOO_SLOW } from './short-command.ts';

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
 import type { Secrets } from '../base/secrets.ts';
 import { type Database, isSamePlace, type SiteId } from '../database/index.ts';
-import { bringsBack } from './commands.ts';
+import { backupIn, bringsBack } from './commands.ts';
 
 /** Done by the login of a hosting or of one of its servers, which leads to all websites there. */
 export interface HostingWork {
@@ -104,9 +104,16 @@ export function commandRecord(
                 chat_id: work.chatId,
                 incident_id: work.incidentId,
               }));
+      // Another website's backup may be tried here.
+      const backup = backupIn(command);
+      const isOwn = backup && 'site_id' in place && place.site_id === backup.siteId;
       await database
         .insertInto('server_commands')
-        .values({ ...begun, ...place })
+        .values({
+          ...begun,
+          ...place,
+          ...(isOwn && { backup_at: backup.at, undoes_work: backup.isWhole }),
+        })
         .execute();
     },
 

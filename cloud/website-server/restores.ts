@@ -69,6 +69,13 @@ export const restoredSince = async (
     .limit(1)
     .executeTakeFirst()) !== undefined;
 
+/** Those that have brought back the website itself, or a part of it. */
+export const broughtBack = (database: Database) =>
+  database
+    .selectFrom('server_commands')
+    .where('backup_at', 'is not', null)
+    .where('website_state', '=', 'back');
+
 interface Options {
   database: Database;
   secrets: Secrets;

@@ -573,7 +573,7 @@ export default {
     'Something brings it back. So this repair waits for your approval, also with Auto-run.',
   returnedUrgent: 'This was declined on {date}, and has become urgent since.',
   returnedUndone:
-    'The website was brought back to how it was on {date}, without this work. It is done again only once you approve it.',
+    'The website was brought back from a backup on {date}, after this was done. It is done again only once you approve it.',
   impossibleFor: 'Cannot be done: {value1}',
   // Whose computer an Action waits for.
   waitsLimitOwn: 'Waits until {time}: the AI on your computer {computer} is at its limit.',

@@ -242,8 +242,8 @@ export const workflowTask = z.object({
   /** When earlier Actions had mended the same within a month. It has come back since. */
   mended_before: z.array(time).optional(),
   /**
-   * Why it needs approval once more: it was declined then, and has become urgent since. Or the website was brought back to how
-   * it was then, without this work.
+   * Why it needs approval once more: it was declined then, and has become urgent since. Or it was done before, and the website
+   * was brought back from a backup then.
    */
   returned: z
     .object({ why: z.enum(['declined', 'restored']), at: time })

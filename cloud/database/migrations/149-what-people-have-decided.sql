@@ -11,3 +11,8 @@ update tasks set error = (
 
 -- A homepage that visitors got before the work and do not get afterwards has failed its check.
 alter table task_attempts add column answered boolean;
+
+-- Whoever brings a website back undoes what was done there since the backup.
+alter table server_commands add column backup_at timestamptz;
+alter table server_commands add column undoes_work boolean not null default false;
+create index server_commands_undoing on server_commands (site_id) where undoes_work;

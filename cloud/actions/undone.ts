@@ -1,0 +1,76 @@
+import { sql } from 'kysely';
+import { type Database, isSamePlace, type SiteId, transaction } from '../database/index.ts';
+import { broughtBack } from '../website-server/index.ts';
+import { changeTask } from './steps.ts';
+
+const NOTE = 'The website was brought back to how it was before this work.';
+
+/**
+ * Whoever brings a whole website back undoes what was done there since the backup. That needs a new approval, and begins anew
+ * with a backup of its own.
+ */
+export async function returnUndone(database: Database) {
+  const restores = await broughtBack(database)
+    .select(['id', 'begun_at'])
+    .where('undoes_work', '=', true)
+    .orderBy('begun_at')
+    .execute();
+  for (const { id, begun_at } of restores)
+    await transaction(database, async (open) => {
+      const restore = await open
+        .updateTable('server_commands')
+        .set({ undoes_work: false })
+        .where('id', '=', id)
+        .where('undoes_work', '=', true)
+        .returning(['site_id', 'backup_at', 'begun_at'])
+        .executeTakeFirst();
+      if (!restore?.site_id || !restore.backup_at) return;
+      const { site_id, backup_at } = restore;
+      // A worker tells first what it has seen.
+      const underWay = open
+        .selectFrom('task_attempts')
+        .select('task_id')
+        .where('ended_at', 'is', null);
+      const undone = await open
+        .selectFrom('tasks')
+        .selectAll()
+        .where('phase', '!=', 'generate')
+        .where('status', '!=', 'declined')
+        .where('id', 'not in', underWay)
+        .where(hasChanged(site_id, { since: backup_at, until: begun_at }))
+        .forUpdate()
+        .execute();
+      const returned = { why: 'restored', at: begun_at.toISOString() } as const;
+      const changes = { queued_at: null, outcome: null, returned };
+      for (const task of undone) await changeTask(open, task, 'undone', changes, { note: NOTE });
+    });
+}
+
+/** When what was done then was undone, at least in part. */
+export async function undoneSince(
+  open: Database,
+  siteId: string,
+  done: Date,
+): Promise<Date | undefined> {
+  const restore = await broughtBack(open)
+    .select('begun_at')
+    .where(isSamePlace(sql.ref('server_commands.site_id'), siteId))
+    .where('backup_at', '<', done)
+    .where('begun_at', '>', done)
+    .orderBy('begun_at', 'desc')
+    .limit(1)
+    .executeTakeFirst();
+  return restore?.begun_at;
+}
+
+/** Its workers have run commands on the website in that time, or the reply that has carried it out. */
+const hasChanged = (siteId: SiteId, { since, until }: Record<'since' | 'until', Date>) =>
+  sql<boolean>`exists (
+    select from server_commands as command left join task_attempts on task_attempts.id = attempt_id
+    where command.begun_at > ${since} and command.begun_at < ${until} and not brings_back
+      and ${isSamePlace(sql.ref('command.site_id'), siteId)}
+      and case when attempt_id is null
+        then command.chat_id = taken_up_in and command.begun_at >= taken_up_at
+          and (command.incident_id = tasks.incident_id) is not false
+        else task_id = tasks.id and task_attempts.phase = 'execute' end
+  )`;
