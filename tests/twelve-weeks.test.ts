@@ -115,7 +115,8 @@ test.skipIf(!hasSshServer)('care goes on by itself for twelve weeks', async () =
         const body = { fingerprint: connection.ssh?.fingerprint ?? '', trustServer: false };
         await person.ask(hostingRequests.verifyServer, { org, hosting: id, body });
       },
-      done: [`${round}: failed`],
+      // No AI begins where nobody is let in.
+      done: [],
     },
     7: { comes: () => writeFileSync(keys, letsIn), done: [round] },
     10: {

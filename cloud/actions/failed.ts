@@ -13,7 +13,7 @@ import { Refusal } from '../http/refusal.ts';
 import { INTERRUPTED } from './abandoned.ts';
 import type { Attempt } from './attempts.ts';
 import { noteHeld } from './computers.ts';
-import { endInTurn, leaveToLatest } from './left-questions.ts';
+import { comeAgain, endInTurn, leaveToLatest } from './left-questions.ts';
 import { liveAfter } from './live.ts';
 import { changeTask } from './steps.ts';
 import { lockedTask, type Task } from './tasks.ts';
@@ -94,6 +94,7 @@ export const failAttempt = (
       await changeTask(open, task, 'stopped', stopped, { note: error });
     }
     await leaveToLatest(open, task);
+    if (!canceled) await comeAgain(open, task);
   });
 
 /** A folder below that of the WordPress, or that one itself. Colleagues' agents read it, so that it has no room for a sentence. */

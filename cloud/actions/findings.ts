@@ -10,11 +10,8 @@ import { declinedAt, thingOf } from './earlier.ts';
 import { reachesStaging } from './route.ts';
 import { isNewer, isSameByName, subjectOf } from './same-thing.ts';
 import { changeTask, leadsOn, madeIn } from './steps.ts';
-import { recordEvent, settingOf, type Task } from './tasks.ts';
+import { AUTO_RUN, recordEvent, settingOf, type Task } from './tasks.ts';
 import { undoneSince } from './undone.ts';
-
-/** As the history calls it. */
-export const AUTO_RUN = 'Auto-run';
 
 /**
  * Each finding becomes an Action of its own, which runs by itself where the website allows that, unless an earlier one about

@@ -1,3 +1,4 @@
+import { sql } from 'kysely';
 import type { Database } from '../database/index.ts';
 import type { Attempt } from './attempts.ts';
 import { changeTask } from './steps.ts';
@@ -71,4 +72,23 @@ export async function leaveToLatest(open: Database, { id, phase }: Task) {
     .skipLocked()
     .executeTakeFirst();
   if (latest) await takeAlong(open, latest);
+}
+
+/**
+ * A look that could see nothing comes again a day later, also where its schedule is longer. Where that one sees nothing either,
+ * the schedule goes on as planned.
+ */
+export async function comeAgain(open: Database, { id, phase }: Task) {
+  if (phase !== 'generate') return;
+  await sql`
+    update schedules set next_due = least(next_due, greatest(due_at, now()) + interval '1 day')
+    from schedule_runs as run
+    where run.task_id = ${id} and schedule_id = schedules.id
+      and status = 'active' and next_due is not null
+      and not coalesce((
+        select tasks.error is not null or tasks.status = 'impossible'
+        from schedule_runs as before join tasks on tasks.id = before.task_id
+        where before.schedule_id = schedules.id and before.due_at < run.due_at
+        order by before.due_at desc limit 1
+      ), false)`.execute(open);
 }

@@ -6,10 +6,10 @@ import { Refusal } from '../http/refusal.ts';
 import { demandDecided } from './approval.ts';
 import { beginsOnCopy } from './claimable.ts';
 import { queue } from './decisions.ts';
-import { AUTO_RUN } from './findings.ts';
 import { takeAlong } from './left-questions.ts';
 import { changeTask, madeIn, ORDERS } from './steps.ts';
 import {
+  AUTO_RUN,
   demandStillAllowed,
   hasOpenQuestion,
   lockedTask,

@@ -8,17 +8,17 @@ import {
 import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
-import { isAnswer, Refusal } from '../http/refusal.ts';
+import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Attempt, heldAttempt } from './attempts.ts';
 import { isLeftOnStaging } from './branches/index.ts';
-import { decide } from './decisions.ts';
+import { goOnByItself } from './decisions.ts';
 import { takeOffNow } from './declined.ts';
 import { filesChangedSince, notePutBack } from './delivered-files.ts';
 import { endAttempt } from './failed.ts';
-import { AUTO_RUN, completeOlder, propose } from './findings.ts';
+import { completeOlder, propose } from './findings.ts';
 import { faultOf } from './homepage.ts';
-import { endInTurn, leaveToLatest } from './left-questions.ts';
+import { comeAgain, endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { sourcePathsOf } from './route.ts';
 import { changeTask, GOES_ON, ORDERS } from './steps.ts';
@@ -112,6 +112,7 @@ export async function acceptReport(
         await changeTask(open, task, 'see_nothing', { ...end, error: note }, { note });
       else await changeTask(open, task, disposition, end, { note });
       await leaveToLatest(open, task);
+      if (disposition === 'impossible') await comeAgain(open, task);
       return;
     }
     switch (task.phase) {
@@ -131,16 +132,9 @@ export async function acceptReport(
         await judge(open, task, outcome, attempt.site_id);
     }
   });
-  for (const task of goOn) await tryAgain(store, task, attempt);
-}
-
-/** What had not begun goes on where a look at the website has found the same again. Its page still says why where it can't. */
-async function tryAgain(store: Store, { id, revision }: Task, { task_id, user_id }: Attempt) {
-  const { selection } = await taskOf(store.database, task_id);
-  const order = { action: 'retry', revision, note: AUTO_RUN } as const;
-  await decide(store, id, user_id, { ...order, ...(selection && { selection }) }).catch((error) => {
-    if (!isAnswer(error)) throw error;
-  });
+  if (!goOn.length) return;
+  const { selection } = await taskOf(store.database, attempt.task_id);
+  for (const task of goOn) await goOnByItself(store, task, attempt.user_id, selection);
 }
 
 /** A homepage that answered before the work and gives no page now has failed, whatever else was seen. */

@@ -221,6 +221,9 @@ export interface Happening {
   question?: ActionQuestion | null;
 }
 
+/** As the history calls what nobody has pressed. */
+export const AUTO_RUN = 'Auto-run';
+
 export const APPROVALS: readonly string[] = ['approve', 'retry'] satisfies ActionEvent[];
 
 /** Tells the Action's history what has happened, and what it was before. */

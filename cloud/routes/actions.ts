@@ -73,11 +73,13 @@ import {
   siteInUse,
   visibleSites,
 } from '../rights/index.ts';
-import { startDueWork } from '../schedules/index.ts';
+import { goOnWhereLetIn, startDueWork } from '../schedules/index.ts';
 import { syncOwnSources } from '../skills/index.ts';
 import { grantWebsiteAccess } from '../website-access/index.ts';
 import {
   ACCESS_ENDED,
+  isRefused,
+  REFUSED,
   renewAccessOfTask,
   renewedAccess,
   restoredSince,
@@ -222,6 +224,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const { database, user, access, body } = request;
     const owner = { workspaceId: access.workspaceId, userId: user.id };
     await noteComputer(database, owner, body);
+    await goOnWhereLetIn(request, access.workspaceId);
     await startDueWork(request);
     const places = await placesOf(database, access, user.id);
     const task = await claim(request, { ...owner, ...places, claim: body });
@@ -237,6 +240,8 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     });
     await tryRefused(request, attempt.site_id, await beginnerOf(database, attempt.task_id));
     try {
+      // No AI could do anything there.
+      if (await isRefused(request, attempt.site_id)) throw new Refusal(409, REFUSED);
       const delivery = await deliveryFor(request, attempt);
       return { task: { ...task, ...(delivery && { delivery }) } };
     } catch (error) {

@@ -10,7 +10,13 @@ import {
   grantTerminalAccess,
   grantWebsiteAccess,
 } from '../website-access/index.ts';
-import { ACCESS_ENDED, renewedAccess, serverFor } from '../website-server/index.ts';
+import {
+  ACCESS_ENDED,
+  isRefused,
+  REFUSED,
+  renewedAccess,
+  serverFor,
+} from '../website-server/index.ts';
 
 export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
   open: inWorkspace('see', async (request) => {
@@ -100,7 +106,13 @@ async function placeOf(request: Services & { user: User; access: Access; parts: 
   if (!run) throw new Refusal(404, ACCESS_ENDED);
   const site = await visibleSite(database, access, run.site_id);
   const server = await serverFor(request, access, site);
-  if (!server) throw new Refusal(403, 'There is no saved access to this website’s server.');
+  if (!server)
+    throw new Refusal(
+      403,
+      (await isRefused(request, site.id))
+        ? REFUSED
+        : 'There is no saved access to this website’s server.',
+    );
   return { run, server };
 }
 

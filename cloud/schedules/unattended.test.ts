@@ -565,3 +565,19 @@ test.each([
   ]);
   await database.updateTable('workflow_settings').set({ execute: false }).execute();
 });
+
+test('a look that could see nothing comes again once on the next day, whatever its schedule', async () => {
+  const schedule = await dailyLook();
+  const ofSchedule = cloud.database.updateTable('schedules').where('id', '=', schedule);
+  await ofSchedule.set({ cadence: 'weekly' }).execute();
+  const away = { summary: 'Nothing.', disposition: 'impossible', question: 'It is away.' };
+  const looksOn = async (day: number) => {
+    await onDay(day);
+    const look = await claim();
+    if (look) await report(look, away);
+    return look !== null;
+  };
+  const looked: number[] = [];
+  for (let day = 1; day <= 9; day++) if (await looksOn(day)) looked.push(day);
+  expect(looked).toEqual([1, 2, 8]);
+});

@@ -209,6 +209,18 @@ export async function accessOf(
   );
 }
 
+/** Said of a server that has let the service in before, and does not do so any more. */
+export const REFUSED =
+  'The website’s server refuses the saved access. Check its connection; the next round goes on as soon as the server lets Trellane in again.';
+
+/** Whether only the server keeps the service from the website: it has an access, which was verified before. */
+export const isRefused = async (
+  services: { database: Database; secrets: Secrets },
+  siteId: string,
+): Promise<boolean> =>
+  !(await accessOf(services, siteId)) &&
+  (await accessOf(services, siteId, { evenRefused: true })) !== undefined;
+
 /** What the service signs in with, by a hosting's own access or by that of one of its servers. */
 export async function serverSecretOf(
   services: { database: Database; secrets: Secrets },

@@ -158,6 +158,7 @@ export default {
     'The connection to the task worker was interrupted. Inspect the conversation before retrying.',
   attemptSilent:
     'Nothing was heard of the computer for 15 minutes: it slept, was offline or was switched off. So that others can go on with the website, this attempt has ended. Look at what is live before you retry.',
+  attemptUndone: 'The website was brought back to how it was before this work.',
   attemptRestored:
     'The service was restored from a backup, and this may have been done since. Look at the website, then retry.',
   stagingNotReached:

@@ -88,6 +88,8 @@ export interface Action {
   permitsOn: Person | undefined;
   /** How often it has been queued without a person's press. */
   ranByItself: number;
+  /** A newer version of the same came to the website. */
+  gaveWay: boolean;
   /** The attempt that has ended without a word of its computer. */
   interrupted: string | undefined;
 }
@@ -147,6 +149,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     members,
     grants,
     events,
+    outdated,
     codes,
     settings,
     plans,
@@ -185,6 +188,11 @@ export async function lookAround({ cloud: { database }, people }: World) {
           and([eb(sql`details->>'note'`, 'like', '% still shows it.'), eb('kind', '=', 'queued')]),
         ]),
       ),
+    outdated: database
+      .selectFrom('task_events')
+      .select('task_id')
+      .where('kind', '=', 'complete')
+      .where(sql`details->>'note'`, 'like', '% takes its place.'),
     codes: database.selectFrom('website_repositories').select('site_id'),
     settings: database.selectFrom('workflow_settings').select(['site_id', 'delivery']),
     plans: database
@@ -279,6 +287,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
           task.error === INTERRUPTED
             ? ended.find(({ task_id }) => task_id === task.id)?.id
             : undefined,
+        gaveWay: outdated.some(({ task_id }) => task_id === task.id),
         ranByItself: events.filter(({ task_id }) => task_id === task.id).length,
       },
     ];

@@ -38,9 +38,10 @@ export const TRUTHS: readonly Truth[] = [
     against: ({ actions }, { places, ordered, carriedOut, done }) =>
       actions
         .filter(
-          ({ id, title, site, target, isRemoval, status, phase, ranByItself }) =>
+          ({ id, title, site, target, isRemoval, status, phase, ranByItself, gaveWay }) =>
             (carriedOut.get(id) ?? 0) > (ordered.get(id) ?? 0) + ranByItself ||
             (DELIVERED.includes(status) &&
+              !gaveWay &&
               phase !== 'generate' &&
               !placesOf({ site, target, isRemoval }, done.has(id)).some(({ url }) =>
                 places.marksOn(url).includes(title),
@@ -66,6 +67,11 @@ export const TRUTHS: readonly Truth[] = [
       actions
         .filter(({ status, waiting }) => waiting && ['backlog', 'declined'].includes(status))
         .map(({ name }) => `${name} waits for a computer`),
+  },
+  {
+    sentence: 'What people have declined comes back in no other words.',
+    against: ({ actions }, { settled }) =>
+      actions.filter(({ title }) => settled.has(title)).map(({ name }) => name),
   },
   {
     sentence: 'What nobody may do any more, nobody’s work does.',

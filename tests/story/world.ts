@@ -200,6 +200,8 @@ export async function createWorld(
   const removed = new Set<string>();
   /** The orders that an app could not read, each with the version of that app. */
   const unread = new Set<string>();
+  /** The titles by which a look at a website has found once more what people had declined. */
+  const settled = new Set<string>();
 
   async function callerOf({ email }: Person, anew = false) {
     const known = callers.get(email);
@@ -261,6 +263,7 @@ export async function createWorld(
     begun,
     removed,
     unread,
+    settled,
     ...counts,
     note: (what: keyof typeof counts, action: string) =>
       void counts[what].set(action, (counts[what].get(action) ?? 0) + 1),

@@ -175,6 +175,13 @@ export async function workOn(world: World, computer: Computer): Promise<boolean>
   return true;
 }
 
+/** What its agent reads of earlier Actions before it looks. */
+function earlierIn({ recovery }: Work['task']) {
+  const earlier: { id: string; title: string; status: string }[] =
+    Object(recovery).earlierActions ?? [];
+  return earlier.map((action) => ({ ...action, name: action.title }));
+}
+
 const isAtEnd = ({ isWritten, task }: Work) => isWritten || task.phase === 'qa';
 
 /** What people's computers do by themselves, as the service's requests have it. */
@@ -241,6 +248,20 @@ export const COMPUTERS = [
       const finding = { title, details: title, priority: 'normal', acceptance: title, risks: '' };
       const target = SOURCE_FILE;
       const findings = drawing.lot('found') < 0.7 ? [{ ...finding, target, evidence: [] }] : [];
+      return report(world, thing, { summary: 'Looked', findings });
+    },
+  }),
+  step<Computer>({
+    name: 'finds again what it knows, in other words',
+    often: 6,
+    to: busy(({ task }) => task.phase === 'generate' && earlierIn(task).length > 0),
+    expected: () => 'either',
+    does: ({ world, thing, drawing }) => {
+      const earlier = thing.work ? earlierIn(thing.work.task) : [];
+      const known = drawing.one(earlier);
+      const title = `Known thing ${Math.floor(drawing.lot('words') * 100_000)}`;
+      if (known?.status === 'declined') world.settled.add(title);
+      const findings = [{ title, details: title, target: SOURCE_FILE, repeats: known?.id }];
       return report(world, thing, { summary: 'Looked', findings });
     },
   }),
