@@ -117,6 +117,10 @@ export default {
     'Whoever {hosting} is shared with can work on every website that is added to it later.',
   codeReachedAnyway:
     'They still reach this code afterwards, as it is their own or they were let into it: {names}. End that where it lies, or choose another repository for its website.',
+  followedForWebsite:
+    'Your team’s agents follow what this person writes for this website, also on your own computers.',
+  followedForWebsites:
+    'Your team’s agents follow what this person writes for the websites that they work on, also on your own computers.',
   sharedWithoutServer:
     'The people below see this website, but don’t reach its server as long as it has no key of its own.',
   ResourceSharingEmailAddress: 'Email address',

@@ -13,7 +13,7 @@ import {
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useRunningWork } from '../running-work/index.tsx';
-import { LacksOwnKey } from '../websites/index.ts';
+import { Followed, LacksOwnKey } from '../websites/index.ts';
 import { useDraft, useOperation, useWorkspace } from '../window/index.ts';
 
 type Grant = SharingList['grants'][number];
@@ -145,7 +145,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
           <SharedWebsites {...resource} />
         </LacksOwnKey>
       ) : (
-        <form onSubmit={invite}>
+        <form onSubmit={invite} className="flex flex-col gap-2">
           <fieldset disabled={isBusy || !list} className="flex items-end gap-2">
             <TextField
               label={t('common.ResourceSharingEmailAddress')}
@@ -164,6 +164,7 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
               />
             </Button>
           </fieldset>
+          <Followed isOneWebsite={kind === 'site'} />
         </form>
       )}
       {!list && !error && <Loading>{t('common.ResourceSharingLoadingSharing')}</Loading>}

@@ -10,6 +10,7 @@ import {
   TextField,
 } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { Followed } from '../websites/index.ts';
 import { useDraft, useWorkspace } from '../window/index.ts';
 
 export type InvitedRole = InputOf<typeof teamRequests.invite>['body']['role'];
@@ -77,6 +78,7 @@ function Entry({ isBusy, failure, onInvite, onCancel, onClose }: PartProps) {
       <p className="text-muted text-small">
         {t('common.WorkspacePanelsAdminsManageTheWholeWorkspaceAnd')}
       </p>
+      <Followed />
       <p className="text-muted text-small">{t('common.WorkspacePanelsWeLlEmailYourTeammateAn')}</p>
     </FormDialog>
   );

@@ -18,7 +18,7 @@ import {
 } from '../kit/index.ts';
 import { uiLabel, useT } from '../language/index.ts';
 import { useRunningWork } from '../running-work/index.tsx';
-import { LacksOwnKey } from '../websites/index.ts';
+import { Followed, LacksOwnKey } from '../websites/index.ts';
 import { useOperation, useWorkspace } from '../window/index.ts';
 import { CodeReachedAnyway } from './code-reached-anyway.tsx';
 
@@ -139,6 +139,7 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
       {record && (
         <>
           <RoleChoice record={record} isBusy={isBusy} onChange={choose} />
+          {record.editable && <Followed />}
           <ResourceLevels record={record} isBusy={isBusy} onChange={choose} />
           <p className="text-muted text-small">
             {t('common.TeamAccessChangesSaveImmediatelyTheyDoNot')}

@@ -6,6 +6,7 @@ import { ownedCopy, t } from '../language/index.ts';
 
 export { AwaitsAccess } from './awaits-access.tsx';
 export { ExistingWebsite, NewPasswordNeeded, notConnected } from './existing-website.ts';
+export { Followed } from './followed.tsx';
 export { MembersOnly } from './members-only.tsx';
 export { NoWebsites } from './no-websites.tsx';
 export { LacksOwnKey, useOwnKey } from './own-key.tsx';
