@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
-import { workspaceRequests } from '../shared/cloud/index.ts';
+import { websiteAgentRequests, workspaceRequests } from '../shared/cloud/index.ts';
 import { type Example, signInWindow, startExample } from './support/window.ts';
 
 let example: Example;
@@ -179,6 +179,37 @@ test.each([
   await expect.poll(() => shown.isDisabled()).toBe(true);
   goOn();
   await shown.waitFor({ state: 'detached' });
+  await page.close();
+});
+
+test('what an editor writes while an agent’s form is open goes along with it', async () => {
+  const { cloud } = example;
+  const { id: site, workspace_id: org } = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  const ed = await cloud.editorOf({ org, site }, 'ed@example.org');
+  await cloud.database.deleteFrom('site_agents').execute();
+
+  const { page } = await example.open();
+  await page.goto(`${cloud.origin}/#/agents`);
+  await chooseAgent(page);
+  const shown = page.getByLabel('Additional website instructions (optional)', { exact: true });
+  await page.getByLabel('Excluded plugin slugs (comma separated)').fill('shop');
+  const words = 'Mind the sale';
+  await ed.ask(websiteAgentRequests.save, {
+    ...{ org, site, agent: 'agent-update-wordpress' },
+    body: { revision: 0, connected: true, parameters: {}, additionalContext: words },
+  });
+  await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
+  await expect.poll(() => shown.inputValue()).toBe(words);
+  await press(page, 'Save settings');
+  const saved = async () => {
+    const [agent] = await cloud.database.selectFrom('site_agents').selectAll().execute();
+    return [agent?.additional_context, agent?.parameters.excludedPlugins];
+  };
+  await expect.poll(saved).toEqual([words, 'shop']);
   await page.close();
 });
 

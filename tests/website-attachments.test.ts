@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
-import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -12,7 +12,7 @@ import {
 } from '../main/context/working-folder/index.ts';
 import { signedInAt } from '../main/test-session.ts';
 import { createReplyAttachments } from '../main/website-access/attachments/index.ts';
-import { chatRequests, documentRequests } from '../shared/cloud/index.ts';
+import { chatRequests } from '../shared/cloud/index.ts';
 import {
   accessesFor,
   hasSshServer,
@@ -30,8 +30,6 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
   /** The conversation's own folder. */
   const workplace = '/general';
   const requests: string[] = [];
-  const asked: object[] = [];
-  let declines = false;
   beforeAll(async () => {
     websites = await startServedWebsites();
     const chat = await websites.cloud.database
@@ -67,8 +65,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       return session.api(path, method, ...rest);
     };
     const activity: string[] = [];
-    const root = mkdtempSync(join(tmpdir(), 'workspace-'));
-    const attachments = createReplyAttachments(() => root, {
+    const attachments = createReplyAttachments(() => mkdtempSync(join(tmpdir(), 'workspace-')), {
       ...createWorkingFolders(prepareBrightfenCore, () => {}),
       waitingEdits: { begin: async () => async () => true },
       accesses: accessesFor(session),
@@ -81,14 +78,11 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       signal: owner.signal,
       allowed: true,
       onCommand: (_id, state, command) => activity.push(`${command} ${state}`),
-      async askPerson(question) {
-        asked.push(question);
-        if (declines) throw new Error('Declined.');
-      },
+      async askPerson() {},
       revoked: (message) => activity.push(message),
     });
     const attach = () => attachments.attach(site.workspace_id, site.id);
-    return { ...attachments, api, attach, activity, owner, root };
+    return { ...attachments, api, attach, activity, owner };
   }
 
   test('once attached, its commands and context are at hand, and edits come to the cloud', async () => {
@@ -111,43 +105,6 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     expect(documents.find(({ path }) => path === 'trellane.md')?.content).toContain('at seven.');
     await expect.poll(runs).toEqual([]);
     await expect(attach()).rejects.toThrow('The website attachment session ended.');
-  });
-
-  test('a General conversation says for which website a client has written what its person reads', async () => {
-    const { cloud, site } = websites;
-    const client = await cloud.person('clara@example.com');
-    const { workspace_id, id: site_id } = site;
-    await cloud.database
-      .insertInto('resource_grants')
-      .values({ workspace_id, site_id, user_id: client.user.id, access: 'operate' })
-      .execute();
-    const body = { path: 'clara.md', title: 'Clara', content: 'Blue' };
-    await client.ask(documentRequests.save, { org: workspace_id, site: site_id, body });
-    declines = true;
-    const declined = await reply();
-    await expect(declined.attach()).rejects.toThrow('Declined.');
-    // Its agent may know the folder from an earlier reply.
-    expect(await readdir(declined.root)).not.toContain('conversations');
-    declined.close();
-    declines = false;
-    const { attach, detach, close } = await reply();
-    const { cwd } = await attach();
-    expect(asked.at(-1)).toMatchObject({ kind: 'words', name: 'clara', live: 'Harbor Bakery' });
-
-    await client.ask(documentRequests.save, {
-      org: workspace_id,
-      site: site_id,
-      body: { ...body, path: 'later.md' },
-    });
-    await writeFile(
-      join(cwd, '.trellane/context/own.md'),
-      'What the agent writes brings hers along.',
-    );
-    asked.length = 0;
-    await detach();
-    expect(asked).toMatchObject([{ kind: 'words', name: 'clara', live: 'Harbor Bakery' }]);
-    close();
-    await expect.poll(runs).toEqual([]);
   });
 
   test('attached again after a detachment, it gets a live access under the same request', async () => {

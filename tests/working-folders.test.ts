@@ -6,7 +6,6 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { signInCookie } from '../cloud/test-cloud.ts';
 import { nativeReadRules } from '../main/ai/providers/claude/allowed-tools.ts';
 import { ask, type CloudCall } from '../main/cloud/call/index.ts';
 import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
@@ -772,13 +771,17 @@ test('replies that end at once all bring their edits to the cloud', async () => 
   expect((await documents()).map(({ path }) => path)).toEqual(expect.arrayContaining(names));
 });
 
-test('an AI in a terminal finds nothing any more that was taken back while a shell stood open there', async () => {
-  const clara = await signInCookie(example.cloud.origin, 'clara@example.com');
+test('an AI in a terminal finds what a client has written while a shell stood open there', async () => {
+  const clara = await example.cloud.person('clara@example.com');
+  await example.cloud.database
+    .insertInto('resource_grants')
+    .values({ workspace_id: orgId, site_id: siteId, user_id: clara.user.id, access: 'operate' })
+    .execute();
   const written = { path: 'client.md', title: 'Client' };
   const save = async (content: string) => {
     const [known] = (await documents()).filter(({ path }) => path === 'client.md');
     const { id, revision = 1 } = known ?? {};
-    await example.cloud.caller(clara).ask(documentRequests.save, {
+    await clara.ask(documentRequests.save, {
       ...{ org: orgId, site: siteId },
       body: { ...written, content, ...(id && { id, revision }) },
     });
@@ -792,11 +795,13 @@ test('an AI in a terminal finds nothing any more that was taken back while a she
   });
   const scope = { userId, orgId, siteId, tabId: randomUUID() };
   const { signal } = new AbortController();
-  await save('Print it, too');
+  await save('Red and white');
   const folder = await terminals.acquire(session, scope, signal);
   const text = () => read(folder, '.trellane/context/client.md');
-  expect(await text()).toBe('Print it, too');
+  expect(await text()).toBe('Red and white');
   await save('Our colours');
-  await terminals.bringUpToDate(session, scope, signal);
+  const another = { ...scope, tabId: randomUUID() };
+  await terminals.acquire(session, another, signal);
+  await terminals.bringUpToDate(session, another, signal);
   expect(await text()).toBe('Our colours');
 });
