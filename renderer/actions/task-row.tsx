@@ -50,7 +50,7 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
         <Failure text={task.error && beginningOf(task.error, LONGEST_REASON)} />
         <WhyAsked task={task} />
         {task.status === 'waiting_for_user' && task.question && (
-          <div className="wrap-anywhere line-clamp-3">{ownedCopy(task.question.text)}</div>
+          <div className="wrap-anywhere line-clamp-3">{task.question.text}</div>
         )}
         {live && live.state !== 'nothing' && (
           <div className="text-small text-warn">

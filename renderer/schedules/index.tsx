@@ -88,7 +88,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
       setNotice('');
       const selection = readyAi(providers, schedule.selection ?? undefined) ?? chosen;
       if (!selection) throw new Error(t('actions.projectSchedules39'));
-      const fields = { ...orderOf(schedule), deviceId, selection, onlyMoves: true as const };
+      const fields = { ...orderOf(schedule), deviceId, selection };
       const body = { ...fields, requestId: retryRequest(sent.current, fields) };
       const saved = await ask(scheduleRequests.save, { org: orgId, body });
       tellActionsChanged(orgId);

@@ -133,12 +133,7 @@ const procedure = {
 /** Where an Action comes from, with everything that its procedure said when it was made. */
 const actionSource = z.object({
   kind: z.enum(['conversation', 'skill', 'agent']),
-  skill: z
-    .object({
-      id: z.string(),
-      ...procedure,
-    })
-    .optional(),
+  skill: z.object({ id: z.string(), ...procedure }).optional(),
   agent: z.object(procedure).optional(),
   /** How the website has adapted the procedure. */
   instance: z

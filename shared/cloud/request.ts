@@ -77,7 +77,7 @@ type Nothing = typeof nothing;
 /** The code of a refusal: only later services have this request. */
 export const UNKNOWN_REQUEST = 'unknown_request';
 
-/** The codes of a refusal of what was read before somebody else has changed it: their words may go along unread, or not. */
+/** The code of a refusal: somebody else has changed it since it was read. */
 export const CHANGED_ELSEWHERE = 'revision_conflict';
 
 /** Declares a request. Its path names its variable parts: "/api/workspaces/{org}/chats". */

@@ -124,10 +124,6 @@ export const savedSchedule = z.strictObject({
   deviceId: id,
   selection,
   enabled: z.boolean(),
-  /** Its person wants it on another computer, and has not looked at what it does. */
-  onlyMoves: z.literal(true).optional(),
-  /** Of the Action, as they have read it. */
-  readRevision: revision.optional(),
   requestId: id,
 });
 

@@ -126,13 +126,9 @@ export const websiteAgentRequests = {
       body: z.strictObject({ revision, enabled: z.boolean(), selection: selection.optional() }),
     },
   ),
-  /**
-   * Has a computer of the caller make the rounds in the place of their former one; the schedule goes on. What somebody has
-   * written whose words don't count there comes back instead, until the caller says that they have read exactly that.
-   */
+  /** Has a computer of the caller make the rounds in the place of their former one; the schedule goes on. */
   takeOver: request('POST', '/api/workspaces/{org}/sites/{site}/workflow/agents/{agent}/computer', {
-    body: z.strictObject({ deviceId: id, selection, read: z.string().optional() }),
-    answer: z.object({ unread: z.string().optional() }),
+    body: z.strictObject({ deviceId: id, selection }),
   }),
   openSetupChat: request(
     'POST',

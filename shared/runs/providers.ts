@@ -55,9 +55,9 @@ export const askedPermission = z.object({
   ]),
   /** The tool's display name; only for the kind "tool". */
   tool: z.string().optional(),
-  /** What the server, the website, the repository or the control of a page is called, or whose words they are. */
+  /** What the server, the website, the repository or the control of a page is called. */
   name: z.string().optional(),
-  /** The live website of a staging website, the one that would use a repository, or another one for which words were written. */
+  /** The live website of a staging website, or the one that would use a repository. */
   live: z.string().optional(),
   /** The websites whose code a repository holds already; one that the person doesn’t see has no name. */
   holds: z.array(z.string()).optional(),

@@ -79,14 +79,11 @@ export const reportAgainPrompt = (problem: string, written: string): string =>
 const MOST_WRITTEN = 20_000;
 
 /** The Action as its agent reads it: of the reviewed files the paths, as they lie in its folder. */
-function readable({ recovery = null, delivery, question, ...task }: WorkflowTask) {
+function readable({ recovery = null, delivery, ...task }: WorkflowTask) {
   const { artifact, ...route } = delivery ?? { mode: 'production', stage: 'production' };
   const reviewed = artifact && { ...artifact, files: artifact.files.map(({ path }) => path) };
   return {
-    task: {
-      ...task,
-      ...(question && { question }),
-    },
+    task,
     delivery: { ...route, ...(reviewed && { artifact: reviewed }) },
     recovery,
   };

@@ -61,7 +61,6 @@ export type GeneralSiteAccess = ReturnType<typeof generalSiteAccess>;
 const context = z.object({
   website: z.looseObject({
     id: z.string(),
-    name: z.string().optional(),
     connection: z.looseObject({ sshAvailable: z.boolean().optional() }).optional(),
   }),
   websiteWritesAvailable: z.boolean().optional(),
@@ -256,6 +255,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
     return haveArrived;
   }
 
+  /** Ends the attachments while their agent goes on, with all that it has written there. */
   async function detach() {
     detachAll();
     await flush();
