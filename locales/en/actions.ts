@@ -510,7 +510,8 @@ export default {
     'By its agent’s report this work is live on {website}. It has not passed its checks yet.',
   liveFailed:
     'This work did not pass its checks on {website}. What its agent has put back is not live.',
-  liveDeclined: '{website} still shows this declined work, until it is taken off there.',
+  liveDeclined: '{website} still shows this declined work.',
+  liveKept: 'This work stays live on {website}. Only its new wording was declined.',
   liveUnseen:
     '{website} could not be looked at just now. It may have this work, too: open this page again later.',
   liveFormer: 'An earlier version of this work was live on {website}, and may still be there.',

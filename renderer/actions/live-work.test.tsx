@@ -22,6 +22,12 @@ test.each<Case>([
   ['deployed', {}, { state: 'nothing', files: 'all' }, 'on Harbor Bakery have this work'],
   ['cut off', {}, { state: 'part', files: 'all' }, 'stopped before it was finished'],
   ['declined', { status: 'declined' }, { files: 'all' }, 'still shows this declined work'],
+  [
+    'declined in new words',
+    { status: 'declined' },
+    { files: 'all', isVerified: true },
+    'stays live on Harbor Bakery',
+  ],
   ['taken off', { status: 'declined' }, { files: 'nothing' }, 'have nothing of this work'],
 ])('what is live of work is said as it is: %s', async (_, fields, found, says) => {
   const live: Live = { state: 'all', siteId: 's', at: '2026-12-25T08:00:00Z', ...found };

@@ -21,16 +21,16 @@ export function LiveWork({ task }: { task: WorkflowTask }) {
   const live = liveWork(task);
   // Not everybody sees its staging websites.
   const siteOf = (siteId: string) => data.sites.find(({ id }) => id === siteId);
-  const elsewhere = (live?.elsewhere ?? []).filter(({ siteId }) => siteOf(siteId));
-  const triedOn = task.status === 'declined' ? task.delivery?.triedOn : undefined;
-  const unseen = (live?.unseen ?? [])
-    .filter((id) => id !== triedOn)
-    .flatMap((id) => siteOf(id) ?? []);
-  const isTold = [live, ...elsewhere].some((place) => place?.siteId === triedOn);
+  const { triedOn, artifact } = task.delivery ?? {};
+  // Only files can be looked at there.
+  const isLeftThere = task.status === 'declined' && triedOn !== live?.siteId && !artifact;
+  const others = triedOn && isLeftThere ? [{ siteId: triedOn }] : (live?.elsewhere ?? []);
+  const elsewhere = others.filter(({ siteId }) => siteOf(siteId));
+  const unseen = (live?.unseen ?? []).flatMap((id) => siteOf(id) ?? []);
   return (
     <>
       {live && <LiveNow task={task} live={live} />}
-      {[...elsewhere, ...(triedOn && !isTold ? [{ siteId: triedOn }] : [])].map((other) => (
+      {elsewhere.map((other) => (
         <Alert key={other.siteId} role="note">
           <AlertDescription>
             <LiveSentence task={task} live={{ state: 'all', at: '', ...other }} />
@@ -127,7 +127,8 @@ function sentenceFor(task: LiveSentenceProps['task'], { state, siteId, files, is
   const found = files === 'unknown' ? undefined : files;
   const isOnStaging = siteId !== task.site_id && state !== 'nothing';
   const isLeft = found ? found === 'all' : isOnStaging || state === 'all';
-  if (task.status === 'declined' && isLeft) return 'actions.liveDeclined';
+  if (task.status === 'declined' && isLeft)
+    return isVerified && !isOnStaging ? 'actions.liveKept' : 'actions.liveDeclined';
   // Who brought them there does not matter. Work that was cut off may have done more than that.
   if (found && state !== 'part') return FILES[found];
   if (files && state === 'nothing') return 'actions.filesUnknown';

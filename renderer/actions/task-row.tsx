@@ -54,7 +54,10 @@ export function TaskRow({ task, place, ofSite, disabled, onOpen, onDecide }: Tas
         )}
         {live && live.state !== 'nothing' && (
           <div className="text-small text-warn">
-            {!awaitsLook(task) && <LiveSentence task={task} live={live} />}
+            {/* Only its page looks at what has been taken off a website since. */}
+            {!awaitsLook(task) && task.status !== 'declined' && (
+              <LiveSentence task={task} live={live} />
+            )}
             <MissingBackup siteId={live.siteId} backup={live.backup} />
           </div>
         )}
