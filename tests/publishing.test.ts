@@ -375,12 +375,28 @@ test('what was declined while others kept pushing leaves the staging branch afte
 });
 
 test('what a declined Action had only committed leaves the staging website with the next files', async () => {
-  const { x, y, decide } = await twoInReview(world);
-  await decide(x, 'decline');
+  const { x, y, decide, commits } = await twoInReview(world);
   const { user_id } = await gitHubAccount();
+  // The other's files have brought its lines there.
+  const revision = commits.at(-1) ?? '';
+  const source = { repository: '', revision, paths: ['x.css', 'y.css'] };
+  await world.cloud.database
+    .insertInto('task_attempts')
+    .values({
+      task_id: y,
+      site_id: world.staging,
+      phase: 'execute',
+      user_id: user_id ?? '',
+      device_id: randomUUID(),
+      seen_at: new Date(),
+      ended_at: new Date(),
+      delivered: true,
+      source: JSON.stringify(source),
+    })
+    .execute();
+  await decide(x, 'decline');
   const again = { status: 'queued', waiting: true, phase: 'execute', user_id } as const;
   await world.cloud.database.updateTable('tasks').set(again).where('id', '=', y).execute();
-  // Its own files may have brought the other's lines there before.
   expect((await claimed(world))?.delivery?.artifact?.files).toEqual([
     { path: 'x.css', content: 'before' },
     { path: 'y.css', content: 'after' },

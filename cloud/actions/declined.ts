@@ -7,22 +7,16 @@ import { removeDeclined } from './removals.ts';
 import type { StepChanges } from './steps.ts';
 import { isAtRest, type Task, taskOf } from './tasks.ts';
 
-/** Whoever takes it up again has it done anew. The staging website shows what was tried there until somebody puts it back. */
-export function declined(task: Task, userId: string): StepChanges<'decline'> {
-  const { delivery, outcome, live } = task;
-  const siteId = delivery?.stage === 'staging' && delivery.targetSiteId;
-  // What was only committed may have come there with another Action's changes of the same files.
-  const state = outcome ? 'all' : isCommitted(task) ? 'nothing' : undefined;
-  const isThere = siteId && state && !live;
-  return {
-    live: isThere ? { state, siteId, at: new Date().toISOString() } : live,
-    queued_at: null,
-    ...(isCommitted(task) && { declined_by: userId }),
-  };
-}
+/** Whoever takes it up again has it done anew. */
+export const declined = (task: Task, userId: string): StepChanges<'decline'> => ({
+  live: task.live,
+  queued_at: null,
+  ...(isCommitted(task) && { declined_by: userId }),
+});
 
+/** Its branches may have something of it, or only its websites. */
 const isCommitted = ({ delivery, open_changes }: Task) =>
-  open_changes ? open_changes.length > 0 : delivery?.artifact !== undefined;
+  delivery?.artifact !== undefined || (open_changes?.length ?? 0) > 0;
 
 export const takeBackQuietly = async (store: Store, task: Task, userId: string) => {
   if (isCommitted(task)) await quietly(takeBack(store, task, userId));

@@ -1,14 +1,11 @@
-import { sql } from 'kysely';
-import type { Database } from '../database/index.ts';
 import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
-import { artifactAt, pathsOf } from './artifact.ts';
+import { type Artifact, artifactAt, pathsOf } from './artifact.ts';
 import type { Attempt } from './attempts.ts';
-import { broughtByOthers } from './branches/index.ts';
+import { broughtTo, filesToBring } from './branches/index.ts';
 import { takeOffLeft } from './declined.ts';
 import { isTriedFirst } from './source.ts';
-import { changeTask } from './steps.ts';
-import { lockedTask, type Task, taskOf } from './tasks.ts';
+import { type Task, taskOf } from './tasks.ts';
 
 type Delivery = Task['delivery'];
 type Step = Pick<Attempt, 'id' | 'task_id' | 'site_id' | 'phase'>;
@@ -17,7 +14,7 @@ type Step = Pick<Attempt, 'id' | 'task_id' | 'site_id' | 'phase'>;
 export async function deliveryFor(store: Store, attempt: Step): Promise<Delivery> {
   const task = await taskOf(store.database, attempt.task_id);
   if (!task.delivery?.artifact) return task.delivery;
-  if (attempt.phase === 'qa') return asItStandsThere(store.database, attempt, task);
+  if (attempt.phase === 'qa') return asItStandsThere(store, attempt, task);
   return attempt.phase === 'execute' ? asBranchHolds(store, attempt, task) : task.delivery;
 }
 
@@ -35,12 +32,12 @@ async function deliveredBranch(store: Store, task: Task) {
 }
 
 /**
- * Those of the files that an attempt has brought to the website that were changed on their branch meanwhile. While nobody
- * tells, there are none: the next delivery brings them.
+ * The files that an attempt would have to bring by now, and has not: they were changed on their branch meanwhile, or belong to
+ * what was. While nobody tells, there are none: the next delivery brings them.
  */
 export async function filesChangedSince(
   store: Store,
-  { task_id }: Pick<Step, 'task_id'>,
+  { task_id, site_id: siteId }: Pick<Step, 'task_id' | 'site_id'>,
 ): Promise<string[]> {
   const task = await taskOf(store.database, task_id);
   const { delivery } = task;
@@ -50,7 +47,9 @@ export async function filesChangedSince(
     if (!branch) return [];
     const { bound, head } = branch;
     const changed = await bound.repository.changedBetween(delivery.artifact.revision, head);
-    return pathsOf(delivery).filter((path) => changed.includes(path));
+    const brought = pathsOf(delivery).filter((path) => !changed.includes(path));
+    const files = await filesToBring(store.database, bound.repository, { task, siteId, head });
+    return [...files].filter((path) => !brought.includes(path));
   } catch (error) {
     if (error instanceof Refusal) return [];
     throw error;
@@ -58,21 +57,23 @@ export async function filesChangedSince(
 }
 
 /** Others may have changed the same files since they were prepared, and would be undone. */
-async function asBranchHolds(store: Store, { id, site_id }: Step, task: Task): Promise<Delivery> {
+async function asBranchHolds(
+  store: Store,
+  { id, site_id: siteId }: Step,
+  task: Task,
+): Promise<Delivery> {
   const { delivery } = task;
   const branch = await deliveredBranch(store, task);
   if (!delivery || !branch) return delivery;
   const { bound, head } = branch;
-  // What was declined leaves the staging website with the next files that come there.
-  const declined = isTriedFirst(task) ? await declinedOn(store.database, site_id) : [];
-  const paths = new Set([...pathsOf(delivery), ...declined.flatMap(pathsOf)]);
+  const paths = await filesToBring(store.database, bound.repository, { task, siteId, head });
   const newest = { ...delivery, artifact: await artifactAt(bound, head, paths) };
   await store.database
     .updateTable('tasks')
     .set({ delivery: JSON.stringify(newest) })
     .where('id', '=', task.id)
     .execute();
-  const source = JSON.stringify({ repository: bound.name, revision: head });
+  const source = JSON.stringify({ repository: bound.name, revision: head, paths: [...paths] });
   await store.database.updateTable('task_attempts').set({ source }).where('id', '=', id).execute();
   return newest;
 }
@@ -82,73 +83,32 @@ async function asBranchHolds(store: Store, { id, site_id }: Step, task: Task): P
  * themselves only the website can tell.
  */
 export async function asItStandsThere(
-  database: Database,
+  store: Store,
   { site_id }: Pick<Step, 'site_id'>,
   task: Task,
 ): Promise<Delivery> {
   const { delivery } = task;
-  if (!delivery?.artifact) return delivery;
-  const since = database
-    .selectFrom('task_attempts')
-    .select(({ fn }) => fn.max('ended_at').as('at'))
-    .where('task_id', '=', task.id)
-    .where('phase', '=', 'execute')
-    .$asScalar();
-  const later = await broughtByOthers(database, { taskId: task.id, siteId: site_id, since })
-    .where(sql<boolean>`tasks.delivery ->> 'stage' = ${delivery.stage}`)
-    .execute();
-  const stands = new Map(contentsOf(delivery));
-  for (const newer of later.flatMap((other) => contentsOf(other.delivery)))
-    if (stands.has(newer[0])) stands.set(...newer);
-  const files = [...stands].flatMap(([path, content]) =>
-    content === undefined ? [] : [{ path, content }],
-  );
-  const removed = [...stands.keys()].filter((path) => stands.get(path) === undefined);
-  const { removed: _, ...artifact } = delivery.artifact;
-  return {
-    ...delivery,
-    artifact: { ...artifact, files, ...(removed.length > 0 && { removed }) },
-  };
+  const bound = delivery?.artifact && (await sourceOfWebsite(store, task.site_id));
+  if (!delivery?.artifact || bound?.name !== delivery.artifact.repository) return delivery;
+  let { artifact } = delivery;
+  const brought = await broughtTo(store.database, site_id);
+  const revisionOf = (path: string) =>
+    brought.get(path)?.revisions[0] ?? delivery.artifact?.revision;
+  const paths = pathsOf(delivery);
+  for (const revision of new Set(paths.map(revisionOf)))
+    if (revision && revision !== artifact.revision && (await bound.repository.has(revision))) {
+      const later = paths.filter((path) => revisionOf(path) === revision);
+      artifact = withFiles(artifact, await artifactAt(bound, revision, new Set(later)));
+    }
+  return { ...delivery, artifact };
 }
 
-/** By the paths; nothing of a file that was removed. */
-const contentsOf = (delivery: Delivery): [string, string | undefined][] => {
-  const { files = [], removed = [] } = delivery?.artifact ?? {};
-  return [
-    ...files.map(({ path, content }): [string, string] => [path, content]),
-    ...removed.map((path): [string, undefined] => [path, undefined]),
-  ];
-};
-
-/** What a staging website still shows of declined Actions. */
-async function declinedOn(database: Database, siteId: string): Promise<Delivery[]> {
-  const tasks = await declinedThere(database, siteId).execute();
-  return tasks.map(({ delivery }) => delivery);
-}
-
-const declinedThere = (database: Database, siteId: string) =>
-  database
-    .selectFrom('tasks')
-    .select(['id', 'delivery'])
-    .where('status', '=', 'declined')
-    .where(sql<boolean>`${siteId} in (live ->> 'siteId', delivery ->> 'triedOn')`)
-    .where(sql<boolean>`delivery -> 'artifact' is not null`);
-
-/** These files stand on the website now. Declined Actions that had changed no others are gone from there. */
-export async function notePutBack(open: Database, siteId: string, delivery: Delivery) {
-  const brought = new Set(pathsOf(delivery));
-  if (!brought.size || delivery?.stage !== 'staging') return;
-  for (const { id, delivery: declined } of await declinedThere(open, siteId).execute())
-    if (pathsOf(declined).every((path) => brought.has(path)))
-      await forgetTried(open, await lockedTask(open, id), siteId);
-}
-
-async function forgetTried(open: Database, task: Task, siteId: string) {
-  const { live, delivery } = task;
-  const { at = '', wasLive } = live ?? {};
-  const left = wasLive ? ({ state: 'nothing', siteId, at, wasLive } as const) : null;
-  await changeTask(open, task, 'put_back', {
-    live: live?.siteId === siteId ? left : live,
-    delivery: delivery && { ...delivery, triedOn: undefined },
-  });
+/** The same with others in the place of its own. */
+function withFiles(artifact: Artifact, newer: Artifact): Artifact {
+  const others = pathsOf({ artifact: newer });
+  const files = artifact.files.filter(({ path }) => !others.includes(path));
+  const removed = artifact.removed?.filter((path) => !others.includes(path)) ?? [];
+  const gone = [...removed, ...(newer.removed ?? [])];
+  const { removed: _, ...same } = artifact;
+  return { ...same, files: [...files, ...newer.files], ...(gone.length > 0 && { removed: gone }) };
 }

@@ -5,7 +5,7 @@ import { beginningOf } from '../../shared/excerpt.ts';
 import type { Database } from '../database/index.ts';
 import { isApproved } from './approval.ts';
 import type { Attempt } from './attempts.ts';
-import { begunAnew, queue } from './decisions.ts';
+import { queue } from './decisions.ts';
 import { declinedAt, thingOf } from './earlier.ts';
 import { reachesStaging } from './route.ts';
 import { isNewer, isSameByName, subjectOf } from './same-thing.ts';
@@ -149,7 +149,6 @@ const askAgain = (
     'ask_anew',
     {
       ...order,
-      ...begunAnew(task),
       revision: task.revision + 1,
       queued_at: null,
       returned: { why: 'declined', at: String(declined_at?.toISOString()) },

@@ -24,7 +24,7 @@ export async function deliveryThere(
   if (attempt.phase === 'prepare' || !delivery?.artifact) return delivery;
   const files = await filesOnWebsite(services, { task, siteId: attempt.site_id, limit: LIMIT });
   if (attempt.phase === 'qa') {
-    const standing = await asItStandsThere(services.database, attempt, task);
+    const standing = await asItStandsThere(services, attempt, task);
     return withFilesOf(standing, files?.filter(({ hasChange }) => hasChange) ?? []);
   }
   const foreign = files?.filter(({ isForeign }) => isForeign) ?? [];

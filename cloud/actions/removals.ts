@@ -5,9 +5,9 @@ import { type Database, transaction } from '../database/index.ts';
 import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
 import { isStillAllowed } from '../rights/index.ts';
 import { type Artifact, artifactAt, pathsOf } from './artifact.ts';
-import { standsOn } from './branches/index.ts';
+import { filesLeft } from './branches/index.ts';
 import { changedWebsite } from './claimable.ts';
-import { madeIn } from './steps.ts';
+import { changeTask, madeIn } from './steps.ts';
 import { CONVERSATION_SOURCE, recordEvent, settingOf, type Task } from './tasks.ts';
 import { commitsOf } from './website-files.ts';
 
@@ -26,24 +26,28 @@ const ORDER = {
 };
 
 /**
- * Has a delivery take off its websites what was declined and still stands there. Answers false while another one brings the
- * same files: nobody knows yet what that leaves there.
+ * Has a delivery take off its websites what was declined and still stands there. Answers false while another one is under way
+ * there, which may bring it along.
  */
 export async function removeDeclined(store: Store, task: Task, userId: string): Promise<boolean> {
   const { database } = store;
   const source = await sourceOfWebsite(store, task.site_id);
   if (!source || source.name !== task.delivery?.artifact?.repository) return true;
-  const changes = commitsOf(task).map((change) => ({ ...change, at: '', on: [], task }));
+  const { repository } = source;
   let isDone = true;
   for (const place of await placesOf(database, task)) {
-    const { siteId, stage } = place;
+    const { siteId, stage, branch } = place;
     // Others have built on it, or nobody could take it off the branch: each delivery would bring it again.
     if (task.open_changes?.some(({ on }) => on.includes(stage))) continue;
     const isRemoved = await inTurn(database, `declined work on website ${siteId}`, async () => {
-      if (!(await standsOn(database, source.repository, { task, changes, siteId }))) return true;
-      const waiting = await waitingRemoval(database, place, task);
-      if (!waiting && (await isOnItsWay(database, place, task))) return false;
-      await order({ store, task, userId, place, source, waiting });
+      const head = await repository.headOf(branch, 'now');
+      if (!head) return true;
+      const standing = { task, changes: commitsOf(task), siteId, head };
+      const left = await filesLeft(database, repository, standing);
+      if (!left.length) return true;
+      if (await isUnderWay(database, siteId)) return false;
+      const artifact = await artifactAt(source, head, new Set(left));
+      await order(database, { task, userId, place, artifact });
       return true;
     });
     isDone &&= isRemoved;
@@ -60,86 +64,79 @@ async function placesOf(database: Database, { site_id }: Task): Promise<Place[]>
   return [{ mode, stage: 'staging', ...target, branch: staging }, live];
 }
 
-/** What others of the website are about to bring there, or are bringing now. */
-const comingTo = (database: Database, { siteId }: Place, { id, site_id }: Task) =>
-  database
-    .selectFrom('tasks')
-    .select(['id', 'delivery'])
-    .where('site_id', '=', site_id)
-    .where('id', '!=', id)
+const isUnderWay = async (database: Database, siteId: string): Promise<boolean> =>
+  (await database
+    .selectFrom('task_attempts')
+    .select('id')
+    .where('site_id', '=', siteId)
     .where('phase', '=', 'execute')
-    .where('status', 'in', ['queued', 'in_progress'])
-    .where('error', 'is', null)
-    .where(changedWebsite, '=', siteId)
-    .where(sql<boolean>`delivery -> 'artifact' is not null`);
-
-const waitingRemoval = (...about: Parameters<typeof comingTo>) =>
-  comingTo(...about)
-    .where('waiting', '=', true)
-    .where(sql<boolean>`delivery -> 'isRemoval' is not null`)
-    .executeTakeFirst();
-
-async function isOnItsWay(...about: Parameters<typeof comingTo>): Promise<boolean> {
-  const [, , { delivery }] = about;
-  const paths = pathsOf(delivery);
-  const coming = await comingTo(...about).execute();
-  return coming.some((other) => pathsOf(other.delivery).some((path) => paths.includes(path)));
-}
+    .where('ended_at', 'is', null)
+    .executeTakeFirst()) !== undefined;
 
 interface Order {
-  store: Store;
   task: Task;
   userId: string;
   place: Place;
-  source: NonNullable<Awaited<ReturnType<typeof sourceOfWebsite>>>;
-  /** One that no computer has begun takes this along. */
-  waiting: Pick<Task, 'id' | 'delivery'> | undefined;
+  artifact: Artifact;
 }
 
-async function order({ store, task, userId, place, source, waiting }: Order) {
+async function order(database: Database, { task, userId, place, artifact }: Order) {
   const { workspace_id, site_id, selection, title } = task;
-  const { siteId, branch, ...route } = place;
-  const head = await source.repository.headOf(branch, 'now');
-  if (!head) return;
-  const paths = new Set([...pathsOf(task.delivery), ...pathsOf(waiting?.delivery)]);
-  const artifact: Artifact = await artifactAt(source, head, paths);
-  const delivery = JSON.stringify({ ...route, isRemoval: true, artifact } satisfies Delivery);
+  const { siteId, branch: _, ...route } = place;
+  const delivery: Delivery = { ...route, isRemoval: true, artifact };
   // Not everybody who reads this sees the staging website.
   const website = place.stage === 'staging' ? 'staging website' : 'website';
   const note = `“${title}” was declined, and the ${website} still shows it.`;
-  await transaction(store.database, async (open) => {
+  await transaction(database, async (open) => {
     const work = { site_id, other_site_id: siteId, user_id: userId };
     // Its page says what still stands there.
     if (!(await isStillAllowed(open, workspace_id, work))) return;
-    const joined =
-      waiting &&
+    // One that their computer has not begun takes this along.
+    const waiting = await waitingRemovals(open, siteId)
+      .where('site_id', '=', site_id)
+      .where('user_id', '=', userId)
+      .executeTakeFirst();
+    const removal =
+      waiting ??
       (await open
-        .updateTable('tasks')
-        .set({ delivery })
-        .where('id', '=', waiting.id)
-        .where('waiting', '=', true)
+        .insertInto('tasks')
+        .values({
+          workspace_id,
+          site_id,
+          title: `Take declined work off the ${website}`,
+          ...ORDER,
+          ...madeIn('queued'),
+          phase: 'execute',
+          origin: 'human',
+          source: JSON.stringify(CONVERSATION_SOURCE),
+          selection: JSON.stringify(selection),
+          delivery: JSON.stringify(delivery),
+          open_changes: '[]',
+          user_id: userId,
+          queued_at: new Date(),
+        })
         .returningAll()
-        .executeTakeFirst());
-    if (joined) return recordEvent(open, joined, 'queued', { note });
-    const removal = await open
-      .insertInto('tasks')
-      .values({
-        workspace_id,
-        site_id,
-        title: `Take declined work off the ${website}`,
-        ...ORDER,
-        ...madeIn('queued'),
-        phase: 'execute',
-        origin: 'human',
-        source: JSON.stringify(CONVERSATION_SOURCE),
-        selection: JSON.stringify(selection),
-        delivery,
-        open_changes: '[]',
-        user_id: userId,
-        queued_at: new Date(),
-      })
-      .returningAll()
-      .executeTakeFirstOrThrow();
+        .executeTakeFirstOrThrow());
     await recordEvent(open, removal, 'queued', { note });
   });
 }
+
+const waitingRemovals = (open: Database, siteId: string) =>
+  open
+    .selectFrom('tasks')
+    .selectAll()
+    .where('waiting', '=', true)
+    .where('phase', '=', 'execute')
+    .where(sql<boolean>`delivery -> 'isRemoval' is not null`)
+    .where(changedWebsite, '=', siteId)
+    .forUpdate();
+
+/** Another delivery has brought a website these files, and with them what some removals were to bring. */
+export async function endNeedless(open: Database, siteId: string, delivery: Task['delivery']) {
+  const brought = pathsOf(delivery);
+  for (const removal of await waitingRemovals(open, siteId).execute())
+    if (pathsOf(removal.delivery).every((path) => brought.includes(path)))
+      await changeTask(open, removal, 'progress', { to: 'complete', live: null }, { note: TAKEN });
+}
+
+const TAKEN = 'Another delivery has taken it along.';

@@ -14,12 +14,13 @@ import { type Attempt, heldAttempt } from './attempts.ts';
 import { isLeftOnStaging } from './branches/index.ts';
 import { goOnByItself } from './decisions.ts';
 import { takeOffNow } from './declined.ts';
-import { filesChangedSince, notePutBack } from './delivered-files.ts';
+import { filesChangedSince } from './delivered-files.ts';
 import { endAttempt } from './failed.ts';
 import { completeOlder, propose } from './findings.ts';
 import { faultOf } from './homepage.ts';
 import { comeAgain, endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
+import { endNeedless } from './removals.ts';
 import { sourcePathsOf } from './route.ts';
 import { changeTask, GOES_ON, ORDERS } from './steps.ts';
 import { hasOpenQuestion, lastEvent, lockedTask, type Task, taskOf } from './tasks.ts';
@@ -125,7 +126,7 @@ export async function acceptReport(
         const done = { outcome, live: await allLive(open, task, attempt) };
         if (changedSince.length) return bringAgain(open, task, { ...done, files: changedSince });
         await changeTask(open, task, 'implemented', done, { note: summary });
-        await notePutBack(open, attempt.site_id, task.delivery);
+        await endNeedless(open, attempt.site_id, task.delivery);
         return;
       }
       case 'qa':

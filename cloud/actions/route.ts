@@ -14,6 +14,7 @@ export async function firstPhase(
   { site_id, target, delivery: before }: Task,
   sourcePaths: ReadonlySet<string>,
 ): Promise<Pick<Task, 'phase' | 'delivery'>> {
+  if (before?.isRemoval) return { phase: 'execute', delivery: before };
   const { delivery } = await settingOf(open, site_id);
   const { mode, stagingSiteId } = delivery;
   const overStaging = stagingRoute(mode);

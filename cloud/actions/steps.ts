@@ -127,9 +127,6 @@ const STEPS = {
   take_up: { told: 'progress', from: WANTED, to: 'at_work', taken_up_in: SAID, live: SAID },
   progress: { from: WANTED, to: SAID, live: SAID },
   remark: { told: 'progress', from: WANTED },
-
-  /** The staging website has got other files in the place of a declined Action's. */
-  put_back: { told: null, from: ['declined'], live: SAID },
 } as const satisfies Record<string, Step>;
 
 type Steps = typeof STEPS;

@@ -499,6 +499,8 @@ export interface Tables {
     source: Json<{
       repository: string;
       revision: string;
+      /** The files that it brings from there to its website, or takes off there. */
+      paths?: string[];
       /** Where its files lie in the WordPress, and how they stood there before the work. */
       held?: { place: string; mark: string };
     } | null>;

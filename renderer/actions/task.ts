@@ -134,9 +134,9 @@ export const canRetry = ({ status, error, live, phase, silentSince }: InPhase) =
   (status === 'backlog' && phase === 'generate') ||
   ((status === 'backlog' || status === 'waiting_for_user') && live?.state === 'part');
 
-/** The AI chosen in this window goes along with whatever lets an Action begin. */
+/** The AI chosen in this window goes along with whatever has one work: declined work is taken off its website. */
 export const assigned = (action: ActionDecision, selection: AiSelection | undefined) =>
-  selection && (action === 'approve' || action === 'retry') ? { selection } : {};
+  selection && ['approve', 'retry', 'decline'].includes(action) ? { selection } : {};
 
 /** What is to be told of the website: half of a work always, the rest where its Action has come to a halt. */
 export function liveWork({ status, error, live }: State): State['live'] {

@@ -249,8 +249,10 @@ async function decideAtRandom(
         else if (isStopped('before it brings files')) await end();
         else {
           bring(websites[stage], artifact);
-          if (isStopped('once it has brought some')) await end();
-          else {
+          if (isStopped('once it has brought some')) {
+            await noteCommand(world, task.attempt);
+            await end();
+          } else {
             bring(delivered[stage], artifact);
             await say({}, isStopped('once all is brought'));
           }
@@ -470,6 +472,21 @@ async function decideAtRandom(
   }
 }
 
+/** By a command, as all files come to a website. */
+async function noteCommand({ cloud: { database }, org, site }: PublishingWorld, attempt = '') {
+  const { user_id } = await database
+    .selectFrom('task_attempts')
+    .select('user_id')
+    .where('id', '=', attempt)
+    .executeTakeFirstOrThrow();
+  const now = new Date();
+  const run = { id: randomUUID(), attempt_id: attempt, begun_at: now, ended_at: now };
+  await database
+    .insertInto('server_commands')
+    .values({ ...run, workspace_id: org, site_id: site, user_id })
+    .execute();
+}
+
 function bring(
   website: Record<string, string>,
   artifact: { files?: { path: string; content: string }[]; removed?: string[] } | undefined,
@@ -507,7 +524,8 @@ export async function twoInReview(world: PublishingWorld, ...earlier: string[]) 
     const to = await repository.commit({ ...prepared, branch: 'staging', parent, files });
     commits.push(to);
     const artifact = { repository: 'robin-vale/harbor-bakery', revision: to, files };
-    const tried = { mode: 'staging', stage: 'staging', targetSiteId: staging, artifact };
+    const changes = [{ from: parent, to }];
+    const tried = { mode: 'staging', stage: 'staging', targetSiteId: staging, artifact, changes };
     const change = { from: parent, to, at: new Date().toISOString(), on: ['staging'] };
     const id = await insertAction(world, {
       title: path,

@@ -1,79 +1,200 @@
-import { type Expression, sql } from 'kysely';
-import type { Database } from '../../database/index.ts';
+import { sql } from 'kysely';
+import { type Database, isSamePlace } from '../../database/index.ts';
 import type { Repository } from '../../github/index.ts';
+import { broughtBack } from '../../website-server/index.ts';
 import { pathsOf } from '../artifact.ts';
 import { type Task, wasOn } from '../tasks.ts';
-import type { ActionsChange } from './changes.ts';
-import { takenOff } from './website-branches.ts';
+import { type OpenChange, roleOf } from './changes.ts';
 
-interface Deliveries {
-  taskId: string;
-  siteId: string;
-  since: Date | Expression<Date | null>;
+/** Whoever has run nothing there has brought nothing. What was asked in the middle of it, or cut off, may be there in part. */
+const hasRun = sql<boolean>`exists (select from server_commands where attempt_id = task_attempts.id)`;
+const isWhole = sql<boolean>`delivered and coalesce((
+  select kind not in ('waiting_for_user', 'impossible') from task_events
+  where task_id = task_attempts.task_id and created_at >= task_attempts.ended_at
+  order by position limit 1
+), true)`;
+
+/** Somebody has brought the whole website back to how it was before. */
+const undoing = (database: Database, siteId: string) =>
+  broughtBack(database)
+    .select('id')
+    .where(isSamePlace(sql.ref('server_commands.site_id'), siteId))
+    .where('backup_at', '<', sql.ref<Date>('task_attempts.ended_at'))
+    .where('begun_at', '>', sql.ref<Date>('task_attempts.ended_at'));
+
+/** How a website may have a file. */
+interface Brought {
+  /** When it was brought for certain. */
+  at?: Date | null;
+  /** The commit of that delivery, and those of others that have come to no end since. */
+  revisions: string[];
 }
 
-/** Whoever has only asked something, and run nothing there, has brought nothing. */
-const hasBrought = sql<boolean>`(
-  exists (select from server_commands where attempt_id = other.id)
-  or coalesce((
-    select kind not in ('waiting_for_user', 'impossible') from task_events
-    where task_id = other.task_id and created_at >= other.ended_at
-    order by position limit 1
-  ), true)
-)`;
-
-/** What other Actions have brought to a website since, each with the commit that its files are of, oldest first. */
-export const broughtByOthers = (database: Database, { taskId, siteId, since }: Deliveries) =>
-  database
-    .selectFrom('task_attempts as other')
-    .innerJoin('tasks', 'tasks.id', 'other.task_id')
-    .select(['tasks.delivery', 'other.source'])
-    .where('other.site_id', '=', siteId)
-    .where('other.phase', '=', 'execute')
-    .where('other.delivered', '=', true)
-    .where('other.task_id', '!=', taskId)
-    .where('other.ended_at', '>', since)
-    .where(hasBrought)
-    .orderBy('other.ended_at');
-
-interface Standing {
-  task: Pick<Task, 'id' | 'site_id' | 'delivery' | 'live' | 'created_at'>;
-  /** Its own, oldest first. */
-  changes: readonly ActionsChange[];
-  siteId: string;
-}
-
-/** Whether a website has some of an Action's changes: by its own work, or with a later delivery of the same files. */
-export async function standsOn(
+/** By their paths, the files that Actions have brought to a website. */
+export async function broughtTo(
   database: Database,
-  repository: Repository,
-  { task, changes, siteId }: Standing,
-): Promise<boolean> {
-  const { id, delivery, live, created_at } = task;
-  const isThere = wasOn(task, siteId);
-  const brought = await database
+  siteId: string,
+): Promise<ReadonlyMap<string, Brought>> {
+  const deliveries = await database
     .selectFrom('task_attempts')
-    .select(({ fn }) => fn.max('ended_at').as('at'))
-    .where('task_id', '=', id)
+    .select(['ended_at', 'source', isWhole.as('isWhole')])
     .where('site_id', '=', siteId)
     .where('phase', '=', 'execute')
-    .where('delivered', '=', true)
-    .executeTakeFirst();
-  const since = new Date(
-    Math.max(
-      +created_at,
-      +(brought?.at ?? 0),
-      live?.siteId === siteId && isThere ? +new Date(live.at) : 0,
-    ),
-  );
-  const others = await broughtByOthers(database, { taskId: id, siteId, since }).execute();
-  const paths = pathsOf(delivery);
-  const latest = others.findLast((other) =>
-    pathsOf(other.delivery).some((path) => paths.includes(path)),
-  );
-  if (!latest) return isThere || delivery?.triedOn === siteId;
-  const { revision = '' } = latest.source ?? latest.delivery?.artifact ?? {};
-  const commits = [revision, ...changes.flatMap(({ from, to }) => [from, to])];
-  for (const commit of commits) if (!(await repository.has(commit))) return false;
-  return (await takenOff(repository, revision, changes)).state !== revision;
+    .where('ended_at', 'is not', null)
+    .where(({ or }) => or([hasRun, isWhole]))
+    .where(({ not, exists }) => not(exists(undoing(database, siteId))))
+    .orderBy('ended_at')
+    .execute();
+  const files = new Map<string, Brought>();
+  for (const { ended_at: at, source, isWhole } of deliveries)
+    for (const path of source?.paths ?? []) {
+      const { revision } = source as NonNullable<typeof source>;
+      const { revisions = [], ...before } = files.get(path) ?? {};
+      const known = isWhole
+        ? { at, revisions: [revision] }
+        : { ...before, revisions: [...revisions, revision] };
+      files.set(path, known);
+    }
+  return files;
 }
+
+type Commits = readonly Pick<OpenChange, 'from' | 'to'>[];
+
+interface Standing {
+  task: Pick<Task, 'site_id' | 'live'>;
+  /** Its own, oldest first. */
+  changes: Commits;
+  siteId: string;
+  /** The commit from which the website gets its files. */
+  head: string;
+}
+
+/**
+ * The files in which a website still has an Action's changes, while its branch has them otherwise. Each is judged by its own
+ * last delivery, whoever has brought it.
+ */
+export async function filesLeft(
+  database: Database,
+  repository: Repository,
+  { task, changes, siteId, head }: Standing,
+): Promise<string[]> {
+  const brought = await broughtTo(database, siteId);
+  const { live } = task;
+  const revisionsOf = (path: string): string[] => {
+    const { at, revisions = [] } = brought.get(path) ?? {};
+    // A conversation may have brought it.
+    const isNewer =
+      live?.state === 'part' && live.siteId === siteId && at && at < new Date(live.at);
+    const isItsOwn = wasOn(task, siteId) && (!at || isNewer);
+    return isItsOwn ? [...revisions, ...changes.slice(-1).map(({ to }) => to)] : revisions;
+  };
+  const paths = await filesOf(repository, changes);
+  const left = new Set<string>();
+  for (const revision of new Set(paths.flatMap(revisionsOf))) {
+    const has = await filesWith(repository, revision, changes);
+    const differing = has.length ? await repository.changedBetween(revision, head) : [];
+    for (const path of has)
+      if (revisionsOf(path).includes(revision) && differing.includes(path)) left.add(path);
+  }
+  return [...left];
+}
+
+/** All that these commits have changed. Nothing where one of them is gone, as after a forced push. */
+async function filesOf(repository: Repository, changes: Commits): Promise<string[]> {
+  const paths = new Set<string>();
+  for (const { from, to } of changes) {
+    if (!(await repository.has(from)) || !(await repository.has(to))) return [];
+    for (const path of await repository.changedBetween(from, to)) paths.add(path);
+  }
+  return [...paths];
+}
+
+/** The files in which a commit has these changes. Where others have changed the same lines since, it has theirs. */
+async function filesWith(
+  repository: Repository,
+  revision: string,
+  changes: Commits,
+): Promise<string[]> {
+  if (!(await repository.has(revision))) return [];
+  const overtaken = new Set<string>();
+  let state = revision;
+  for (const { from, to } of changes.toReversed()) {
+    const { tree, conflicts } = await repository.join({ ours: state, theirs: from, base: to });
+    for (const path of conflicts) overtaken.add(path);
+    state = tree;
+  }
+  const changed = await repository.changedBetween(revision, state);
+  return changed.filter((path) => !overtaken.has(path));
+}
+
+interface Delivery {
+  task: Pick<Task, 'id' | 'site_id' | 'delivery'>;
+  siteId: string;
+  head: string;
+}
+
+/**
+ * All that an Action has to bring to a website with its own files, so that this has nothing by halves: one file of a change
+ * without another may take it down. These are the files of declined work that still stand there, and those of changes of
+ * which it brings a part.
+ */
+export async function filesToBring(
+  database: Database,
+  repository: Repository,
+  { task, siteId, head }: Delivery,
+): Promise<Set<string>> {
+  const role = roleOf(task);
+  const all = await changedBy(database, task);
+  const brought = await broughtTo(database, siteId);
+  const paths = all.flatMap((action) => action.paths);
+  const otherwise = await differing(repository, brought, { paths, head });
+  const files = new Set(pathsOf(task.delivery));
+  const wholes: string[][] = [];
+  for (const { status, open_changes, changes, paths, ...action } of all) {
+    if (!paths.some((path) => otherwise.has(path))) continue;
+    const isHeld = open_changes?.some(({ on }) => on.includes(role));
+    const standing = { task: action, changes, siteId, head };
+    if (isHeld || (status !== 'declined' && !open_changes?.length))
+      wholes.push(await filesOf(repository, changes));
+    else if (status === 'declined')
+      for (const path of await filesLeft(database, repository, standing)) files.add(path);
+  }
+  for (let before = -1; before < files.size; ) {
+    before = files.size;
+    for (const whole of wholes)
+      if (whole.some((path) => files.has(path)))
+        for (const path of whole) if (otherwise.has(path)) files.add(path);
+  }
+  return files;
+}
+
+/** Those of the files that a website may have otherwise than a commit, or that nobody has brought there. */
+async function differing(
+  repository: Repository,
+  brought: ReadonlyMap<string, Brought>,
+  { paths, head }: { paths: readonly string[]; head: string },
+): Promise<Set<string>> {
+  const revisionsOf = (path: string) => brought.get(path)?.revisions ?? [];
+  const found = new Set(paths.filter((path) => !revisionsOf(path).length));
+  const look = async (revision: string) => {
+    const isKnown = await repository.has(revision);
+    const changed = isKnown ? await repository.changedBetween(revision, head) : paths;
+    for (const path of changed) if (revisionsOf(path).includes(revision)) found.add(path);
+  };
+  await Promise.all([...new Set(paths.flatMap(revisionsOf))].map(look));
+  return found;
+}
+
+/** What a website's Actions have changed in its repository. */
+const changedBy = (database: Database, { site_id }: Pick<Task, 'site_id'>) =>
+  database
+    .selectFrom('tasks')
+    .select(['site_id', 'live', 'status', 'open_changes'])
+    .select(sql<Commits>`coalesce(delivery -> 'changes', open_changes, '[]')`.as('changes'))
+    .select(
+      sql<string[]>`jsonb_path_query_array(delivery, '$.artifact.files[*].path')
+        || coalesce(delivery #> '{artifact,removed}', '[]')`.as('paths'),
+    )
+    .where('site_id', '=', site_id)
+    .where(sql<boolean>`delivery -> 'artifact' is not null`)
+    .execute();

@@ -2,7 +2,7 @@ import type { Move, Store } from '../../github/index.ts';
 import { type Artifact, artifactAt, pathsOf } from '../artifact.ts';
 import type { Task } from '../tasks.ts';
 import { type ActionsChange, type BranchRole, openChanges, roleOf, rolesOf } from './changes.ts';
-import { standsOn } from './delivered.ts';
+import { filesLeft } from './delivered.ts';
 import { madeAnew } from './publish.ts';
 import {
   moveBranches,
@@ -36,9 +36,10 @@ async function leave(
   const own = open.filter((change) => change.task.id === task.id && change.on.includes(role));
   const from = own.length ? await repository.headOf(names[role], 'history') : undefined;
   const siteId = (role === roleOf(task) && task.delivery?.targetSiteId) || task.site_id;
-  if (!from || (await standsOn(store.database, repository, { task, changes: own, siteId })))
-    return true;
+  if (!from) return true;
   const { head, builtUpon } = await takeBackOn(branches, from, own);
+  const standing = { task, changes: own, siteId, head };
+  if ((await filesLeft(store.database, repository, standing)).length) return true;
   const isGone = (change: ActionsChange) => own.includes(change) && !builtUpon.includes(change);
   const openAfter = open.map((change) => (isGone(change) ? without(change, role) : change));
   const isOnStaging = openAfter.some(
