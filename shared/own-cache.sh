@@ -1,18 +1,54 @@
+# Whatever a copy has of its own comes first in its settings, and counts. What came along may stand in a condition, in several
+# lines or in another file: it stays there without its value. Run in the copy’s folder. CONSTANT VALUE …
+own_constants() {
+  local settings=wp-config.php
+  [ -f "$settings" ] || [ -f ../wp-settings.php ] || settings=../wp-config.php
+  php -- "$settings" "$@" <<"PHP"
+<?php
+list( , $settings ) = $argv;
+$own = "";
+foreach ( array_chunk( array_slice( $argv, 2 ), 2 ) as list( $name, $value ) ) {
+	$own    .= "define( \"$name\", " . var_export( $value, true ) . " );\n";
+	$names[] = $name;
+}
+$former  = "/(?<!\|\| )define\s*\(\s*(.(?:" . implode( "|", $names ) . ")\b.)(\s*,\s*([\x22\x27])(?:\\\\.|(?!\\3).)*\\3)?/s";
+$without = function ( $found ) {
+	return "defined( $found[1] ) || define( $found[1]" . ( isset( $found[2] ) ? ", \"\"" : "" );
+};
+$is_done = function () use ( $settings, $own ) {
+	return false !== strpos( (string) @file_get_contents( $settings ), $own );
+};
+foreach ( $is_done() ? array() : glob( dirname( $settings ) . "/*.php" ) as $file ) {
+	$is_settings = basename( $file ) === basename( $settings );
+	if ( "wp-config-sample.php" === basename( $file ) || ( is_link( $file ) && ! $is_settings ) ) {
+		continue;
+	}
+	$text = file_get_contents( $file );
+	$new  = preg_replace_callback( $former, $without, $text );
+	if ( $is_settings ) {
+		$new = substr_replace( $new, "\n$own", strpos( $new, "<?php" ) + 5, 0 );
+	}
+	if ( $new !== $text ) {
+		$mode = fileperms( $file );
+		chmod( $file, $mode | 0200 );
+		file_put_contents( $file, $new );
+		chmod( $file, $mode );
+	}
+}
+exit( $is_done() ? 0 : 1 );
+PHP
+}
+
 # A lasting cache keeps a website’s data beside its database, under names that a copy has taken along: whatever is switched
 # off or renamed in the copy would be so on the live website. A copy goes without one, and has names of its own, as its
-# host or a plugin may bring the cache back. Run in the copy’s folder, before any wp there.
+# host or a plugin may bring the cache back. Run in the copy’s folder, before any wp there. [WHERE IT WILL LIE]
 own_cache() {
-  local own settings=wp-config.php text
+  local own
   if [ -e wp-content/object-cache.php ]; then
     touch wp-content/.shared-cache # until the live website’s cache was emptied
     rm wp-content/object-cache.php
   fi
   rm -f wp-content/advanced-cache.php
-  own=copy-$(pwd -P | cksum | cut -d " " -f 1):
-  [ -f "$settings" ] || [ -f ../wp-settings.php ] || settings=../wp-config.php
-  ! grep -qF "$own" "$settings" || return 0
-  # The live website’s names stay in their place, which may be a condition or several lines, and count no more.
-  text=$(sed -e "s/^[[:space:]]*define([^A-Z]*\(WP_CACHE_KEY_SALT\|WP_REDIS_PREFIX\)[^A-Z]/defined( \"\1\" ) || &/" \
-    -e "1s/^<[?]php/&\ndefine( \"WP_CACHE_KEY_SALT\", \"$own\" );\ndefine( \"WP_REDIS_PREFIX\", \"$own\" );\n/" "$settings") &&
-    printf "%s\n" "$text" >"$settings" && grep -qF "$own" "$settings"
+  own=copy-$(echo "${1:-$(pwd -P)}" | cksum | cut -d " " -f 1):
+  own_constants WP_CACHE_KEY_SALT "$own" WP_REDIS_PREFIX "$own"
 }

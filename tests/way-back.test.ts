@@ -91,9 +91,12 @@ test('two websites of one account that come back at once get no files of each ot
   );
 });
 
-test('a website stays closed or open for visitors, whatever its backup says', () => {
+test.each([
+  ['closed or open for visitors', 'closed-on-request.php'],
+  ['a staging website that writes to nobody, or a live one', 'trellane-staging.php'],
+])('a website stays %s, whatever its backup says', (_, name) => {
   const home = mkdtempSync(join(tmpdir(), 'account-'));
-  const closed = 'wp-content/mu-plugins/closed-on-request.php';
+  const closed = `wp-content/mu-plugins/${name}`;
   const write = (file: string, text: string) => {
     mkdirSync(dirname(join(home, file)), { recursive: true });
     writeFileSync(join(home, file), text);

@@ -66,22 +66,11 @@ file_put_contents( "$new/moved", $lines );
 $settings = "$new/" . ( is_file( "$new/wp-config.php" ) ? "" : "website/" ) . "wp-config.php";
 if ( "" === $only && is_file( $settings ) ) {
 	// All at once: a new path may hold a former one.
-	$text  = strtr( file_get_contents( $settings ), $moved + ( "/" === dirname( $former ) ? array() : array( dirname( $former ) => dirname( $to ) ) ) );
-	$login = is_file( "$work/database" ) ? file( "$work/database", FILE_IGNORE_NEW_LINES ) : array();
-	// Another website of the account may have failed, and still need it.
-	if ( $login && realpath( preg_replace( "|^(?!/)|", getenv( "HOME" ) . "/", $login[4] ?? "" ) ) !== $to ) {
-		$fail( "The fifth line of $work/database does not name $to. Write this website’s login there, or remove the file where it keeps its former one." );
-	}
-	if ( $login ) {
-		foreach ( array_combine( array( "DB_NAME", "DB_USER", "DB_PASSWORD", "DB_HOST" ), array_slice( $login, 0, 4 ) ) as $name => $value ) {
-			$line = "define( \"$name\", " . var_export( $value, true ) . " );";
-			$text = preg_replace_callback( "/^\s*define\(\s*.$name\b.*$/m", function () use ( $line ) { return $line; }, $text, -1, $found );
-			1 === $found || $fail( "wp-config.php does not set $name in one line. Write the new login yourself where the website reads it, and remove $work/database." );
-		}
-	}
-	$former_mode = fileperms( $settings );
+	$text = strtr( file_get_contents( $settings ), $moved + ( "/" === dirname( $former ) ? array() : array( dirname( $former ) => dirname( $to ) ) ) );
+	$mode = fileperms( $settings );
+	chmod( $settings, $mode | 0200 );
 	file_put_contents( $settings, $text );
-	chmod( $settings, $former_mode );
+	chmod( $settings, $mode );
 }
 PHP
 }

@@ -37,7 +37,7 @@ exchange_doors() {
     if [ "$from" ]; then
       [ "$from" = "$(beside "$place" new)" ] || cp -aT -- "$from" "$(beside "$place" new)"
       mv -fT -- "$(beside "$place" new)" "$place"
-    else
+    elif [[ $stays != *"|${place##*/}|"* ]]; then
       rm -f -- "$place"
     fi
   done
@@ -56,13 +56,17 @@ put_doors_back() {
   done
 }
 
-# Whoever has closed the website for visitors opens it again: what comes back does neither. Only where there was no website
-# does the backup say it.
-request=wp-content/mu-plugins/closed-on-request.php
-leave_closed() {
-  if [ -f "$kept/request" ]; then
-    cmp -s "$kept/request" "$request" || { mkdir -p "${request%/*}" && cp -a "$kept/request" "$request"; }
-  elif [ "$only" != "$request" ] && { [ "$only" ] || [ -s "$kept/aside" ]; }; then
-    rm -f "$request"
-  fi
+# Whoever has closed the website for visitors opens it again, and a staging website goes on writing to nobody: what comes back
+# changes neither. Only where there was no website does the backup say it.
+its_own=(wp-content/mu-plugins/closed-on-request.php wp-content/mu-plugins/trellane-staging.php)
+leave_own() {
+  local place former
+  for place in "${its_own[@]}"; do
+    former=$kept/${place##*/}
+    if [ -f "$former" ]; then
+      cmp -s "$former" "$place" || { mkdir -p "${place%/*}" && cp -a "$former" "$place"; }
+    elif [ "$only" != "$place" ] && { [ "$only" ] || [ -s "$kept/aside" ]; }; then
+      rm -f "$place"
+    fi
+  done
 }

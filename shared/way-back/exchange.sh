@@ -1,12 +1,12 @@
 # All that leads back lies with what is replaced, before the first change.
 begin() {
-  local name
+  local name place
   until kept=$work/replaced-$(date -u +%Y%m%d-%H%M%S) && mkdir "$kept" 2>/dev/null; do sleep 1; done
-  for name in aside come target tables came functions.sql login; do [ ! -f "$new/$name" ] || mv "$new/$name" "$kept/"; done
+  for name in aside come target tables came functions.sql login keeps; do [ ! -f "$new/$name" ] || mv "$new/$name" "$kept/"; done
   login=$kept/login
   echo "$to" >"$kept/website"
   echo "$only" >"$kept/only"
-  [ ! -f "$request" ] || cp -a "$request" "$kept/request"
+  for place in "${its_own[@]}"; do [ ! -f "$place" ] || cp -a "$place" "$kept/"; done
   (versions) >"$kept/versions" || true
   {
     echo "shopt -s dotglob nullglob; work=$(printf %q "$work"); exec 9>>\"\$work/lock\"; until flock 9; do sleep 1; done; [ -f \"\$work/under-way\" ] || exit 0"

@@ -1,16 +1,21 @@
-note_login() {
-  local host
-  host=$(wp config get DB_HOST)
+# A website’s login to its database as its settings have it: name, user, password and host, each on a line of its own.
+login_in_settings() {
+  local name
+  for name in DB_NAME DB_USER DB_PASSWORD DB_HOST; do wp config get "$name" || return; done
+}
+
+# The same for the database’s own programs. LOGIN
+for_client() {
+  local name user password host
+  { IFS= read -r name && IFS= read -r user && IFS= read -r password && IFS= read -r host; } <"$1" || return
   option() { printf "%s=\"%s\"\n" "$1" "${2//\\/\\\\}"; }
-  {
-    echo "[client]"
-    option user "$(wp config get DB_USER)"
-    option password "$(wp config get DB_PASSWORD)"
-    option host "${host%%:*}"
-    case $host in *:/*) option socket "${host#*:}" ;; *:*) option port "${host#*:}" ;; esac
-    echo "[mysql]"
-    option database "$(wp config get DB_NAME)"
-  } >"$login"
+  echo "[client]"
+  option user "$user"
+  option password "$password"
+  option host "${host%%:*}"
+  case $host in *:/*) option socket "${host#*:}" ;; *:*) option port "${host#*:}" ;; esac
+  echo "[mysql]"
+  option database "$name"
 }
 
 # What another account has made belongs to this one from now on, wherever its database lies. What MySQL notes for the

@@ -28,6 +28,12 @@ $here   = function ( $place ) use ( $former, $to ) {
 	}
 	return $place;
 };
+// As long as the backup’s own website is there, a copy of it gets nothing that lies in its place.
+$is_theirs = function ( $place ) use ( $former, $to, $here ) {
+	$now = $here( $place );
+	return ! in_array( realpath( $former ), array( false, $to ), true ) && 0 !== strpos( "$now/", "$to/" ) &&
+		( $now === $place || 0 === strpos( "$now/", "$former/" ) );
+};
 $can_be = function ( $place ) {
 	while ( ! file_exists( $place ) ) {
 		$place = dirname( $place );
@@ -59,11 +65,15 @@ $target = "$to/$only";
 foreach ( array( "elsewhere" => false, "linked" => true ) as $kind => $is_linked ) {
 	foreach ( $receipt["places"][ $kind ] ?? array() as $part ) {
 		list( $path, $place ) = array( $part["path"], $here( $part["place"] ) );
-		if ( $is_linked && ! $can_be( $place ) ) {
+		$is_within = "" !== $only && 0 === strpos( "$only/", "$path/" ) && ! ( $is_linked && $only === $path );
+		if ( $is_theirs( $part["place"] ) && ( $is_within || ( ! $is_linked && $wanted( "website/$path" ) ) ) ) {
+			$fail( "$place belongs to the website in $former. Choose a folder in \"to\" that lies in another one than that." );
+		}
+		if ( $is_linked && ( $is_theirs( $part["place"] ) || ! $can_be( $place ) ) ) {
 			continue; // it comes as a folder of the website
 		}
 		$moved[ $part["place"] ] = $place;
-		if ( "" !== $only && 0 === strpos( "$only/", "$path/" ) && ! ( $is_linked && $only === $path ) ) {
+		if ( $is_within ) {
 			$target = $place . substr( $only, strlen( $path ) );
 			$around( $target, $target ) === array( $target => $target ) || $fail( "$target belongs to another website, or holds one." );
 		} elseif ( $wanted( "website/$path" ) ) {
@@ -103,6 +113,7 @@ foreach ( $receipt["files"] as $file ) {
 $database = "" === $only ? 3 * ( $receipt["database"]["bytes"] ?? 0 ) : 0; // the export, and its tables with their indexes
 file_put_contents( "$new/bytes", implode( " ", array( $files + $database, $files ) ) );
 file_put_contents( "$new/target", $target );
+file_put_contents( "$new/origin", $receipt["places"]["folder"] ?? "" );
 $places = "";
 foreach ( $parts as list( $place ) ) {
 	foreach ( array_filter( $around( $place, $place ) ) as $at ) {

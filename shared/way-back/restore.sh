@@ -9,6 +9,7 @@ lack() { echo "$*" >&2; lacks=1; }
 there() { [ -e "$1" ] || [ -L "$1" ]; }
 
 . own-website.sh
+. own-cache.sh
 . collations.sh
 . replaced.sh
 . way-back/files.sh
@@ -16,6 +17,7 @@ there() { [ -e "$1" ] || [ -L "$1" ]; }
 . way-back/tables.sh
 . way-back/put-back.sh
 . way-back/versions.sh
+. way-back/own.sh
 . way-back/receipt.sh
 . way-back/arrival.sh
 . way-back/checks.sh
@@ -24,8 +26,11 @@ there() { [ -e "$1" ] || [ -L "$1" ]; }
 . way-back/exchange.sh
 
 restore() {
-  local former now place names
+  local former place
   umask 022
+  origin=
+  is_another=
+  prefix=
   to=$(pwd -P)
   [ "$to" != "$(cd && pwd -P)" ] || stop "Name the website’s folder in \"to\"."
   (umask 077 && mkdir -p "$work/php")
@@ -57,6 +62,7 @@ restore() {
     only=$(cat "$former/only")
     [ "$only" ] || [ -s "$former/aside" ] || stop "There was no website before."
     cp "$former/target" "$new/target"
+    cp "$former/keeps" "$new/keeps" 2>/dev/null || true
     { cat "$former/aside"; cut -f 2 "$former/come"; } >"$new/places"
     while IFS= read -r place; do printf "%s\t%s\n" "$former$place" "$place"; done <"$former/aside" >"$new/come"
     echo "0 $(($(du -sk "$former" | cut -f 1) * 1024))" >"$new/bytes"
@@ -64,24 +70,32 @@ restore() {
     head -c "$bytes" <&3 >"$new/receipt"
     places_of_others >"$new/others" || stop
     receipt plan || stop
+    origin=$(cat "$new/origin")
+    if [ "$only" ]; then demand_harmless; else note_own; fi
   fi
   # Another disk stays in its place, and what is on it goes by itself.
-  stays="|.maintenance|.well-known|$(awk -v at="$to/" "index(\$2, at) == 1 { printf \"%s/.|\", substr(\$2, length(at) + 1) }" /proc/mounts)$(other_websites | while IFS= read -r place; do case $only/ in "$place"/*) ;; *) printf "%s|" "$place" ;; esac; done)"
+  stays="|.maintenance|.well-known|$(cat "$new/keeps" 2>/dev/null)$(awk -v at="$to/" "index(\$2, at) == 1 { printf \"%s/.|\", substr(\$2, length(at) + 1) }" /proc/mounts)$(other_websites | while IFS= read -r place; do case $only/ in "$place"/*) ;; *) printf "%s|" "$place" ;; esac; done)"
   # shellcheck disable=SC2046 # two numbers
   look $(cat "$new/bytes")
   if [ ! "$undo" ]; then
     tar -xf - -C "$new" <&3 || stop "The backup did not arrive as a whole."
     receipt arrival || stop
+    [ ! "$only" ] || ! is_elsewhere || leave_cache
     { own_parts "$new/website" | LC_ALL=C sort -r; } | while IFS= read -r place; do
       printf "%s\t%s\n" "$new/website/$place" "$([ "$only" ] && [ "$place" = "$only" ] && cat "$new/target" || echo "$to/$place")"
     done >>"$new/come"
   fi
   if [ ! "$only" ]; then
     # Its settings may read what lies beside its folder.
-    [ "$undo" ] || { ln -s "$(dirname "$to")"/* "$new/" 2>/dev/null || true; cd "$new/website"; }
+    if [ "$undo" ]; then login_in_settings >"$new/own"; else
+      ln -s "$(dirname "$to")"/* "$new/" 2>/dev/null || true
+      cd "$new/website"
+      keep_own
+    fi
     login=$new/login
-    note_login
+    for_client "$new/own" >"$login"
     plan_tables
+    [ "$undo" ] || demand_free
     cd "$to"
   fi
   look
@@ -90,13 +104,8 @@ restore() {
   lay_beside
   [ "$only" ] || { close_website; exchange_tables; }
   exchange_files
-  leave_closed
-  if [ -s "$new/moved" ] && [ ! "$only" ]; then
-    mapfile -t names <"$kept/came"
-    while IFS="	" read -r former now; do
-      wp search-replace "$former" "$now" "${names[@]}" --skip-plugins --skip-themes --format=count
-    done <"$new/moved"
-  fi
+  leave_own
+  [ "$only$undo" ] || lead_here
   echo "${TRELLANE_CHANNEL-}" >"$kept/done"
   set +e
   trap "" HUP INT TERM PIPE # from here on it is back
@@ -105,7 +114,7 @@ restore() {
   [ "$only$undo" ] || { name_newer; rm -f "$work/database"; }
   [ ! "$undo" ] || remove "$work/$undo"
   stay_away
-  echo "${only:-$(wp option get home || echo "$to")} is as it was. For 30 days, what it replaces lies in $kept."
+  echo "${only:-$(wp option get home || echo "$to")}$(! is_elsewhere || echo " in $to") is as $([ -s "$new/address" ] && echo "the backup has it" || echo "it was"). For 30 days, what it replaces lies in $kept."
 }
 
 restore 3<&0 </dev/null; exit

@@ -75,7 +75,7 @@ plan_tables() {
     cut -f 1 "$work/$undo/tables" "$work/$undo/came" >"$new/held"
   else
     export_without >"$new/held"
-    { cat "$new/held"; echo "$live"; } | sort -u | whose_tables "$(wp config get table_prefix)" >"$new/whose"
+    { cat "$new/held"; echo "$live"; } | sort -u | whose_tables "$(wp config get table_prefix)" ${prefix:+"$prefix"} >"$new/whose"
     sed -n "s/^\(other\|aside\)	//p" "$new/whose" >"$new/left-out"
     # Where there is another website, it may use what has no website’s name.
     if grep -q "^other" "$new/whose" && free=$(sed -n "s/^free	//p" "$new/whose" | grep -xF -f <(echo "$live")); then

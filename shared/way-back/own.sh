@@ -1,0 +1,103 @@
+# A backup may be put onto another website than its own, as onto the staging website of a live one, or into a folder beside it.
+# What comes there leads nobody to that one, and no command into its database.
+is_elsewhere() { [ "$origin" ] && ! [ "$origin" -ef "$to" ]; }
+
+# Those of a website above this folder are found here, too.
+has_settings() {
+  case $(own_settings) in "") return 1 ;; "$to"/*) ;; *) [ -f wp-load.php ] ;; esac
+}
+
+# As visitors have it, unless its settings only take over what a visitor asks for: "home" or "siteurl".
+address() {
+  wp config get "WP_${1^^}" 2>/dev/null | grep "://[^/]" ||
+    wp db query "SELECT option_value FROM $(own_prefix)options WHERE option_name = \"$1\"" --skip-column-names 2>/dev/null | sed -n "/./p" | tail -n 1
+}
+
+# Which database a login opens, if any. LOGIN
+opened() {
+  for_client "$1" >"$new/client" 2>/dev/null &&
+    login=$new/client sql -e "SELECT DATABASE(), @@hostname, @@port, @@datadir" 2>/dev/null
+}
+demand_own() { stop "$1 Write the login of an empty one into $work/database: name, user, password and host, and $to, each on a line of its own."; }
+
+# Parts of the backup by which another website would work in the database, or the cache, of its own one.
+demand_harmless() {
+  case $only in wp-config.php | wp-content/object-cache.php | wp-content/advanced-cache.php) ! is_elsewhere || stop "$only belongs to the website in $origin alone." ;; esac
+}
+
+# The login that somebody has written down for this website, or without which another one’s would be taken.
+note_own() {
+  touch "$new/own"
+  if [ -f "$work/database" ]; then
+    # Another website of the account may have failed, and still need it.
+    [ "$(cd && cd "$(sed -n 5p "$work/database")" 2>/dev/null && pwd -P)" = "$to" ] ||
+      stop "The fifth line of $work/database does not name $to. Write this website’s login there, or remove the file where it keeps its former one."
+    head -n 4 "$work/database" >"$new/own"
+    opened "$new/own" >/dev/null || stop "The database of $work/database cannot be reached."
+  elif ! [ "$origin" -ef "$to" ]; then
+    ! has_settings || login_in_settings >"$new/own" 2>/dev/null || true
+    opened "$new/own" >/dev/null || demand_own "$to has no database of its own."
+  fi
+  # It may ask for a password, and name the website’s address.
+  ! is_elsewhere || [ ! -f .htaccess ] || echo ".htaccess|" >"$new/keeps"
+}
+
+leave_cache() {
+  local file
+  for file in "$new"/{website/wp-content,part-*}/{object,advanced}-cache.php; do
+    [ ! -e "$file" ] || { rm "$file" && echo "${file##*/} stays away: its cache could be that of another website."; }
+  done
+}
+
+# The backup’s settings come with a login, too.
+keep_own() {
+  local own theirs values settings=wp-config.php
+  [ -f "$settings" ] || settings=../wp-config.php
+  login_in_settings >"$new/theirs"
+  [ -s "$new/own" ] || cmp -s "$to/$settings" "$settings" || (cd "$to" && has_settings && login_in_settings) >"$new/own" 2>/dev/null || true
+  own=$(opened "$new/own") || { mv "$new/theirs" "$new/own" && return; }
+  theirs=$(opened "$new/theirs") || true
+  # The same database may have another password by now.
+  if [ "$own" = "$theirs" ] || { [ ! "$theirs" ] && [ -d "$origin" ] && [ "$(head -n 1 "$new/own")" = "$(head -n 1 "$new/theirs")" ]; }; then
+    ! is_elsewhere || demand_own "$to has the database of the website in $origin."
+  else
+    is_another=1
+    (cd "$to" && has_settings && address home && address siteurl) >"$new/address" || true
+    [ -f "$work/database" ] || prefix=$(cd "$to" && own_prefix) || true
+    leave_cache
+    own_cache "$to"
+  fi
+  cmp -s "$new/own" "$new/theirs" && return
+  mapfile -t values <"$new/own"
+  own_constants DB_NAME "${values[0]}" DB_USER "${values[1]}" DB_PASSWORD "${values[2]}" DB_HOST "${values[3]}"
+}
+
+# The prefix of the tables comes with the backup, and may be that of a third website there.
+demand_free() {
+  ! is_elsewhere || [ "$prefix" = "$(wp config get table_prefix)" ] || [ ! -s "$new/tables" ] ||
+    demand_own "The database for $to holds the tables of another website."
+}
+
+# An address also stands in JSON. FORMER NOW
+moves() { printf "%s\t%s\n" "$1" "$2" "${1//\//\\/}" "${2//\//\\/}"; }
+
+# In the settings and in the database that have come: the former folders, and the address of the other website.
+lead_here() {
+  local own=() then former now names
+  [ ! "$is_another" ] || mapfile -t own <"$new/address"
+  if [ "${own[1]-}" ]; then
+    then=$(address home)
+    ! wp config get WP_HOME >/dev/null 2>&1 || own_constants WP_HOME "${own[0]}" WP_SITEURL "${own[1]}"
+    former=${then#*:} now=${own[0]#*:}
+    {
+      [ "$former" = "$now" ] || moves "$former" "$now"
+      [ "${then%%:*}" = "${own[0]%%:*}" ] || moves "${then%%:*}:$now" "${own[0]}"
+    } >>"$new/moved"
+  fi
+  mapfile -t names <"$kept/came"
+  while IFS="	" read -r former now; do
+    wp search-replace "$former" "$now" "${names[@]}" --skip-plugins --skip-themes --format=count
+  done <"$new/moved"
+  [ ! "${own[1]-}" ] ||
+    sql -e "UPDATE \`$(own_prefix)options\` SET option_value = IF(option_name = \"home\", \"${own[0]}\", \"${own[1]}\") WHERE option_name IN (\"home\", \"siteurl\")"
+}

@@ -1,0 +1,162 @@
+import { spawnSync } from 'node:child_process';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { RECEIPT } from '../main/copies/jobs/tree.ts';
+import { hashOf } from '../shared/hash.ts';
+import { withValues } from './support/document-commands.ts';
+import { done } from './support/real-website.ts';
+import {
+  BRING,
+  hasWholeWebsite,
+  placeGuide,
+  startWholeWebsite,
+  type WholeWebsite,
+} from './support/way-back.ts';
+
+const LIVE = 'harborbakery.example';
+const STAGING = `staging.${LIVE}`;
+const to = `../../${STAGING}/public_html`;
+
+test('a part of it changes nothing that only the live website has', () => {
+  const home = mkdtempSync(join(tmpdir(), 'account-'));
+  const write = (file: string, text: string) => {
+    mkdirSync(dirname(join(home, file)), { recursive: true });
+    writeFileSync(join(home, file), text);
+  };
+  // The live website has its pictures elsewhere, and its staging website takes them from there.
+  const uploads = 'wp-content/uploads';
+  const pictures = join(home, 'shared/pictures');
+  write('shared/pictures/cake.jpg', 'now');
+  for (const website of ['live', 'staging']) {
+    write(`${website}/wp-content/theme.css`, 'now');
+    symlinkSync(pictures, join(home, website, uploads));
+  }
+  const parts = [`${uploads}/cake.jpg`, 'wp-content/theme.css', 'wp-content/object-cache.php'];
+  const files = [...parts, 'wp-config.php'].map((path) => {
+    write(`backup/website/${path}`, 'then');
+    return { path: `website/${path}`, sha256: hashOf('then') };
+  });
+  const places = { folder: join(home, 'live'), linked: [{ path: uploads, place: pictures }] };
+  write(`backup/${RECEIPT}`, JSON.stringify({ files, places }));
+  const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
+  const bring = (only: string) =>
+    spawnSync('bash', ['-c', withValues(BRING, { ...values, to: 'staging', only })], {
+      cwd: home,
+      env: { ...process.env, HOME: home },
+    });
+
+  for (const only of ['wp-config.php', `${uploads}/cake.jpg`])
+    expect(bring(only).stderr.toString()).toMatch(/belongs to the website in .*\/live/);
+  expect(bring('wp-content')).toMatchObject({ status: 0 });
+  expect(readdirSync(join(home, 'staging/wp-content')).sort()).toEqual(['theme.css', 'uploads']);
+  expect(readFileSync(join(home, 'staging', uploads, 'cake.jpg'), 'utf8')).toBe('then');
+  expect(readFileSync(join(pictures, 'cake.jpg'), 'utf8')).toBe('now');
+});
+
+describe.skipIf(!hasWholeWebsite)('the backup of a live website', () => {
+  let website: WholeWebsite;
+  /** Of another account, for a database that nobody uses yet: name, user, password and host. */
+  let login: string[];
+  /** What the website had to say at the backup. */
+  let facts = '';
+  beforeAll(async () => {
+    website = await startWholeWebsite();
+    // Its lasting cache notes whose database it was asked for.
+    await done(
+      website.run(
+        'cat >../contents/object-cache.php',
+        "<?php file_put_contents( dirname( WP_CONTENT_DIR, 2 ) . '/cached', DB_NAME . PHP_EOL, FILE_APPEND );",
+      ),
+    );
+    facts = await website.facts();
+    await website.backUp(async () => 'Restored elsewhere.');
+    await website.wp('post create --post_title=Order --post_status=publish');
+    const note = readFileSync(
+      resolve(website.home, '../../home-gb12.hosting.example/database.txt'),
+    );
+    login = [...note.toString().matchAll(/^\w+: (.*)$/gm)].map(([, value = '']) => value);
+    await done(
+      website.run(
+        `rm -r ../../${STAGING} && cp -a .. ../../${STAGING} && cp -a . ../look && rm ../look/wp-load.php`,
+      ),
+    );
+  }, 600_000);
+  afterAll(() => website?.close());
+
+  const there = (command: string) => done(website.run(`cd ${to} && ${command}`));
+  /** All that the live website's visitors could notice. */
+  const live = async () => [
+    await done(
+      website.run(
+        'find -L . ../contents ../shared ../wp-config.php -type f -exec sha256sum {} + | sort -k 2',
+      ),
+    ),
+    await website.wp('db query', 'SHOW TABLES; SELECT ID, post_title FROM wp_posts'),
+    await website.wp('option get home'),
+  ];
+  const writeLogin = (folder: string) =>
+    done(website.run('cat >~/trellane-restore/database', [...login, folder].join('\n')));
+
+  const refused = async (folder: string, why: string) =>
+    expect(await website.bring({ to: folder })).toMatchObject({
+      code: 1,
+      output: expect.stringMatching(new RegExp(`${why}.*Nothing was changed\\.$`, 's')),
+    });
+
+  test('is put nowhere that has no database of its own', async () => {
+    const before = await live();
+    await refused(
+      to,
+      `has the database of the website in .*${LIVE}/public_html\\. Write the login`,
+    );
+    await refused('../look', 'belongs to the website in');
+    await done(
+      website.run('mkdir -p ../../look/public_html && cp -a ../vendor ../.env ../../look'),
+    );
+    await refused('../../look/public_html', 'look/public_html has no database of its own');
+    expect(await live()).toEqual(before);
+  }, 600_000);
+
+  test('leaves a staging website its database, its address and a cache of its own', async () => {
+    const before = await live();
+    // So far both work in one database, and only its settings know its address.
+    await there(
+      `sed -i "s|^<?php|&\\ndefine( 'WP_HOME', 'http://${STAGING}' ); define( 'WP_SITEURL', WP_HOME );|" ../wp-config.php`,
+    );
+    await writeLogin(`${STAGING}/public_html`);
+    const first = await website.bring({ to });
+    expect(first).toMatchObject({
+      code: 0,
+      output: expect.stringContaining(`${STAGING}/public_html is as the backup has it.`),
+    });
+    const page = 'wp post get 5 --field=guid; wp option get siteurl; wp config get DB_NAME';
+    const own = `http://${STAGING}/?page_id=5\nhttp://${STAGING}\nmoving_in`;
+    expect(await there(page)).toBe(own);
+    expect(await website.facts((command) => website.run(`cd ${to} && ${command}`))).toBe(facts);
+
+    await there('wp post create --post_title=Rehearsal --post_status=publish');
+    const titles = 'wp post list --field=post_title';
+    const rehearsed = await there(titles);
+    const { output } = await website.bring({ to: `./${to}/` });
+    expect(await there(titles)).not.toContain('Rehearsal');
+    expect(await there(page)).toBe(own);
+    const [, undo = ''] = /(replaced-[\d-]+)\.$/.exec(output) ?? [];
+    expect(await website.bring({ to, undo })).toMatchObject({ code: 0 });
+    expect(await there(titles)).toBe(rehearsed);
+
+    // Nor does a third one get the database of this one.
+    await writeLogin('look/public_html');
+    await refused('../../look/public_html', 'holds the tables of another website');
+    expect(await live()).toEqual(before);
+    expect(await done(website.run('sort -u ../../cached'))).toBe('harbor_bakery');
+  }, 600_000);
+});
