@@ -26,8 +26,12 @@ export async function bringBack(turn: Turn, backup: string) {
     return output ?? '';
   };
   turn.say('This has changed since the backup:');
-  await run(compare);
-  const chosen = await turn.ask('What shall come back?', [WHOLE, 'Nothing']);
+  const changes = await run(compare);
+  const newer = [...changes.matchAll(/^now: +(.+)$/gm)].map(([, name]) => name);
+  const lost = newer.length
+    ? `With the whole website this would be lost:\n${newer.join('\n')}\n\n`
+    : '';
+  const chosen = await turn.ask(`${lost}What shall come back?`, [WHOLE, 'Nothing']);
   if (chosen !== WHOLE) return turn.say('Nothing was changed.');
   const output = await run(bring, { guide });
   const [, others] = /^At work on this website: (.+)\.$/m.exec(output) ?? [];

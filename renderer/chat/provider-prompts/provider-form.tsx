@@ -112,7 +112,9 @@ function Question({ question, value, onChange }: QuestionProps) {
   const isNumber = question.type === 'number' || question.type === 'integer';
   return (
     <div className="form-field">
-      <Label htmlFor={id}>{question.question}</Label>
+      <Label htmlFor={id} className="whitespace-pre-line">
+        {question.question}
+      </Label>
       {question.options && (
         <div className="answers my-1">
           {question.options.map((option) => (
