@@ -16,7 +16,7 @@ import {
   verifyForTask,
   WebsiteBackups,
 } from './copies/backups/index.ts';
-import { SiteCopyJobs } from './copies/jobs/index.ts';
+import { type CopyScope, SiteCopyJobs } from './copies/jobs/index.ts';
 import { closeCopyPreviewWindow, openCopyPreviewWindow } from './local/preview-windows/index.ts';
 import type { Place } from './place.ts';
 import { type DesktopPlatform, keepsCopies } from './platform/index.ts';
@@ -54,12 +54,21 @@ export function createCopyServices(options: Options) {
   const native = platform.siteCopyNative;
   const root = profileFile('site-copies');
   const request = createCopyRequest();
+  async function addressOf({ orgId: org, siteId: site }: CopyScope) {
+    const person = session();
+    return person && (await ask(person.api, copyRequests.source, { org, site, query: {} })).url;
+  }
   const place = async () => {
     const id = await deviceId();
-    const guide = systemReference('system-skills/brightfen-project/way-back.md');
+    const guide = {
+      text: systemReference('system-skills/brightfen-project/way-back.md'),
+      addressOf,
+    };
     const jobs = new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: id, guide });
     return { root, deviceId: id, jobs, session, native, closePreview: closeCopyPreviewWindow };
   };
+
+  let hasGuides = false;
 
   const backups = onFirstUse({
     session,
@@ -160,6 +169,12 @@ export function createCopyServices(options: Options) {
   return {
     backups,
     clones,
+    /** Once for each start of the app, which may have brought a newer guide than lies beside its backups. */
+    async renewGuides() {
+      if (hasGuides) return;
+      hasGuides = true;
+      await (await place()).jobs.renewGuides();
+    },
     verifyCopy,
     verifyOwnerPreparation: createOwnerPreparation({
       session,

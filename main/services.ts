@@ -414,6 +414,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
       chatRuns.sendKeptReplies();
       waitingEdits.sendWaitingEdits();
       accesses.returnLeft();
+      void copies.renewGuides().catch(() => {});
     },
   };
   const lookAgain = () => signal(state.window?.webContents, 'onAuthenticated');

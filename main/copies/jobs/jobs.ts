@@ -44,7 +44,11 @@ export interface SiteCopyJobsOptions {
   root: string;
   deviceId: string;
   /** How a website is brought back, for whoever finds a backup without the app. It lies beside each of them. */
-  guide?: string;
+  guide?: {
+    text: string;
+    /** The website's address, if that can be had now. */
+    addressOf: (scope: CopyScope) => Promise<string | undefined>;
+  };
 }
 
 export interface KnownCopy {
@@ -194,6 +198,18 @@ export class SiteCopyJobs {
     return found.sort((one, other) => one.at - other.at).map(({ at: _, ...copy }) => copy);
   }
 
+  /** Has the present guide lie beside backups that were made with an earlier one, too. */
+  async renewGuides(): Promise<void> {
+    for (const { scope, capturedAt } of await this.ended()) {
+      if (!capturedAt) continue;
+      const { root, key } = await this.#location(scope);
+      await this.#exclusive(key, async () => {
+        // It may have been removed meanwhile.
+        if (await standingAt(join(root, key))) await this.#placeGuide(root, key, scope, capturedAt);
+      });
+    }
+  }
+
   /** Proves the newest complete copy of a website as it was made; whoever takes a file of it has to look at that. */
   async newestReceipt({
     accountId,
@@ -233,9 +249,7 @@ export class SiteCopyJobs {
 
   async #run(root: string, key: string, copy: RunningCopy, order: CopyOrder) {
     const end = await copyTo(join(root, key), copy, order);
-    const { guide } = this.#options;
-    // A backup is as good without it.
-    if (end.receipt && guide) await atomicFile(join(root, key, GUIDE), guide).catch(() => {});
+    if (end.receipt) await this.#placeGuide(root, key, order.scope, end.receipt.capturedAt);
     await this.#exclusive(key, () => {
       // Not earlier: whoever is told that a copy is complete must be able to read its receipt.
       Object.assign(copy.record, end);
@@ -243,6 +257,23 @@ export class SiteCopyJobs {
     }).catch(() => {
       // The record still says "running", which the next look at it puts right.
     });
+  }
+
+  /** Whose website it is, and of which day, stands at its top. A backup is as good without it. */
+  async #placeGuide(root: string, key: string, scope: CopyScope, capturedAt: string) {
+    const { guide } = this.#options;
+    if (!guide) return;
+    const file = join(root, key, GUIDE);
+    const former = await readFile(file, 'utf8').catch(() => '');
+    const [, known] = /^# (http\S+), /.exec(former) ?? [];
+    const address = known ?? (await guide.addressOf(scope).catch(() => undefined));
+    const day = new Date(capturedAt).toLocaleString('en-GB', {
+      dateStyle: 'long',
+      timeStyle: 'short',
+      timeZone: 'UTC',
+    });
+    const text = `# ${address ? `${address}, ` : ''}${day} UTC\n\n${guide.text}`;
+    if (text !== former) await atomicFile(file, text).catch(() => {});
   }
 
   #admit(generation: number) {

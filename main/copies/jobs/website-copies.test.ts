@@ -291,7 +291,10 @@ test('what a crash has left of a backup is in nobody’s way, though it is close
   }));
 
 describe('the jobs', () => {
-  const jobs = () => new SiteCopyJobs({ root, deviceId: 'laptop', guide: 'How to' });
+  const jobs = (text = 'How to') => {
+    const addressOf = async () => 'https://harborbakery.example';
+    return new SiteCopyJobs({ root, deviceId: 'laptop', guide: { text, addressOf } });
+  };
   const settled = async (all: SiteCopyJobs) => {
     await expect.poll(async () => (await all.status(scope))?.state).not.toBe('running');
     return all.status(scope);
@@ -324,7 +327,12 @@ describe('the jobs', () => {
     const { receipt } = await jobs().inspect(scope);
     expect(receipt?.files).toHaveLength(1);
     const beside = join(receipt?.backupDirectory ?? '', '../How to bring this website back.md');
-    expect(readFileSync(beside, 'utf8')).toBe('How to');
+    const top = `# https://harborbakery.example, \\d+ \\w+ \\d+ at [\\d:]+ UTC\n\n`;
+    expect(readFileSync(beside, 'utf8')).toMatch(new RegExp(`^${top}How to$`));
+    // An older app has left its own there, which named nobody.
+    writeFileSync(beside, 'How it was');
+    await jobs('How to do it').renewGuides();
+    expect(readFileSync(beside, 'utf8')).toMatch(new RegExp(`^${top}How to do it$`));
   });
 
   test('call no copy complete before its receipt can be read, however often they are asked', async () => {
