@@ -44,8 +44,8 @@ const MOST_TRIES = 8;
 
 /**
  * What needs a website to itself begins once the website is free: after the reply that asked for it, one piece of work
- * after the other. Neither the failure of that reply nor the end of the app loses it, nor a limit of its AI; what these
- * have cut off goes on.
+ * after the other. Neither the failure of that reply nor the end of the app loses it, nor a limit of its AI, also in its
+ * middle.
  */
 export function createWaitingWorks(options: WaitingWorksOptions) {
   const { session, isRunning, isAnswering } = options;
