@@ -63,7 +63,7 @@ export function LeftCommands({ orgId, chatId, isAnswering }: LeftCommandsProps) 
         {website
           ? t('chat.commandLeft', { website: website.replace(/^https?:\/\/|\/$/g, '') })
           : t('chat.commandLeftOnServer')}
-        {command && <code className="line-clamp-3 break-all text-small">{command}</code>}
+        {command && <code className="line-clamp-3 wrap-anywhere text-small">{command}</code>}
         {mayStop && <StopLeftCommand orgId={orgId} commands={[id]} onStopped={reload} />}
       </AlertDescription>
     </Alert>
