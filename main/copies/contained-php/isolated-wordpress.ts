@@ -56,11 +56,31 @@ require_once ABSPATH . 'wp-settings.php';
 `;
 }
 
-/** What a plugin does to end mails and requests; the sentence is for whoever sends one. */
+/**
+ * What a plugin does before all others, so that the website works here and sends nothing away; the sentence is for whatever
+ * would send a request.
+ */
 export const isolationFilters = (
   sentence: string,
 ) => `add_filter( 'pre_http_request', static function () {
 	return new WP_Error( 'trellane_local', ${phpLiteral(sentence)} );
 }, PHP_INT_MIN );
 add_filter( 'pre_wp_mail', '__return_false', PHP_INT_MIN );
-add_filter( 'automatic_updater_disabled', '__return_true' );`;
+add_filter( 'automatic_updater_disabled', '__return_true' );
+// Many websites lead everybody to https, where nobody answers here. This one believes that they are there already, while its
+// own addresses and the cookies of whoever signs in stay as they are without it.
+$_SERVER['HTTPS'] = 'on';
+function trellane_served( $url ) {
+	return str_replace( 'https' . substr( WP_HOME, 4 ), WP_HOME, $url );
+}
+add_filter( 'set_url_scheme', 'trellane_served' );
+add_filter( 'redirect_canonical', static function ( $to, $asked ) {
+	return trellane_served( $asked ) === $to ? false : $to;
+}, 10, 2 );
+add_filter( 'secure_auth_cookie', '__return_false' );
+add_filter( 'auth_redirect_scheme', static function () {
+	return 'auth';
+} );
+add_filter( 'determine_current_user', static function ( $user ) {
+	return $user ? $user : wp_validate_auth_cookie( '', 'auth' );
+}, 11 );`;

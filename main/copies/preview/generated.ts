@@ -4,16 +4,6 @@ import { isolationFilters, phpLiteral } from '../contained-php/index.ts';
 /** Loaded before every other plugin: it keeps the website from the world outside, and says whether it works. */
 export const previewPlugin = (nonce: string) => `<?php
 ${isolationFilters('External requests are disabled in this local preview.')}
-// Many websites lead everybody to https, where nobody answers here. This one believes that they are there already, and its
-// own addresses stay as they are.
-$_SERVER['HTTPS'] = 'on';
-function trellane_served( $url ) {
-	return preg_replace( '#^https(?=://127\\.0\\.0\\.1[:/])#', 'http', $url );
-}
-add_filter( 'set_url_scheme', 'trellane_served' );
-add_filter( 'redirect_canonical', static function ( $to, $asked ) {
-	return trellane_served( $asked ) === $to ? false : $to;
-}, 10, 2 );
 add_action( 'wp_loaded', static function () {
 	global $wpdb;
 	if ( '/__trellane_${nonce}' !== parse_url( $_SERVER['REQUEST_URI'] ?? '', PHP_URL_PATH ) ) {

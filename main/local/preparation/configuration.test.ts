@@ -22,8 +22,12 @@ $database = mysqli_connect( null, DB_USER, DB_PASSWORD, DB_NAME, 0, substr( DB_H
 $wpdb = (object) array( 'dbh' => $database );
 eval( end( $argv ) );`;
 
+/** Of a website that leads everybody to https. */
 const PAGE = `<?php
 require __DIR__ . '/wp-config.php';
+function add_filter() {}
+foreach ( glob( __DIR__ . '/wp-content/mu-plugins/*.php' ) as $plugin ) { require $plugin; }
+if ( empty( $_SERVER['HTTPS'] ) ) { header( "Location: https://{$_SERVER['HTTP_HOST']}/" ); exit; }
 if ( isset( $_GET['p'] ) && '7' !== $_GET['p'] ) { http_response_code( 404 ); }
 echo '<!doctype html>', str_repeat( 'bread ', 20 ), '<input name="log"><input name="pwd">';`;
 
