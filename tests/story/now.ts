@@ -18,6 +18,10 @@ export interface Website {
   revision: number;
   /** The staging website on which its Actions are tried first. */
   triedOn: string | undefined;
+  /** On its server a login opens this website alone. */
+  hasLogin: boolean;
+  /** Without a server, nobody's work there reaches another website. */
+  hasServer: boolean;
 }
 
 export interface Member {
@@ -67,6 +71,8 @@ export interface Action {
   phase: string;
   revision: number;
   error: string | null;
+  /** It has asked people something, and goes on with their answer. */
+  asks: boolean;
   /** Of this schedule, as one of its looks at the website, it has asked people something. */
   asksFor: string | undefined;
   /** For a computer of the person who has ordered it. */
@@ -112,8 +118,8 @@ export interface Conversation {
   messages: readonly string[];
 }
 
-/** What somebody may do, from the least to the most; besides, whether all that lies on the website's hosting is open to them. */
-export type Right = 'see' | 'work' | 'edit' | 'manage' | 'open';
+/** What somebody may do, from the least to the most. */
+export type Right = 'see' | 'work' | 'edit' | 'manage';
 
 export type Now = Awaited<ReturnType<typeof lookAround>>;
 
@@ -158,6 +164,8 @@ export async function lookAround({ cloud: { database }, people }: World) {
     runs,
     looks,
     servers,
+    secrets,
+    logins,
   } = await together(database, {
     sites: database.selectFrom('websites').selectAll().orderBy('name'),
     tasks: database.selectFrom('tasks').select(TASK).orderBy('created_at'),
@@ -227,6 +235,8 @@ export async function lookAround({ cloud: { database }, people }: World) {
       )
       .orderBy('schedule_id')
       .orderBy('task_events.created_at', 'desc'),
+    secrets: database.selectFrom('hosting_secrets').select('hosting_id'),
+    logins: database.selectFrom('website_keys').select('site_id').where('state', '=', 'verified'),
     servers: database
       .selectFrom('hosting_servers')
       .innerJoin('hostings', 'hostings.id', 'hosting_id')
@@ -244,6 +254,10 @@ export async function lookAround({ cloud: { database }, people }: World) {
       isDisabled: site.status === 'disabled',
       hasCode: codes.some(({ site_id }) => site_id === site.id),
       revision: site.lifecycle_revision,
+      hasLogin: logins.some(({ site_id }) => site_id === site.id),
+      hasServer:
+        site.verification.sitePath !== undefined &&
+        secrets.some(({ hosting_id }) => hosting_id === site.hosting_id),
       triedOn:
         settings.find(({ site_id, delivery }) => site_id === site.id && delivery.mode === 'staging')
           ?.delivery.stagingSiteId ?? undefined,
@@ -266,6 +280,11 @@ export async function lookAround({ cloud: { database }, people }: World) {
         phase: task.phase,
         revision: task.revision,
         error: task.error,
+        asks:
+          task.status === 'waiting_for_user' &&
+          task.question !== null &&
+          task.question.answer === undefined &&
+          !task.question.permission,
         asksFor:
           task.phase === 'generate' && task.is_listed
             ? runs.find(({ task_id }) => task_id === task.id)?.schedule_id
@@ -364,8 +383,10 @@ export async function lookAround({ cloud: { database }, people }: World) {
       const own = grants
         .filter(({ user_id }) => user_id === someone.id)
         .filter(({ site_id, hosting_id }) => site_id === site.id || hosting_id === site.hosting);
-      const granted = own.map(({ access }) => access);
-      const opened = own.some(({ hosting_id, access }) => hosting_id && access === 'operate');
+      const rests = site.hasServer && !site.hasLogin;
+      const granted = own.map(({ access, site_id }) =>
+        site_id && access === 'operate' && rests ? 'view' : access,
+      );
       const isLead = LEADS.includes(role?.role);
       const works = isLead || granted.includes('operate');
       switch (right) {
@@ -377,8 +398,6 @@ export async function lookAround({ cloud: { database }, people }: World) {
           return works && (isLead || role?.role === 'editor');
         case 'manage':
           return works && isLead && role?.role !== 'support';
-        case 'open':
-          return isLead || opened;
       }
     },
   };

@@ -23,6 +23,7 @@ import {
   startTestCloud,
   type TestCloud,
 } from '../../cloud/test-cloud.ts';
+import { serverOf } from '../../cloud/website-server/index.ts';
 import {
   type AnswerOf,
   actionRequests,
@@ -198,6 +199,10 @@ export async function createWorld(
   const begun: { name: string; chat: string; person: Person }[] = [];
   /** By their titles, the Actions that went with their website. What they had tried on its staging website is still there. */
   const removed = new Set<string>();
+  /** What people want, by the website and the path of its document. */
+  const wishes = new Map<string, string>();
+  /** By an Action's id, what somebody has answered and no computer has heard yet. */
+  const answers = new Map<string, string>();
   /** The orders that an app could not read, each with the version of that app. */
   const unread = new Set<string>();
   /** The titles by which a look at a website has found once more what people had declined. */
@@ -262,6 +267,8 @@ export async function createWorld(
     deleted,
     begun,
     removed,
+    wishes,
+    answers,
     unread,
     settled,
     ...counts,
@@ -290,11 +297,29 @@ export async function createWorld(
       cloud = await startTestCloud(options);
     },
 
+    /** The service does so every minute, and looks for the commands that end with it by itself. */
+    endPast: () => endPastAccess({ ...cloud, servers: { endLapsed() {} } as never }),
+
+    /** The website gets a login of its own, by which its server's is known, too, or loses it. */
+    async setLogin({ id: site_id }: Website, isThere: boolean) {
+      const { database, secrets } = cloud;
+      await database.deleteFrom('website_keys').where('site_id', '=', site_id).execute();
+      const { signIn } = (isThere && (await serverOf(cloud, site_id))) || {};
+      if (signIn && 'privateKey' in signIn.secret)
+        await database
+          .insertInto('website_keys')
+          .values({
+            ...{ site_id, state: 'verified', username: signIn.username },
+            sealed: secrets.seal(signIn.secret.privateKey),
+          })
+          .execute();
+      await world.endPast();
+    },
+
     /** Everything that the service remembers lies further back; who works goes on telling so. */
     async letPass(minutes: number) {
       await pass(cloud.database, minutes);
-      // The service does so every minute, and looks for the commands that end with it by itself.
-      await endPastAccess({ ...cloud, servers: { endLapsed() {} } as never });
+      await world.endPast();
       const awake = computers.filter(({ state }) => state === 'on');
       const now = { seen_at: new Date() };
       for (const { work, reply, deviceId } of awake) {
@@ -326,6 +351,13 @@ export async function createWorld(
     /** A server shows another identity, which the workspace's owner trusts: its websites have to be found there anew. */
     async rebuild({ org, hosting }: { org: string; hosting: string }) {
       const { database } = cloud;
+      // Their logins went with the former server.
+      await database
+        .deleteFrom('website_keys')
+        .where('site_id', 'in', (key) =>
+          key.selectFrom('websites').select('id').where('hosting_id', '=', hosting),
+        )
+        .execute();
       const found = () =>
         database
           .selectFrom('websites')
@@ -369,6 +401,7 @@ export async function createWorld(
       if (answer.error !== undefined) return answer;
       for (let look = 0; look < 600 && (await found()).length < before.length; look++)
         await pause(100);
+      await world.endPast();
       const missing = before.length - (await found()).length;
       return missing > 0
         ? { error: `${missing} websites were not found on their server again.` }
@@ -409,6 +442,7 @@ export async function createWorld(
           })
           .where('id', '=', site)
           .execute();
+      await world.endPast();
       return answer;
     },
 

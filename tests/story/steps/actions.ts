@@ -7,7 +7,8 @@ import {
   chatRequests,
   EDITABLE_STATUSES,
 } from '../../../shared/cloud/index.ts';
-import type { Action, Attempt, Now, Website } from '../now.ts';
+import { Broken } from '../broken.ts';
+import { type Action, type Attempt, lookAround, type Website } from '../now.ts';
 import type { Person, World } from '../world.ts';
 import { SOURCE_FILE } from './code.ts';
 import { wordsOf } from './computers.ts';
@@ -45,6 +46,8 @@ const decision = (
       const body = { action, revision, ...change };
       const answer = await world.ask(person, actionRequests.decide, { org, task: id, body });
       if (answer.content && ORDERS.includes(action)) world.note('ordered', id);
+      // Another order begins without it.
+      if (action !== 'retry') world.answers.delete(id);
       return answer;
     },
   });
@@ -76,10 +79,6 @@ export async function writeDown(
   return written;
 }
 
-/** On their own computer people say what they like. */
-const steers = (may: Now['may'], person: Person, worker: Person, site: Website) =>
-  person === worker || may(person, 'open', site);
-
 /** What people do with Actions. */
 export const ACTIONS = [
   step({
@@ -98,17 +97,27 @@ export const ACTIONS = [
     name: 'answers',
     often: 4,
     who: 'work',
-    to: ({ actions }) => actions.filter(({ asksFor }) => asksFor),
-    // A look at a website stays with its computer.
-    expected: ({ site, orderedBy }, { may }, person) =>
-      site.isDisabled ||
-      (orderedBy && may(orderedBy, 'work', site) && !steers(may, person, orderedBy, site))
-        ? 'refused'
-        : 'done',
-    does({ world, person, thing: { org, id, revision } }) {
+    to: ({ actions }) => actions.filter(({ asks }) => asks),
+    // Work that was tried on a staging website may have lost that.
+    expected: ({ site, phase }) =>
+      site.isDisabled ? 'refused' : phase === 'generate' ? 'done' : 'either',
+    async does({
+      world,
+      person,
+      now,
+      thing: { org, id, revision, name, site, target, orderedBy },
+    }) {
       const answer = wordsOf(person);
       const body = { action: 'retry', revision, answer } as const;
-      return world.ask(person, actionRequests.decide, { org, task: id, body });
+      const said = await world.ask(person, actionRequests.decide, { org, task: id, body });
+      if (!said.content) return said;
+      world.answers.set(id, answer);
+      const action = (await lookAround(world)).actions.find((one) => one.id === id);
+      const isThere =
+        orderedBy && [site, target].every((place) => now.may(orderedBy, 'work', place));
+      if (isThere && action?.waiting && action.orderedBy !== orderedBy)
+        throw new Broken('An Action goes on with the computer that has asked.', name);
+      return said;
     },
   }),
   step<Action>({
@@ -128,8 +137,6 @@ export const ACTIONS = [
     often: 4,
     who: 'work',
     to: ({ attempts }) => attempts.map((attempt) => ({ ...attempt.action, attempt })),
-    expected: ({ attempt }, { may }, person) =>
-      steers(may, person, attempt.person, attempt.place) ? 'done' : 'refused',
     does({ world, person, thing: { org, id, revision, attempt } }) {
       const words = { id: randomUUID(), text: wordsOf(person), revision };
       const body = { ...words, attempt: attempt.id };

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type ActionQuestion, attemptRequests } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
-import { lookAround, type Now } from '../now.ts';
+import { lookAround } from '../now.ts';
 import { THEME } from '../places.ts';
 import { type Computer, orderFor, type Person, type Work, type World } from '../world.ts';
 import { SOURCE_FILE, withLine } from './code.ts';
@@ -20,11 +20,8 @@ const CHECKS = [{ name: 'It is there', passed: true, evidence: 'Seen' }];
 /** Everybody says it in their own words. */
 export const wordsOf = ({ name }: Person) => `The left one, says ${name}.`;
 
-/**
- * Asks in each workspace of the computer's person, until there is some. What people said comes along, where it counts: by
- * their rights before that moment, or else by those after it.
- */
-export async function claim(world: World, computer: Computer, before?: Now) {
+/** Asks in each workspace of the computer's person, until there is some. What people have answered comes along. */
+export async function claim(world: World, computer: Computer) {
   const { person, deviceId, startId, formerStartId, name, version, lacksCopies, isLimited } =
     computer;
   for (const org of await world.workspacesOf(person)) {
@@ -42,26 +39,17 @@ export async function claim(world: World, computer: Computer, before?: Now) {
     const answer = await world.ask(person, attemptRequests.claim, { org, body });
     const task = answer.content?.task;
     if (task) computer.work = { org, task };
-    if (task && before) await demandSteered(world, computer, before);
+    if (task) demandAnswered(world, task);
     if (task || answer.error) return answer;
   }
   return undefined;
 }
 
-async function demandSteered(world: World, { person, name, work }: Computer, before: Now) {
-  const { question, recovery, delivery, site_id } = work?.task ?? {};
-  const given = JSON.stringify([question, recovery]);
-  const heard = world.people.filter((one) => one !== person && given.includes(wordsOf(one)));
-  if (!heard.length) return;
-  const times = [before, await lookAround(world)];
-  const place = delivery?.targetSiteId ?? site_id;
-  for (const writer of heard) {
-    const could = times.some(({ websites, may }) =>
-      websites.some((site) => site.id === place && may(writer, 'open', site)),
-    );
-    if (!could)
-      throw new Broken('Nobody’s words reach further than they do.', `${writer.name}’s on ${name}`);
-  }
+function demandAnswered({ answers }: World, { id, title, question, recovery }: Work['task']) {
+  const answer = answers.get(id);
+  answers.delete(id);
+  if (answer && !JSON.stringify([question, recovery]).includes(answer))
+    throw new Broken('What people have answered reaches the computer that goes on.', title);
 }
 
 /** Changes one file of the repository, where the Action is about that. */
@@ -198,7 +186,7 @@ export const COMPUTERS = [
               !isOrdered ||
               actions.some(({ waiting, orderedBy }) => waiting && orderedBy === person),
           ),
-      does: ({ world, thing, now }) => claim(world, thing, now),
+      does: ({ world, thing }) => claim(world, thing),
     }),
   ),
   step<Computer>({

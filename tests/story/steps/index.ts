@@ -1,6 +1,7 @@
 import { ACTIONS } from './actions.ts';
 import { COMPUTERS } from './computers.ts';
 import { CONVERSATIONS } from './conversations.ts';
+import { DOCUMENTS } from './documents.ts';
 import { REPOSITORIES } from './repositories.ts';
 import { SCHEDULES } from './schedules.ts';
 import type { Step } from './step.ts';
@@ -14,6 +15,7 @@ export const STEPS: readonly Step[] = [
   ...ACTIONS,
   ...COMPUTERS,
   ...CONVERSATIONS,
+  ...DOCUMENTS,
   ...REPOSITORIES,
   ...SCHEDULES,
   ...TEAM,

@@ -135,7 +135,7 @@ export const TEAM = [
     access: 'none',
   })),
   access('shows the website to', 1, ({ id }) => ({ kind: 'site', id, access: 'view' })),
-  // The stories' websites have no login of their own, by which it is given otherwise.
+  // The service finds no login that opens the website alone, as all of a server's lie in one account.
   step<{ name: string; on: Website; to: Person }>({
     name: 'is let in to this website alone',
     often: 3,
@@ -146,6 +146,7 @@ export const TEAM = [
           .map((on) => ({ name: `${person.name}, who sees ${on.name},`, on, to: person })),
       ),
     async does({ world, thing: { on, to } }) {
+      await world.setLogin(on, true);
       const grant = { workspace_id: on.org, user_id: to.id, site_id: on.id, hosting_id: null };
       await world.cloud.database
         .insertInto('resource_grants')

@@ -122,6 +122,17 @@ export const WEBSITES = [
       return world.ask(person, deliverySetupRequests.change, { org, site: site.id, body });
     },
   }),
+  ...[true, false].map((isThere) =>
+    step<Website>({
+      name: isThere ? 'has a login of its own again' : 'loses its own login',
+      often: isThere ? 3 : 1,
+      to: those(({ hasLogin, hasServer }) => hasServer && hasLogin !== isThere),
+      async does({ world, thing }) {
+        await world.setLogin(thing, isThere);
+        return undefined;
+      },
+    }),
+  ),
   ...ROUTES.map(({ mode, name, often }) =>
     step({
       name,
