@@ -154,7 +154,7 @@ export async function answerQuestion(
     reply: knownReply({ id, state: 'complete' }),
   });
   const question = task.question ?? { text: '' };
-  return { ...question, answer, answeredBy: userId, isAllowed };
+  return { ...question, answer, isAllowed };
 }
 
 /** The attempt that still takes words, held until the transaction ends. */

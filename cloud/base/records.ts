@@ -56,18 +56,15 @@ export const CHAT_FIELDS = [
   'user_id',
   'created_at',
   'onboarding_version',
-  'task_id',
 ] as const;
 
 /** A conversation as callers know it. */
 export const chatRecord = ({
   onboarding_version,
-  task_id,
   ...chat
 }: Pick<Row<'chats'>, (typeof CHAT_FIELDS)[number]>): Sendable<
   WorkspaceSnapshot['chats'][number]
 > => ({
   ...chat,
   ...(onboarding_version !== null && { onboarding_version }),
-  ...(task_id !== null && { ofAction: true }),
 });

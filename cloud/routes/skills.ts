@@ -224,12 +224,11 @@ const authorIn = ({ user, access }: Member) => ({
   userId: user.id,
 });
 
-type Placed = Member & { parts: { site: string; skill: string }; byAgent?: boolean };
-const placeIn = ({ parts, byAgent, ...asked }: Placed) => ({
+type Placed = Member & { parts: { site: string; skill: string } };
+const placeIn = ({ parts, ...asked }: Placed) => ({
   ...authorIn(asked),
   siteId: parts.site,
   skillId: parts.skill,
-  byAgent,
 });
 
 const visitOf = ({ parts, user }: { parts: { org: string; skill: string } } & Visitor) => ({

@@ -61,16 +61,13 @@ const placeOf = <Parts extends { site: string; agent?: string }>({
   access,
   user,
   parts,
-  byAgent,
 }: {
   access: { workspaceId: string };
   user: { id: string };
   parts: Parts;
-  byAgent?: boolean;
 }) => ({
   workspaceId: access.workspaceId,
   siteId: parts.site,
   agentId: parts.agent ?? '',
   userId: user.id,
-  byAgent,
 });

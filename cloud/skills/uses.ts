@@ -15,7 +15,6 @@ interface WebsiteSkill {
   userId: string;
   siteId: string;
   skillId: string;
-  byAgent?: boolean | undefined;
 }
 
 /** Saves how a website uses a skill, and answers the new revision. */

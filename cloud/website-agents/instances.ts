@@ -37,8 +37,6 @@ export interface AgentOfWebsite {
   siteId: string;
   agentId: string;
   userId: string;
-  /** Somebody's AI asks in their name. */
-  byAgent?: boolean | undefined;
 }
 
 export async function agentCatalog(

@@ -223,7 +223,6 @@ export const actionQuestion = z.object({
   /** Whose computer has asked it, and which one. Only there its permission counts, and only they give it. */
   asker: z.object({ userId: z.string(), name: z.string(), deviceId: z.string() }).optional(),
   answer: z.string().optional(),
-  answeredBy: z.string().optional(),
 });
 export type ActionQuestion = z.infer<typeof actionQuestion>;
 

@@ -12,8 +12,6 @@ export const chat = z.object({
   created_at: time,
   /** Only on a Get started conversation. */
   onboarding_version: z.string().optional(),
-  /** Whoever works on its website writes there, and calls it what they like. */
-  ofAction: z.literal(true).optional(),
 });
 export type Chat = z.infer<typeof chat>;
 
