@@ -34,6 +34,8 @@ export interface TestCloud extends Cloud {
   mailedLink(): string;
   /** A new account, signed in. */
   person(email: string): Promise<Person>;
+  /** Gives somebody full access to this website alone, which has a login of its own for that. */
+  share(site: { org: string; site: string }, person: Person): Promise<void>;
   /** Another one, in the team, who works on this website alone. */
   editorOf(site: { org: string; site: string }, email: string): Promise<Person>;
   /** Nobody, or whoever a cookie belongs to. */
@@ -87,23 +89,33 @@ export async function startTestCloud(options: Partial<CloudOptions> = {}): Promi
     return { ...caller(cookieOf(account)), user: account.user };
   }
 
+  async function share({ org, site: site_id }: { org: string; site: string }, { user }: Person) {
+    const { database } = cloud;
+    await database
+      .insertInto('resource_grants')
+      .values({ workspace_id: org, user_id: user.id, site_id, access: 'operate' })
+      .execute();
+    await database
+      .insertInto('website_keys')
+      .values({ site_id, state: 'verified' })
+      .onConflict((known) => known.column('site_id').doNothing())
+      .execute();
+  }
+
   return {
     ...cloud,
     mails,
     mailedLink: () => /http\S+/.exec(mails.at(-1)?.text ?? '')?.[0] ?? '',
     caller,
     person,
-    async editorOf({ org, site }, email) {
+    share,
+    async editorOf(site, email) {
       const editor = await person(email);
-      const member = { workspace_id: org, user_id: editor.user.id };
       await cloud.database
         .insertInto('members')
-        .values({ ...member, role: 'editor' })
+        .values({ workspace_id: site.org, user_id: editor.user.id, role: 'editor' })
         .execute();
-      await cloud.database
-        .insertInto('resource_grants')
-        .values({ ...member, site_id: site, access: 'operate' })
-        .execute();
+      await share(site, editor);
       return editor;
     },
     async close() {

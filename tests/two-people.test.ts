@@ -172,11 +172,7 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
   /** Somebody with this website alone. */
   async function client(name: string) {
     const person = await started.cloud.person(`${name}@example.com`);
-    const { workspace_id, id: site_id } = site;
-    await started.cloud.database
-      .insertInto('resource_grants')
-      .values({ workspace_id, site_id, user_id: person.user.id, access: 'operate' })
-      .execute();
+    await started.cloud.share({ org: site.workspace_id, site: site.id }, person);
     return person;
   }
 

@@ -773,10 +773,7 @@ test('replies that end at once all bring their edits to the cloud', async () => 
 
 test('an AI in a terminal finds what a client has written while a shell stood open there', async () => {
   const clara = await example.cloud.person('clara@example.com');
-  await example.cloud.database
-    .insertInto('resource_grants')
-    .values({ workspace_id: orgId, site_id: siteId, user_id: clara.user.id, access: 'operate' })
-    .execute();
+  await example.cloud.share({ org: orgId, site: siteId }, clara);
   const written = { path: 'client.md', title: 'Client' };
   const save = async (content: string) => {
     const [known] = (await documents()).filter(({ path }) => path === 'client.md');

@@ -63,15 +63,7 @@ test('an Action’s agent goes to a neighbour unasked only where a person has ap
     .executeTakeFirstOrThrow();
   const place = { org: workspace_id, task: action.id };
   const client = await cloud.person('clara@bakery.example');
-  const shareAlone = async (site_id: string) => {
-    const grant = { workspace_id, user_id: client.user.id, access: 'operate' } as const;
-    await database
-      .insertInto('resource_grants')
-      .values({ ...grant, site_id })
-      .execute();
-    await database.insertInto('website_keys').values({ site_id, state: 'verified' }).execute();
-  };
-  await shareAlone(id);
+  await cloud.share({ org: workspace_id, site: id }, client);
   const details = 'Also look how the menu is made.';
   await client.ask(actionRequests.decide, {
     ...place,
@@ -93,7 +85,7 @@ test('an Action’s agent goes to a neighbour unasked only where a person has ap
     .select('id')
     .where('url', '=', 'https://northtrail.example')
     .executeTakeFirstOrThrow();
-  await shareAlone(trail.id);
+  await cloud.share({ org: workspace_id, site: trail.id }, client);
   expect(await asked(run)).toEqual([]);
   await database.updateTable('tasks').set({ risks: 'Not approved yet.' }).execute();
   expect(await asked(run)).toEqual(['https://northtrail.example']);
