@@ -97,5 +97,15 @@ describe.skipIf(!files || !hasSshServer)('an Action that a person undoes', () =>
     await page.getByText(/is as it was\. For 30 days/).waitFor(patience);
     expect(await visitors()).toBe(200);
     expect(version()).toBe(former);
+
+    // It is done again only once its person says so, and has a backup of its own then.
+    await button('Actions').first().click();
+    const row = page.locator('li').filter({ hasText: title });
+    await row
+      .getByText(/The website was brought back from a backup on .*, after this was done\./)
+      .waitFor();
+    expect(await row.getByRole('button', { name: 'Approve', exact: true }).count()).toBe(1);
+    await row.getByRole('button', { name: title, exact: true }).click();
+    expect(await button('Undo with the backup').count()).toBe(0);
   }, 600_000);
 });
