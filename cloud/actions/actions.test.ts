@@ -31,6 +31,7 @@ import {
   type TestCloud,
 } from '../test-cloud.ts';
 import { commandRecord } from '../website-server/index.ts';
+import { takeOffLeft } from './declined.ts';
 import { setExecution } from './settings.ts';
 
 let cloud: TestCloud;
@@ -1218,6 +1219,60 @@ test('a prepared change becomes one commit of the website’s repository, on wha
     .where('id', '=', late.attempt)
     .execute();
   expect(await deliver(late.attempt, 'style.css')).toMatchObject({ status: 409 });
+});
+
+test('what somebody undoes with a backup leaves the branch, and is done anew once it is approved', async () => {
+  const { database } = cloud;
+  await database.updateTable('tasks').set({ target: 'style.css' }).execute();
+  const style = async () => {
+    const head = (await theme().headOf('main')) ?? '';
+    const files = await theme().filesAt(head);
+    return files.find(({ path }) => path === 'style.css')?.sha;
+  };
+  const before = await style();
+  const record = commandRecord(cloud, () => null);
+  const run = async (accessId: string, command: string) => {
+    const id = randomUUID();
+    await record.begin(id, { accessId }, command);
+    await record.end(id, 0);
+  };
+  const perform = async () => {
+    const prepared = { attempt: await claimed() };
+    await owner.ask(attemptRequests.readSource, { org, task, body: prepared });
+    const files = [{ path: 'style.css', content: 'body { color: red }' }];
+    await owner.ask(attemptRequests.deliverPrepared, { org, task, body: { ...prepared, files } });
+    const backup = { at: new Date().toISOString(), folder: `/${prepared.attempt}` };
+    const body = { attempt: await claimed(), backup };
+    const { id: access } = await owner.ask(attemptRequests.openSession, { org, task, body });
+    await run(access, 'tar -xf -');
+    await report(body.attempt, { summary: 'Delivered' });
+    await report(await claimed(), { summary: 'Red', checks: [{ name: 'Red', passed: true }] });
+    expect(await read()).toMatchObject({ status: 'ready_for_review', live: { backup } });
+    return { at: backup.at, access };
+  };
+  await decide('approve');
+  const { at, access } = await perform();
+  const changed = await style();
+  expect(changed).not.toBe(before);
+
+  const bringBack = (of: string, extent: string) =>
+    run(
+      access,
+      `TRELLANE_PUTS_BACK=1 TRELLANE_BRINGS_BACK=1; TRELLANE_BACKUP="${of} ${at} ${extent}"; cd .`,
+    );
+  await bringBack(staging, 'whole');
+  await bringBack(site, 'part');
+  expect(await read()).toMatchObject({ status: 'ready_for_review' });
+  await bringBack(site, 'whole');
+  const undone = await read();
+  expect(undone).toMatchObject({ status: 'needs_approval', returned: { why: 'restored' } });
+  expect(undone.outcome).toBeUndefined();
+  await takeOffLeft(cloud);
+  expect(await style()).toBe(before);
+
+  await decide('approve');
+  await perform();
+  expect(await style()).toBe(changed);
 });
 
 test('pictures do not make a repository too large for an Action', async () => {

@@ -1,7 +1,9 @@
 import { sql } from 'kysely';
 import { type Database, isSamePlace, type SiteId, transaction } from '../database/index.ts';
-import { broughtBack } from '../website-server/index.ts';
+import { broughtBack, broughtBackInPart } from '../website-server/index.ts';
+import type { OpenChange } from './branches/index.ts';
 import { changeTask } from './steps.ts';
+import type { Task } from './tasks.ts';
 
 const NOTE = 'The website was brought back to how it was before this work.';
 
@@ -22,10 +24,10 @@ export async function returnUndone(database: Database) {
         .set({ undoes_work: false })
         .where('id', '=', id)
         .where('undoes_work', '=', true)
-        .returning(['site_id', 'backup_at', 'begun_at'])
+        .returning(['site_id', 'backup_at', 'user_id'])
         .executeTakeFirst();
       if (!restore?.site_id || !restore.backup_at) return;
-      const { site_id, backup_at } = restore;
+      const { site_id, backup_at, user_id } = restore;
       // A worker tells first what it has seen.
       const underWay = open
         .selectFrom('task_attempts')
@@ -37,13 +39,37 @@ export async function returnUndone(database: Database) {
         .where('phase', '!=', 'generate')
         .where('status', '!=', 'declined')
         .where('id', 'not in', underWay)
+        // What was tried on another website since is still there.
+        .where(isSamePlace(sql`coalesce((live->>'siteId')::uuid, site_id)`, site_id))
         .where(hasChanged(site_id, { since: backup_at, until: begun_at }))
         .forUpdate()
         .execute();
       const returned = { why: 'restored', at: begun_at.toISOString() } as const;
-      const changes = { queued_at: null, outcome: null, returned };
-      for (const task of undone) await changeTask(open, task, 'undone', changes, { note: NOTE });
+      for (const task of undone) {
+        const open_changes = changesOf(task);
+        const leaving = open_changes.length ? { open_changes, declined_by: user_id } : {};
+        const changes = { queued_at: null, outcome: null, returned, ...leaving };
+        await changeTask(open, task, 'undone', changes, { note: NOTE });
+      }
     });
+}
+
+/** All that it has in the repository. The next delivery would bring it live again, so it leaves the branches. */
+function changesOf({ open_changes, delivery, created_at }: Task): OpenChange[] {
+  const known = open_changes ?? [];
+  const verified = (delivery?.changes ?? []).filter(({ to }) =>
+    known.every((one) => one.to !== to),
+  );
+  return [
+    ...verified.map(
+      (change, at): OpenChange => ({
+        ...change,
+        at: new Date(+created_at + at).toISOString(),
+        on: ['production'],
+      }),
+    ),
+    ...known,
+  ];
 }
 
 /** When what was done then was undone, at least in part. */
@@ -52,7 +78,7 @@ export async function undoneSince(
   siteId: string,
   done: Date,
 ): Promise<Date | undefined> {
-  const restore = await broughtBack(open)
+  const restore = await broughtBackInPart(open)
     .select('begun_at')
     .where(isSamePlace(sql.ref('server_commands.site_id'), siteId))
     .where('backup_at', '<', done)

@@ -543,7 +543,8 @@ export interface Tables {
     brings_back: Generated<boolean>;
     /** To how the website was then. */
     backup_at: Date | null;
-    /** All of it comes back, and what was done since is yet to need approval again. */
+    brings_part: Generated<boolean>;
+    /** What was done since is yet to need approval again. */
     undoes_work: Generated<boolean>;
     website_state: string | null;
     looked_at: Date | null;

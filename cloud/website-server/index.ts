@@ -43,5 +43,5 @@ export {
   runningCommands,
   touching,
 } from './record.ts';
-export { broughtBack, closing, restoredSince, restoring } from './restores.ts';
+export { broughtBack, broughtBackInPart, closing, restoredSince, restoring } from './restores.ts';
 export { type ShortCommand, TOO_SLOW } from './short-command.ts';

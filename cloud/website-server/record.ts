@@ -112,7 +112,11 @@ export function commandRecord(
         .values({
           ...begun,
           ...place,
-          ...(isOwn && { backup_at: backup.at, undoes_work: backup.isWhole }),
+          ...(isOwn && {
+            backup_at: backup.at,
+            brings_part: !backup.isWhole,
+            undoes_work: backup.isWhole,
+          }),
         })
         .execute();
     },

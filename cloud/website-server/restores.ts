@@ -69,12 +69,15 @@ export const restoredSince = async (
     .limit(1)
     .executeTakeFirst()) !== undefined;
 
-/** Those that have brought back the website itself, or a part of it. */
-export const broughtBack = (database: Database) =>
+/** Those that have brought back the website itself from its own backup, or a part of it. */
+export const broughtBackInPart = (database: Database) =>
   database
     .selectFrom('server_commands')
     .where('backup_at', 'is not', null)
     .where('website_state', '=', 'back');
+
+export const broughtBack = (database: Database) =>
+  broughtBackInPart(database).where('brings_part', '=', false);
 
 interface Options {
   database: Database;
