@@ -214,8 +214,9 @@ test.skipIf(!hasSshServer)(
       await assess(cloud.database, { ...look, ...worker });
       const device = { deviceId, deviceName: 'Laptop', capabilities: [], siteId: site.id };
       const { task } = await person.ask(attemptRequests.claim, { org, body: device });
-      const body = { attempt: task?.attempt ?? '', error: 'Ended.', canceled: true };
-      await person.ask(attemptRequests.fail, { org, task: task?.id ?? '', body });
+      if (!task) return;
+      const body = { attempt: task.attempt, error: 'Ended.', canceled: true };
+      await person.ask(attemptRequests.fail, { org, task: task.id, body });
     };
     const access = async () => (await hostingOf('Studio server')).ssh;
     const { fingerprint = '' } = place.ssh ?? {};

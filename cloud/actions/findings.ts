@@ -156,12 +156,17 @@ const askAgain = (
     { writerId },
   );
 
-/** What was proposed for a newer version and is live now leaves nothing to do of the older ones. */
+/**
+ * What agents have proposed for a newer version and is live now leaves nothing to do of the older ones. People number their
+ * own work as they like.
+ */
 export async function completeOlder(open: Database, task: Task) {
+  if (task.origin !== 'agent') return;
   const others = await open
     .selectFrom('tasks')
     .selectAll()
     .where('site_id', '=', task.site_id)
+    .where('origin', '=', 'agent')
     .where('phase', '!=', 'generate')
     .where('status', 'not in', CLOSED)
     // What it has changed in the repository is still to be decided.
