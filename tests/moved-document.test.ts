@@ -16,7 +16,7 @@ test('a document as long as an agent’s keeps its history when it is moved, and
   await button('New context document').click();
   await page.getByLabel('Folder and filename').fill('long/first.md');
   await page.getByLabel('Title', { exact: true }).fill('Long');
-  const first = `${'First version. '.repeat(15_000)}${'\n'.repeat(400)}The end.`;
+  const first = `${'First version. '.repeat(15_000)}\n\nThe end.`;
   await page.getByLabel('Content', { exact: true }).fill(first);
   await button('Save document').click();
   await dialog.waitFor({ state: 'detached' });
@@ -28,9 +28,8 @@ test('a document as long as an agent’s keeps its history when it is moved, and
 
   await button('History').click();
   await dialog.getByText('Add long/first.md').click();
-  // Nobody brings back what lies a page of nothing below the rest.
   const shown = dialog.locator('pre', { hasText: 'First version.' });
-  expect(await shown.textContent()).toMatch(/First version\. \n\nThe end\.$/);
+  expect(await shown.textContent()).toBe(first);
   await dialog.getByRole('button', { name: 'Restore this file' }).click();
   await button('Restore file').click();
   const saved = () =>
