@@ -115,6 +115,8 @@ export default {
     'Whoever {hosting} is shared with can work on all its websites: {websites}. Websites added later are included.',
   sharingLater:
     'Whoever {hosting} is shared with can work on every website that is added to it later.',
+  backupsKeptAnyway:
+    'Backups on their computers stay there, with websites’ passwords and data. Change those passwords if you no longer trust them.',
   codeReachedAnyway:
     'They still reach this code afterwards, as it is their own or they were let into it: {names}. End that where it lies, or choose another repository for its website.',
   followedForWebsite:

@@ -29,8 +29,8 @@ import {
 import { uiLabel, useT } from '../language/index.ts';
 import { useRunningWork } from '../running-work/index.tsx';
 import { useOperation, usePageState, useWindowStore, useWorkspace } from '../window/index.ts';
-import { CodeReachedAnyway } from './code-reached-anyway.tsx';
 import { InviteDialog, type Invited, type InvitedRole } from './invite-dialog.tsx';
+import { KeptAnyway } from './kept-anyway.tsx';
 import { PreparedWorkspaceSupport } from './prepared-workspace-support.tsx';
 import { TeamAccess } from './team-access.tsx';
 
@@ -281,7 +281,7 @@ function TeamPage() {
           onKeep={() => setRemoved(undefined)}
           onConfirm={() => remove(removed)}
         >
-          <CodeReachedAnyway userId={removed.user_id} />
+          <KeptAnyway userId={removed.user_id} />
           {running.shown}
         </ConfirmDialog>
       )}

@@ -20,7 +20,7 @@ import { uiLabel, useT } from '../language/index.ts';
 import { useRunningWork } from '../running-work/index.tsx';
 import { Followed, LacksOwnKey } from '../websites/index.ts';
 import { useOperation, useWorkspace } from '../window/index.ts';
-import { CodeReachedAnyway } from './code-reached-anyway.tsx';
+import { KeptAnyway } from './kept-anyway.tsx';
 
 const LEVELS: Record<AccessLevel, LabelKey> = {
   none: 'common.TeamAccessNoAccess',
@@ -175,7 +175,7 @@ export function TeamAccess({ userId, onClose, onChanged }: TeamAccessProps) {
           onKeep={() => setRemoving(false)}
           onConfirm={remove}
         >
-          <CodeReachedAnyway userId={userId} />
+          <KeptAnyway userId={userId} />
           {running.shown}
         </ConfirmDialog>
       )}
