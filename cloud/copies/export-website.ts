@@ -1,5 +1,4 @@
 import { statfs } from 'node:fs/promises';
-import { text } from 'node:stream/consumers';
 import type { CopyExport, CopyManifest } from '../../shared/cloud/index.ts';
 import {
   EXPORT_OPTIONS,
@@ -8,7 +7,13 @@ import {
   tablesIn,
   UNREAD_ROUTINES,
 } from '../../shared/server-lists.ts';
-import { byOwner, quoted, type RunningCommand } from '../website-server/index.ts';
+import {
+  answerOf,
+  byOwner,
+  quoted,
+  type RunningCommand,
+  reasonIn,
+} from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
 import type { Run } from './website-files.ts';
@@ -70,9 +75,7 @@ export async function exportWebsite(
   );
   progress.phase = 'exporting-database';
   const capturedAt = new Date().toISOString();
-  const tidied = await byLogin({ command: TIDY_REPLACED });
-  await text(tidied.output);
-  await tidied.ended;
+  await answerOf(byLogin({ command: TIDY_REPLACED }));
   const others = await readOtherTables(run, php);
   const before = await readTables(run, php);
   const database = await withFile(folder, 'database.sql', (file) =>
@@ -129,28 +132,22 @@ wp db query 'SHOW TABLES' --skip-column-names --table || wp db tables --all-tabl
 
 /** Those of other websites, which are none of its own. */
 async function readOtherTables(run: Run, php: string): Promise<string[]> {
-  const { output, ended } = await run({ command: `${wpCli(php)}\n${OTHER_TABLES}` });
-  const names = (await text(output)).trim().split(',').filter(Boolean);
-  await ended;
-  return names;
+  const { answer } = await answerOf(run({ command: `${wpCli(php)}\n${OTHER_TABLES}` }));
+  return answer.trim().split(',').filter(Boolean);
 }
 
 /** The tables of the database as its server names them. */
 async function readTables(run: Run, php: string): Promise<string[]> {
-  const { output, ended } = await run({ command: tablesCommand(php) });
-  const names = tablesIn(await text(output));
-  demandDone(await ended, names.length > 0);
+  const { answer, ...ended } = await answerOf(run({ command: tablesCommand(php) }));
+  const names = tablesIn(answer);
+  demandDone(ended, names.length > 0);
   return names;
 }
 
 /** The functions and procedures that the export lacks, because the website's account may not read one of them. */
 async function readUnreadRoutines(run: Run, php: string): Promise<string[]> {
-  const command = `${wpCli(php)}
-${UNREAD_ROUTINES}`;
-  const { output, ended } = await run({ command });
-  const names = tablesIn(await text(output));
-  await ended;
-  return names;
+  const { answer } = await answerOf(run({ command: `${wpCli(php)}\n${UNREAD_ROUTINES}` }));
+  return tablesIn(answer);
 }
 
 function demandDone(
@@ -162,7 +159,7 @@ function demandDone(
     throw new ExportFault(
       'The server has no WP-CLI for this account. Ask your host to install it.',
     );
-  const reason = stderr.trim().split('\n').at(-1);
+  const reason = reasonIn(stderr);
   if (exitCode || !hasAnswered)
     throw new ExportFault(
       `The website’s database could not be exported${reason && ` (${reason})`}.`,

@@ -19,6 +19,7 @@ import {
   restoredSince,
   restoring,
   type ServerPlace,
+  TooManyWords,
   type WebsiteServers,
 } from '../website-server/index.ts';
 import { noteLinks } from './accepted-links.ts';
@@ -41,6 +42,13 @@ export interface Asking {
   org: string;
   siteId: string;
   userId: string;
+}
+
+/** What is exported. */
+interface Source {
+  binding: string;
+  place: ServerPlace;
+  url: string;
 }
 
 interface Running {
@@ -99,7 +107,7 @@ export class WebsiteExports {
     const { source, place } = await this.#sourceFor(asking);
     if (!isBoundTo(source, binding)) throw new Refusal(409, CHANGED);
     if (request.action === 'begin') {
-      await this.#begin(id, { known, binding, place, ...asking });
+      await this.#begin(id, { known, binding, place, url: source.url, ...asking });
       return {};
     }
     if (!known) throw notFound('copy');
@@ -155,7 +163,7 @@ export class WebsiteExports {
       .executeTakeFirst();
   }
 
-  async #begin(id: string, order: Asking & { known?: Known; binding: string; place: ServerPlace }) {
+  async #begin(id: string, order: Asking & Source & { known?: Known }) {
     const { known, binding, siteId, userId } = order;
     if (known?.state === 'gone') throw new Refusal(409, GONE);
     if (known?.state === 'complete' || this.#running.has(id)) return;
@@ -204,7 +212,7 @@ export class WebsiteExports {
   async #export(
     id: string,
     { progress, ending }: Running,
-    { siteId, binding, place }: { siteId: string; binding: string; place: ServerPlace },
+    { siteId, binding, place, url }: Pick<Asking, 'siteId'> & Source,
   ) {
     const { signal } = ending;
     const { servers } = this.#options;
@@ -230,7 +238,7 @@ export class WebsiteExports {
       const manifest = JSON.stringify({ ...contents, jobId: id, binding });
       if (await this.#changeRunning(id, { state: 'complete', manifest })) return;
     } catch (failure) {
-      const error = sentenceOf(signal.aborted ? signal.reason : failure);
+      const error = sentenceOf(signal.aborted ? signal.reason : failure, url);
       await this.#changeRunning(id, { state: 'interrupted', error }).catch(() => {});
     } finally {
       clearInterval(telling);
@@ -383,8 +391,10 @@ export class WebsiteExports {
   }
 }
 
-function sentenceOf(failure: unknown): string {
+function sentenceOf(failure: unknown, url: string): string {
   if (failure instanceof ExportFault || failure instanceof NothingStarted) return failure.message;
+  if (failure instanceof TooManyWords)
+    return `${new URL(url).host} prints more messages on its server than Trellane can read. Look there for their cause, then try again.`;
   console.error('Export of a website:', failure);
   return 'Trellane could not read the whole website. Try again.';
 }

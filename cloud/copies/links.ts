@@ -1,6 +1,5 @@
-import { text } from 'node:stream/consumers';
 import { LINK_COMMANDS, linksIn } from '../../shared/server-lists.ts';
-import { quoted } from '../website-server/index.ts';
+import { answerOf, quoted } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import type { Run } from './website-files.ts';
 import { wpCli } from './wp-cli.ts';
@@ -12,11 +11,9 @@ export type WebsiteLinks = Awaited<ReturnType<typeof readLinks>>;
 
 /** A copy has already what lies in the held folders, and leaves out the other websites. */
 export async function readLinks(run: Run, php: string, held: readonly string[] = []) {
-  const { output, ended } = await run({
-    command: `${wpCli(php)}\nset -- ${held.map(quoted).join(' ')}\n${LINK_COMMANDS}`,
-  });
-  const links = linksIn(await text(output));
-  const { exitCode } = await ended;
+  const command = `${wpCli(php)}\nset -- ${held.map(quoted).join(' ')}\n${LINK_COMMANDS}`;
+  const { answer, exitCode } = await answerOf(run({ command }));
+  const links = linksIn(answer);
   if (exitCode === null) throw new ExportFault('The connection to the website’s server was lost.');
   if (!links) throw new ExportFault('The names of the website’s links could not all be read.');
   return links;

@@ -1,9 +1,14 @@
 import { once } from 'node:events';
-import { text } from 'node:stream/consumers';
 import { Parser, type ReadEntry } from 'tar';
 import type { CopyLink } from '../../shared/cloud/index.ts';
 import { OWN_WEBSITE } from '../../shared/server-lists.ts';
-import { type LongCommand, quoted, type RunningCommand } from '../website-server/index.ts';
+import {
+  answerOf,
+  type LongCommand,
+  quoted,
+  type RunningCommand,
+  reasonIn,
+} from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { type WebsiteLinks, without } from './links.ts';
 import { Names } from './names.ts';
@@ -75,15 +80,15 @@ export async function measureFiles({ run, content }: WebsitePart) {
   const places =
     'file' in content ? [content.file] : ['.', ...content.links.folders, ...content.links.files];
   const others = 'file' in content ? [] : content.links.others;
-  const { output, ended } = await run({
+  const order = {
     command: `${without(others)}
 ${OWN_WEBSITE}
 while IFS= read -r place; do find_own "$place" -type f -exec stat -L -c %s {} +; done |
 awk '{ files++; bytes += $1 } END { printf "%d %.0f", files, bytes }'`,
     input: listOf(places.map((path) => (path === '.' ? path : `./${path}`))),
-  });
-  const [, count, bytes] = /^([1-9]\d*) (\d+)$/.exec(await text(output)) ?? [];
-  await ended;
+  };
+  const { answer } = await answerOf(run(order));
+  const [, count, bytes] = /^([1-9]\d*) (\d+)$/.exec(answer) ?? [];
   return count ? { expectedFiles: Number(count), fileBytes: Number(bytes) } : undefined;
 }
 
@@ -160,7 +165,7 @@ export async function readFiles(
       }
       if (exitCode === null)
         throw new ExportFault('The connection to the website’s server was lost.');
-      if (exitCode > 2) throw unreadable(stderr.trim().split('\n').at(-1) ?? '');
+      if (exitCode > 2) throw unreadable(stderr);
       next = busy.length ? singleFiles(busy) : undefined;
     }
   }
@@ -181,7 +186,9 @@ export function dropPart({ files, folders, links, modes }: WebsiteTree, part: st
 }
 
 const unreadable = (what: string) =>
-  new ExportFault(`The website’s files could not all be read (${what.replace(/^\.\//, '')}).`);
+  new ExportFault(
+    `The website’s files could not all be read (${reasonIn(what).replace(/^\.\//, '')}).`,
+  );
 
 /** Hands out what an archive holds, one after another. */
 async function readArchive(

@@ -1,8 +1,7 @@
 import { posix } from 'node:path';
-import { text } from 'node:stream/consumers';
 import type { CopyNotes } from '../../shared/cloud/index.ts';
 import { leftBeside, PLACE_COMMANDS, placesIn } from '../../shared/server-lists.ts';
-import { quoted } from '../website-server/index.ts';
+import { answerOf, quoted } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { readLinks } from './links.ts';
 import type { StoredContent } from './stored-export.ts';
@@ -36,9 +35,8 @@ const SILENT =
 export async function readPlaces(run: Run, php: string) {
   const ask = async (question: string, limit: number) => {
     const command = `${wpCli(php)}\n${question}`;
-    const { output, ended } = await run({ command, limit });
-    const answer = await text(output).catch(() => '');
-    return { answer, isLate: (await ended).exitCode === null };
+    const { answer, exitCode } = await answerOf(run({ command, limit }));
+    return { answer, isLate: exitCode === null };
   };
   const { answer, isLate } = await ask(PLACE_COMMANDS, PATIENCE);
   // Its code may hang where its settings can still be read, which is all that a backup needs.

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import {
@@ -518,26 +517,23 @@ export class WebsiteServers {
     return { ...request, command: telling(names, request.command) };
   }
 
-  async #run(request: OpenSshChannel, id: string, { signIn, folder }: ServerPlace) {
+  async #run(request: OpenSshChannel, id: string, place: ServerPlace) {
+    const { signIn, folder } = place;
     if (request.kind !== 'sftp')
       return this.#servers.run(signIn, commandOf(request, id, folder), request.pty);
-    const search = await this.#servers.run(signIn, FIND_TRANSFER_PROGRAM).catch(() => undefined);
-    search?.stderr.resume();
-    const program = search && (await text(search)).trim();
+    const search = await this.run(place, { command: FIND_TRANSFER_PROGRAM }).catch(() => undefined);
+    const program = search?.stdout.trim();
     // Relative paths then begin in the website's folder, as they do in commands.
     return program
       ? this.#servers.run(signIn, transferCommand(id, folder, program))
       : this.#servers.fileTransfer(signIn);
   }
 
-  async #signal({ signIn }: ServerPlace, id: string, name: string) {
+  async #signal(place: ServerPlace, id: string, name: string) {
     if (!isSignal(name)) return;
-    const sent = await this.#servers.run(signIn, signalCommand(id, name)).catch(() => undefined);
-    sent?.stderr.resume();
-    await sent
-      ?.resume()
-      .toArray()
-      .catch(() => {});
+    // The website's folder may be gone, and what runs still ends.
+    const command = signalCommand(id, name);
+    await this.run({ ...place, folder: '.' }, { command }).catch(() => {});
   }
 
   /** Judges by what holds now: the session of its desktop, its person's rights, and the login that it was opened with. */

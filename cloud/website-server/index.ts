@@ -13,7 +13,12 @@ export {
   renewAccessOfTask,
   renewedAccess,
 } from './live-access.ts';
-export type { LongCommand, RunningCommand } from './long-command.ts';
+export {
+  answerOf,
+  type LongCommand,
+  type RunningCommand,
+  TooManyWords,
+} from './long-command.ts';
 export {
   type AccessPlace,
   accessOf,
@@ -45,3 +50,4 @@ export {
 } from './record.ts';
 export { broughtBack, broughtBackInPart, closing, restoredSince, restoring } from './restores.ts';
 export { type ShortCommand, TOO_SLOW } from './short-command.ts';
+export { reasonIn } from './words.ts';

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { Readable } from 'node:stream';
-import { text } from 'node:stream/consumers';
 import { commandOf, signalCommand } from './commands.ts';
 import type { ServerConnections } from './connections.ts';
 import type { ServerPlace } from './place.ts';
+import { collected } from './words.ts';
 
 export interface LongCommand {
   /** Runs in the website's folder. */
@@ -16,11 +16,17 @@ export interface LongCommand {
 }
 
 export interface RunningCommand {
-  /** Has to be read, or the command waits. */
+  /** Has to be read, or the command waits. Fails with `TooManyWords` where its messages have no end. */
   output: AsyncIterable<Buffer>;
   /** No exit code: the connection to the server was lost, or the command was ended. */
   ended: Promise<{ exitCode: number | null; stderr: string }>;
 }
+
+/** More than a website of a million files has to tell. */
+const MOST_WORDS = 16 * 1024 * 1024;
+
+/** A website that prints without end must not take the service away from the others. */
+export class TooManyWords extends Error {}
 
 /** Runs a command whose output is too much to keep: it is read while the command writes it. */
 export async function runLong(
@@ -36,6 +42,8 @@ export async function runLong(
     isStopped = true;
     void connections.run(signIn, signalCommand(id, 'TERM')).catch(() => {});
     channel.close();
+    // Nobody may read the rest, and it ends only after that.
+    channel.resume();
   };
   signal.addEventListener('abort', stop, { once: true });
   if (signal.aborted) stop();
@@ -43,14 +51,33 @@ export async function runLong(
   const exit = new Promise<number | null>((done) => {
     channel.on('close', (code?: number | null) => done(code ?? null));
   });
-  const messages = text(channel.stderr).catch(() => '');
+  const messages = collected(MOST_WORDS);
+  channel.stderr.on('data', (piece: Buffer) => {
+    messages.add(piece);
+    if (messages.isCut() && !isStopped) stop();
+  });
+  async function* output() {
+    yield* (channel as Readable).iterator({ destroyOnReturn: false });
+    if (messages.isCut()) throw new TooManyWords();
+  }
   channel.end(input);
   return {
-    output: (channel as Readable).iterator({ destroyOnReturn: false }),
-    ended: Promise.all([exit, messages]).then(([exitCode, stderr]) => {
+    output: output(),
+    ended: exit.then((exitCode) => {
       signal.removeEventListener('abort', stop);
       clearTimeout(timer);
-      return { exitCode: isStopped ? null : exitCode, stderr };
+      return { exitCode: isStopped ? null : exitCode, stderr: messages.text() };
     }),
   };
+}
+
+/** Reads a command to its end that has only words to say. */
+export async function answerOf(running: Promise<RunningCommand>) {
+  const { output, ended } = await running;
+  const answer = collected(MOST_WORDS);
+  for await (const piece of output) {
+    answer.add(piece);
+    if (answer.isCut()) throw new TooManyWords();
+  }
+  return { answer: answer.text(), ...(await ended) };
 }

@@ -3,6 +3,7 @@ import type { ClientChannel } from 'ssh2';
 import { commandOf, graceOf, putsBack, signalCommand } from './commands.ts';
 import { NothingStarted, type ServerConnections } from './connections.ts';
 import type { ServerPlace } from './place.ts';
+import { collected } from './words.ts';
 
 export const TOO_SLOW = 'The website’s server takes too long to answer. Try again later.';
 
@@ -85,17 +86,4 @@ function unlessAborted(opened: Promise<ClientChannel>, signal: AbortSignal) {
     signal.addEventListener('abort', giveUp, { once: true });
     opened.then(resolve, reject).finally(() => signal.removeEventListener('abort', giveUp));
   });
-}
-
-function collected(most: number) {
-  const pieces: Buffer[] = [];
-  let bytes = 0;
-  return {
-    add(piece: Buffer) {
-      if (bytes < most) pieces.push(piece.subarray(0, most - bytes));
-      bytes += piece.length;
-    },
-    text: () => Buffer.concat(pieces).toString(),
-    isCut: () => bytes > most,
-  };
 }

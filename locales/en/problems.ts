@@ -507,6 +507,8 @@ export default {
     'The names “{one}” and “{other}” are the same on many computers. Rename one of them on the website’s server.',
   copySilent:
     'WordPress did not answer on the website’s server within a minute. Look there for what holds it up, then try again.',
+  copyEndless:
+    '{website} prints more messages on its server than Trellane can read. Look there for their cause, then try again.',
   copyNoOthers:
     'The backup leaves out other websites below this one, which need backups of their own: {names}.',
   copyNoBeside: 'The backup lacks what the website needs outside of its folder: {names}.',

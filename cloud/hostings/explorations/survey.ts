@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { ExplorationStep } from '../../../shared/cloud/index.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
 import type { Services } from '../../http/route.ts';
-import { quoted, type ServerSignIn } from '../../website-server/index.ts';
+import { quoted, reasonIn, type ServerSignIn } from '../../website-server/index.ts';
 import program from './survey.py?raw';
 
 /** The desktop waits 20 seconds for the answer. */
@@ -54,8 +54,8 @@ LC_ALL=C.UTF-8 PYTHONUTF8=1 python3 -c ${quoted(program)} ${quoted(JSON.stringif
   );
   const read = exitCode === 0 ? survey.safeParse(parsedJson(stdout)).data : undefined;
   if (read) return read;
-  const reason = stderr.trim().split('\n').at(-1);
-  return { notices: [exitCode === 127 ? NO_PYTHON : `unreadable: ${reason || 'no answer'}`] };
+  const reason = reasonIn(stderr) || 'no answer';
+  return { notices: [exitCode === 127 ? NO_PYTHON : `unreadable: ${reason}`] };
 }
 
 const NO_PYTHON = 'python-missing: the server has no Python 3, which this observation needs.';
