@@ -14,3 +14,7 @@ test.each([
 ])('%s', (title, { same, newer }) => {
   expect([isSameByName(title, UPDATE), isNewer(title, UPDATE)]).toEqual([same, newer]);
 });
+
+test('a number to which no update leads names something of its own', () => {
+  expect(isSameByName('Write chapter 4.2', 'Write chapter 4.1')).toBe(false);
+});
