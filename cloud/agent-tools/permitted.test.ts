@@ -381,13 +381,16 @@ test('in General work for a website is asked about once somebody is to do it, an
   const settings = { ...schedule, timezone: 'UTC', enabled: true, ...run };
   const saved = await use('schedule-save', { settings }, yes);
   const { id: scheduled } = (saved as unknown as { schedule: { id: string } }).schedule;
-  const pause = { revision: 1, requestId: randomUUID(), action: 'pause' };
+  const act = (action: 'pause' | 'resume', revision: number) => ({
+    id: scheduled,
+    settings: { revision, requestId: randomUUID(), action },
+  });
   const agent = { siteId, agentId: 'updates', settings: {} };
   const orders = {
     progress: { id: silent.id, revision: silent.revision, status: 'queued' },
     update: { id, revision, changes },
     'schedule-save': { settings },
-    'schedule-action': { id: scheduled, settings: pause },
+    'schedule-action': act('resume', 1),
     'agent-save': agent,
     'agent-activation': agent,
     'agent-run': agent,
@@ -398,6 +401,10 @@ test('in General work for a website is asked about once somebody is to do it, an
     expect(await beforeCommand(chat, answer), name).toEqual(SERVER);
     expect((await use(name, input, yes)).questions, name).toBeUndefined();
   }
+  // What only rests there needs no word of the person, however many websites that concerns.
+  expect(await use('schedule-action', act('pause', 2))).toMatchObject({ done: 'pause' });
+  const pause = { ...agent, settings: { revision: 1, enabled: false } };
+  expect((await use('agent-activation', pause)).questions).toBeUndefined();
   const others = ['create', 'tasks', 'task', 'chats', 'chat', 'context', 'schedules', 'agents'];
   const all = Object.keys({ ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS });
   expect([...Object.keys(orders), ...others].sort()).toEqual(all.sort());

@@ -42,7 +42,11 @@ export const REPEATING_OPERATIONS = {
 
   'schedule-action': operation({
     input: z.strictObject({ id, settings: scheduleRequests.act.body }),
-    touches: async (place, { id }) => ({ orders: await siteOfSchedule(place, id) }),
+    async touches(place, { id, settings }) {
+      const orders = await siteOfSchedule(place, id);
+      // Nobody works there for that, and the person has it go on again.
+      return settings.action === 'pause' ? {} : { orders };
+    },
     async run(place, { id: schedule, settings }) {
       const body = asRequested(place, settings, schedule);
       const repeated = await noteOfRepeat(place, body);
@@ -79,7 +83,7 @@ export const REPEATING_OPERATIONS = {
 
   'agent-activation': operation({
     input: z.strictObject(ofAgent),
-    touches: touchesNamed,
+    touches: (place, asked) => (asked.settings.enabled === false ? {} : touchesNamed(place, asked)),
     async run(place, { siteId, agentId: agent, settings }) {
       const site = siteOf(place, siteId);
       const body = checked(websiteAgentRequests.activate.body, settings);
