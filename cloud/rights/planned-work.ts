@@ -5,7 +5,7 @@ import { type Database, transaction } from '../database/index.ts';
 import { atLeast, readAccess } from './access.ts';
 
 export const PERSON_LEFT =
-  'The person whose computer runs this can no longer work on the website. Remove this schedule and make it again.';
+  'The person whose computer runs this can no longer work on the website. Edit and save this schedule to have it run on your own computer.';
 
 export const RUNNERS_LEFT =
   'Everybody whose computer ran this agent has lost access to the website. Choose in its settings who runs it from now on.';

@@ -44,9 +44,12 @@ export async function savedSchedules(
   return rows.flatMap((row) => {
     const target_id = row.skill_id ?? row.task_id;
     if (!target_id) return [];
-    const { device_id: deviceId, selection } = row;
+    const isLeft = orphaned.has(row);
+    // Whoever saves it again has it run on their own computer, with their AI.
+    const worker = isLeft ? { user_id: null, device_id: null, selection: null } : row;
+    const { device_id: deviceId, selection } = worker;
     const computer = computers.find(
-      ({ user_id, device_id }) => user_id === row.user_id && device_id === row.device_id,
+      ({ user_id, device_id }) => user_id === worker.user_id && device_id === deviceId,
     );
     return [
       {
@@ -61,17 +64,17 @@ export async function savedSchedules(
         next_due: row.next_due,
         timezone: row.timezone,
         status: row.status,
-        last_error: orphaned.has(row) ? PERSON_LEFT : row.last_error,
+        last_error: isLeft ? PERSON_LEFT : row.last_error,
         disabled: disabledIn(row),
         seen_at: computer?.seen_at ?? null,
-        device_id: row.device_id ?? '',
+        device_id: deviceId ?? '',
         device_name: computer?.name ?? null,
         ...toldOf(runs.get(row.id)),
-        obstacle: obstacleTo([{ userId: row.user_id, deviceId, selection }], computers),
+        obstacle: obstacleTo([{ userId: worker.user_id, deviceId, selection }], computers),
         is_own: row.user_id === userId,
         can_manage: sites.get(row.site_id)?.canManage ?? false,
         revision: row.revision,
-        selection: row.selection,
+        selection,
       },
     ];
   });
@@ -96,8 +99,10 @@ export const saveSchedule = (
       if (known && known.site_id !== siteId) throw notFound('schedule');
       await requireTarget(open, { workspaceId, siteId, target });
       const times = timesOf(saved, known, new Date());
-      // A computer works for whoever has it: another one comes with its own person.
-      const worker = known?.device_id === saved.deviceId ? known.user_id : userId;
+      // A computer works for whoever has it: another one comes with its own person, and so does that of somebody who has left.
+      const isKept =
+        known?.device_id === saved.deviceId && (await mayStillRepeat(open, workspaceId, known));
+      const worker = isKept ? known.user_id : userId;
       const plan = { site_id: siteId, user_id: worker };
       if (enabled && !(await mayStillRepeat(open, workspaceId, plan)))
         throw new Refusal(409, PERSON_LEFT);

@@ -150,6 +150,10 @@ test('the schedules of somebody who has left say so before they are due', async 
   await owner.ask(teamRequests.removeMember, { org, user: leaver.user.id });
   const left = expect.stringContaining('can no longer work on the website');
   expect(await problems()).toEqual([left, left]);
+  // So the window saves it with the computer and the AI of whoever edits it.
+  const { id, revision, ...orphan } = (await listed()) ?? {};
+  expect(orphan).toMatchObject({ status: 'paused', device_id: '', selection: null });
+  expect(await save({ id, revision })).toMatchObject({ status: 'active', last_error: null });
 });
 
 /** What a website does with the skill by its own settings. */
