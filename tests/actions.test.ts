@@ -433,10 +433,25 @@ test('what was bound to a computer that is gone goes on with this one', async ()
   await button('Run on this computer').click();
   await page.getByText(/^Schedule saved\. Next run: 1 Mar, 2031 · 09:30/).waitFor();
 
-  // That of somebody else who uses this computer, too, waits until they are back.
+  // A colleague goes on holiday.
   const { user } = await example.cloud.person('june@example.com');
-  const colleague = { workspace_id: org, user_id: user.id, role: 'admin' } as const;
-  await database.insertInto('members').values(colleague).execute();
+  const colleague = { workspace_id: org, user_id: user.id };
+  await database
+    .insertInto('members')
+    .values({ ...colleague, role: 'admin' })
+    .execute();
+  await database
+    .insertInto('runner_devices')
+    .values({ ...colleague, ...old, models: '{}' })
+    .execute();
+  const hers = { user_id: user.id, device_id: deviceId };
+  await database.updateTable('schedules').set(hers).execute();
+  await button('Agents').click();
+  await button('Schedules').click();
+  await button('Run on this computer').click();
+  await page.getByText(/^Schedule saved\. Next run: 1 Mar, 2031 · 09:30/).waitFor();
+
+  // That of somebody else who uses this computer, too, waits until they are back.
   await database.updateTable('schedules').set({ user_id: user.id }).execute();
   await button('Agents').click();
   await button('Schedules').click();

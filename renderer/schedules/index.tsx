@@ -28,6 +28,7 @@ export { TakeOverAgent } from './take-over-agent.tsx';
 
 const READ_EVERY = 15_000;
 const CLOCK_EVERY = 30_000;
+const HOLIDAY = 24 * 3_600_000;
 
 const NOTICES = {
   run: 'actions.projectSchedules35',
@@ -68,6 +69,10 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   /** Of two people who share this computer it works for one at a time. */
   const isAway = ({ is_own, device_id, seen_at }: WorkflowSchedule) =>
     !(is_own && device_id === here) && !isOnline(seen_at, now);
+
+  /** A colleague's waits for them while they are only out of the house. */
+  const mayTakeOver = ({ is_own, device_id, seen_at }: WorkflowSchedule) =>
+    is_own || (device_id !== here && now - Date.parse(seen_at ?? '1970-01-01') > HOLIDAY);
 
   const act = (schedule: WorkflowSchedule, action: ScheduleAction) =>
     operate(async () => {
@@ -149,7 +154,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
             isAway={isAway(schedule)}
             disabled={isBusy}
             onTakeOver={
-              here && schedule.is_own && thisComputer().runsAi
+              here && mayTakeOver(schedule) && thisComputer().runsAi
                 ? () => takeOver(schedule, here)
                 : undefined
             }

@@ -23,7 +23,7 @@ type ScheduleRowProps = {
   /** Its computer is off, or gone. */
   isAway: boolean;
   disabled: boolean;
-  /** Missing on the web, and where it runs on somebody else's computer. */
+  /** Missing on the web, and where it runs on the computer of somebody who will soon be back. */
   onTakeOver: (() => void) | undefined;
   onEdit: () => void;
   onAct: (action: ScheduleAction) => void;
