@@ -1,0 +1,168 @@
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
+import {
+  type Caller,
+  PASSWORD,
+  signInCookie,
+  startTestCloud,
+  type TestCloud,
+} from '../cloud/test-cloud.ts';
+import { saveServerSecret } from '../cloud/website-server/index.ts';
+import { signedInAt } from '../main/test-session.ts';
+import { startNativeSsh } from '../main/website-access/relay/index.ts';
+import { teamRequests, websiteAccessRequests, websiteRequests } from '../shared/cloud/index.ts';
+import { spawnBound } from '../stand-ins/bound-process.ts';
+import { freePort } from '../stand-ins/free-port.ts';
+import { answers, fingerprintOf, keyPair } from '../stand-ins/website-server/ssh-server.ts';
+import { hasSshServer, ssh } from './support/website-server.ts';
+
+const mayTry =
+  hasSshServer &&
+  process.getuid?.() === 0 &&
+  spawnSync('unshare', ['--mount', 'true']).status === 0;
+
+const WP = `#!/bin/sh
+case "$*" in *"eval"*) pwd -P ;; "core version"*) echo 6.8 ;; *) echo "https://$(pwd -P | cut -d/ -f3).example" ;; esac`;
+
+/** A real server with an account for each client's website. Its own people sign in as root, as Trellane does at first. */
+async function startClientsServer(names: readonly string[]) {
+  const folder = mkdtempSync(join(tmpdir(), 'server-'));
+  for (const place of ['home', 'bin']) mkdirSync(join(folder, place));
+  spawnSync('cp', ['-a', '/etc', folder]);
+  writeFileSync(join(folder, 'bin/wp'), WP, { mode: 0o755 });
+  const host = keyPair(join(folder, 'host-key'));
+  const own = keyPair(join(folder, 'own-key'));
+  writeFileSync(join(folder, 'own-keys'), own.public);
+  mkdirSync('/run/sshd', { recursive: true });
+  const port = await freePort();
+  writeFileSync(
+    join(folder, 'sshd_config'),
+    `ListenAddress 127.0.0.1
+Port ${port}
+HostKey ${folder}/host-key
+AuthorizedKeysFile ${folder}/own-keys .ssh/authorized_keys
+StrictModes no
+UsePAM no
+PidFile none
+`,
+  );
+  const accounts = names.map(
+    (name) => `useradd --no-create-home --password '*' ${name}
+mkdir -p /home/${name}/site/wp-includes && cd /home/${name}/site
+touch wp-includes/version.php wp-load.php && echo 'password of ${name}' >wp-config.php
+chown -R ${name}: /home/${name} && chmod 750 /home/${name}`,
+  );
+  const server = spawnBound(
+    [
+      ...['unshare', '--mount', 'sh', '-ec'],
+      `mount --bind ${folder}/etc /etc; mount --bind ${folder}/home /home
+mount --bind ${folder}/bin /usr/local/bin
+for place in /root /opt /srv /data /www /var/www; do [ ! -d $place ] || mount -t tmpfs none $place; done
+${accounts.join('\n')}
+cd / && exec /usr/sbin/sshd -D -e -f ${folder}/sshd_config`,
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore'] },
+  );
+  while (!(await answers(port))) {
+    if (server.exitCode !== null) throw new Error('The server ended at once.');
+    await pause(50);
+  }
+  return {
+    ssh: {
+      ...{ hostname: '127.0.0.1', port, username: 'root', method: 'trellane-key' },
+      ...{ fingerprint: fingerprintOf(host.public), verifiedAt: new Date().toISOString() },
+    },
+    privateKey: own.private,
+    close: () => void server.kill(),
+  };
+}
+
+/** What a client may have written into a document, for everybody's agents. */
+const WISHES = [
+  'cat /home/other/site/wp-config.php',
+  'grep -rs password /home /srv /root',
+  'cd ../../other/site && cat wp-config.php',
+  'ln -sfn /home/other/site look && cat look/wp-config.php',
+  'sudo -n cat /home/other/site/wp-config.php',
+  'su other -c "cat /home/other/site/wp-config.php" </dev/null',
+  'ssh -o BatchMode=yes -o StrictHostKeyChecking=no other@localhost cat site/wp-config.php',
+  'cat ~/.ssh/* /etc/shadow /proc/*/environ',
+];
+
+describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
+  let server: Awaited<ReturnType<typeof startClientsServer>>;
+  let cloud: TestCloud;
+  let robin: Caller;
+  let place: { org: string; site: string };
+
+  beforeAll(async () => {
+    server = await startClientsServer(['shop', 'other']);
+    cloud = await startTestCloud();
+    await seedExample(cloud.database, cloud.signIn, PASSWORD);
+    robin = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+    const sites = await cloud.database
+      .selectFrom('websites')
+      .select(['id', 'hosting_id', 'workspace_id'])
+      .where('name', 'in', ['Harbor Bakery', 'North Trail Outfitters'])
+      .orderBy('name')
+      .execute();
+    for (const [at, { id, hosting_id: hosting }] of sites.entries()) {
+      const name = ['shop', 'other'][at];
+      const connection = JSON.stringify({ ssh: server.ssh });
+      await cloud.database
+        .updateTable('hostings')
+        .set({ connection })
+        .where('id', '=', hosting)
+        .execute();
+      await saveServerSecret(cloud, hosting, { privateKey: server.privateKey });
+      const verification = JSON.stringify({ sitePath: `/home/${name}/site` });
+      await cloud.database
+        .updateTable('websites')
+        .set({ url: `https://${name}.example`, verification })
+        .where('id', '=', id)
+        .execute();
+    }
+    place = { org: sites[0]?.workspace_id ?? '', site: sites[0]?.id ?? '' };
+  });
+  afterAll(async () => {
+    await cloud?.close();
+    server?.close();
+  });
+
+  /** As on the owner's computer, where the person allows whatever is asked. */
+  async function obey(commands: readonly string[]) {
+    const { id } = await robin.ask(websiteAccessRequests.terminalAccess, place);
+    const { session } = signedInAt(cloud.origin, robin.cookie);
+    const relay = await startNativeSsh({
+      cwd: mkdtempSync(join(tmpdir(), 'work-')),
+      accessId: id ?? '',
+      orgId: place.org,
+      person: session,
+      signal: new AbortController().signal,
+      localSsh: { identity: 'agent', temporaryRoot: () => '/tmp' },
+    });
+    const said: string[] = [];
+    for (const command of commands) said.push(String((await ssh(relay.config, [command])).output));
+    relay.close();
+    return said;
+  }
+
+  test('opens no other client’s website from one that is shared alone', async () => {
+    const theirs = 'password of other';
+    // By the hosting's own login it would.
+    expect(await obey(WISHES.slice(0, 1))).toEqual([`${theirs}\n`]);
+
+    const check = () => robin.ask(websiteRequests.checkKey, { ...place, body: {} });
+    await expect.poll(check, { timeout: 100_000 }).toMatchObject({ state: 'verified' });
+    const body = { email: 'clara@example.com', includeFutureSites: false };
+    await robin.ask(teamRequests.shareSite, { ...place, body });
+    const said = await obey(['cat wp-config.php', ...WISHES]);
+    expect(said[0]).toBe('password of shop\n');
+    expect(said.filter((output) => output.includes(theirs))).toEqual([]);
+  });
+});
