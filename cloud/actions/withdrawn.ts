@@ -1,6 +1,7 @@
 import { sql } from 'kysely';
 import { type Database, transaction } from '../database/index.ts';
 import { plansWithoutPerson, workWithoutAccess } from '../rights/index.ts';
+import { isScheduled } from './approval.ts';
 import { setAside, withdrawScheduled } from './ordered.ts';
 import { changeTask } from './steps.ts';
 import type { Task } from './tasks.ts';
@@ -38,7 +39,9 @@ export async function withdrawOrders(open: Database, workspaceId: string) {
   for (const order of await workWithoutAccess(open, workspaceId, waiting)) {
     const { site_status, other_site_id: _, ...task } = order;
     const note = site_status === 'disabled' ? DISABLED : LEFT;
-    if (task.phase === 'generate') await setAside(open, task, { note });
+    // The next run of a schedule begins it anew, whoever has that run.
+    if (task.phase === 'generate' || (await isScheduled(open, task)))
+      await setAside(open, task, { note });
     else
       await changeTask(open, task, 'needs_approval', { user_id: null, device_id: null }, { note });
   }
@@ -50,7 +53,7 @@ export async function withdrawOrders(open: Database, workspaceId: string) {
     .where('workspace_id', '=', workspaceId)
     .where('status', '=', 'active')
     .execute();
-  for (const { id } of await plansWithoutPerson(open, workspaceId, planned)) {
+  for (const { id } of await plansWithoutPerson(open, workspaceId, planned, 'later')) {
     await withdrawScheduled(open, id);
     await open
       .updateTable('schedules')

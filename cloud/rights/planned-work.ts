@@ -5,7 +5,7 @@ import { type Database, transaction } from '../database/index.ts';
 import { atLeast, readAccess } from './access.ts';
 
 export const PERSON_LEFT =
-  'The person whose computer runs this can no longer work on the website. Edit and save this schedule to have it run on your own computer.';
+  'The person whose computer runs this can’t work on the website now. Edit and save this schedule to have it run on your own computer.';
 
 export const RUNNERS_LEFT =
   'Everybody whose computer ran this agent has lost access to the website. Choose in its settings who runs it from now on.';
@@ -82,13 +82,13 @@ export async function workWithoutAccess<Work extends Plan>(
 
 /**
  * Planned work is done in the name of whoever planned it, so it ends with their access to the website, or with their
- * right to `edit` where it needs that. Answers which has.
+ * right to `edit` where it needs that. Answers which has. What is due `later` only waits while their access rests.
  */
 export async function plansWithoutPerson<Planned extends Plan>(
   database: Database,
   workspaceId: string,
   plans: readonly Planned[],
-  needs: 'work' | 'edit' = 'work',
+  needs: 'work' | 'edit' | 'later' = 'work',
 ): Promise<ReadonlySet<Planned>> {
   if (!plans.length) return new Set();
   const sites = await database
@@ -107,7 +107,8 @@ export async function plansWithoutPerson<Planned extends Plan>(
     if (!access || (needs === 'edit' && !access.edits)) return false;
     return sitesOf(plan).every((id) => {
       const site = sites.find((one) => one.id === id);
-      return site && atLeast(access.toSite(site), 'operate');
+      if (!site) return false;
+      return atLeast(access.toSite(site), 'operate') || (needs === 'later' && access.rests(site));
     });
   };
   return new Set(

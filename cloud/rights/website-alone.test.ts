@@ -99,19 +99,25 @@ test('what somebody does on a website alone ends with its login, and is theirs a
     const { schedules } = await people.robin.ask(scheduleRequests.list, { org, query: {} });
     const statusOf = (id: string) => tasks.find((task) => task.id === id)?.status;
     const { task } = await people.robin.ask(actionRequests.read, { org, task: begun });
-    return [statusOf(waiting), schedules[0]?.status, task.error !== undefined];
+    const [{ status, last_error } = {}] = schedules;
+    return [statusOf(waiting), task.error !== undefined, status, last_error];
   };
+  const comesDue = () =>
+    cloud.database.updateTable('schedules').set({ next_due: new Date() }).execute();
   await endPastAccess(services);
-  expect(await stand()).toEqual(['queued', 'active', false]);
+  expect(await stand()).toEqual(['queued', false, 'active', null]);
 
   await place({ login: { state: 'too-wide' } });
   await endPastAccess(services);
-  expect(await stand()).toEqual(['needs_approval', 'paused', true]);
+  const why = expect.stringContaining('can’t work on the website now');
+  expect(await stand()).toEqual(['backlog', true, 'active', why]);
   expect(await decide('approve', waiting)).toMatchObject(rests);
+  await comesDue();
   expect(await claim('ed')).toBeNull();
 
   await place({ login: {} });
-  expect(await decide('approve', waiting)).toMatchObject({ status: 200 });
+  expect(await stand()).toEqual(['backlog', true, 'active', null]);
+  await comesDue();
   expect(await claim('ed')).toMatchObject({ id: waiting });
 });
 

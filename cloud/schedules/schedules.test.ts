@@ -148,7 +148,7 @@ test('the schedules of somebody who has left say so before they are due', async 
   };
   expect(await problems()).toEqual([null, null]);
   await owner.ask(teamRequests.removeMember, { org, user: leaver.user.id });
-  const left = expect.stringContaining('can no longer work on the website');
+  const left = expect.stringContaining('can’t work on the website now');
   expect(await problems()).toEqual([left, left]);
   // So the window saves it with the computer and the AI of whoever edits it.
   const { id, revision, ...orphan } = (await listed()) ?? {};

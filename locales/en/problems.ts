@@ -289,7 +289,7 @@ export default {
   keyMayBeLeft: 'Its key may still be on the server, in the line that ends with {line}.',
   loginsNotChanged: 'The server did not change its logins.',
   runnerGone:
-    'The person whose computer runs this can no longer work on the website. Edit and save this schedule to have it run on your own computer.',
+    'The person whose computer runs this can’t work on the website now. Edit and save this schedule to have it run on your own computer.',
   runnersLeft:
     'Everybody whose computer ran this agent has lost access to the website. Choose in its settings who runs it from now on.',
   // Skills and documents.
