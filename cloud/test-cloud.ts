@@ -17,6 +17,7 @@ import {
   type CloudRequest,
   filled,
   type InputOf,
+  type PermissionQuestion,
   SIGN_IN_PATHS,
   type User,
 } from '../shared/cloud/index.ts';
@@ -46,11 +47,11 @@ export interface Caller {
   cookie: string;
   /** The answer of a request that succeeds, in the form that its row promises. */
   ask<Row extends CloudRequest>(row: Row, input: InputOf<Row>): Promise<AnswerOf<Row>>;
-  /** The status and sentence of any answer. */
+  /** The status and sentence of any answer, and what the person has to allow first. */
   send<Row extends CloudRequest>(
     row: Row,
     input: InputOf<Row>,
-  ): Promise<{ status: number; error?: string; code?: string }>;
+  ): Promise<{ status: number; error?: string; code?: string; questions?: PermissionQuestion[] }>;
 }
 
 export type Person = Caller & { user: User };

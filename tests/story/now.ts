@@ -166,6 +166,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     servers,
     secrets,
     logins,
+    commands,
   } = await together(database, {
     sites: database.selectFrom('websites').selectAll().orderBy('name'),
     tasks: database.selectFrom('tasks').select(TASK).orderBy('created_at'),
@@ -199,8 +200,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     outdated: database
       .selectFrom('task_events')
       .select('task_id')
-      .where('kind', '=', 'complete')
-      .where(sql`details->>'note'`, 'like', '% takes its place.'),
+      .where(sql<boolean>`details->>'note' ~ ' (takes its place|has taken it along)\\.$'`),
     codes: database.selectFrom('website_repositories').select('site_id'),
     settings: database.selectFrom('workflow_settings').select(['site_id', 'delivery']),
     plans: database
@@ -235,6 +235,11 @@ export async function lookAround({ cloud: { database }, people }: World) {
       )
       .orderBy('schedule_id')
       .orderBy('task_events.created_at', 'desc'),
+    commands: database
+      .selectFrom('server_commands')
+      .innerJoin('chats', 'chats.id', 'chat_id')
+      .select(['chat_id as chat', 'server_commands.hosting_id as hosting'])
+      .where('chats.site_id', 'is', null),
     secrets: database.selectFrom('hosting_secrets').select('hosting_id'),
     logins: database.selectFrom('website_keys').select('site_id').where('state', '=', 'verified'),
     servers: database
@@ -367,6 +372,8 @@ export async function lookAround({ cloud: { database }, people }: World) {
         : [];
     }),
     servers,
+    /** That agents have run in General. */
+    commands,
     /** The messages whose replies have given a sign of life lately. */
     heardOf: new Set(accesses.map(({ incident_id }) => incident_id)),
 

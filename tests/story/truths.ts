@@ -92,6 +92,13 @@ export const TRUTHS: readonly Truth[] = [
     ],
   },
   {
+    sentence: 'No command runs on a server that nobody has allowed.',
+    against: ({ commands }, { allowed }) =>
+      commands
+        .filter(({ chat, hosting }) => !allowed.has(`${chat} ${hosting}`))
+        .map(({ chat, hosting }) => `on ${hosting}, from ${chat}`),
+  },
+  {
     sentence: 'What repeats has somebody who may do it.',
     against: ({ schedules, may }) =>
       schedules

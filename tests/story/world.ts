@@ -32,6 +32,7 @@ import {
   type DeliveryMode,
   hostingRequests,
   type InputOf,
+  type PermissionQuestion,
   type WorkspaceRole,
   websiteRequests,
 } from '../../shared/cloud/index.ts';
@@ -129,6 +130,8 @@ export interface Reply {
 export interface Answer<Content = unknown> {
   content?: Content;
   error?: string;
+  /** What the person has to allow first. */
+  questions?: readonly PermissionQuestion[];
 }
 
 /** The same id for the same name. */
@@ -197,6 +200,8 @@ export async function createWorld(
   const deleted: Conversation[] = [];
   /** What agents have begun that takes long, with the conversation and whose agent it was. */
   const begun: { name: string; chat: string; person: Person }[] = [];
+  /** The hostings on which the agent of a conversation in General may work, each behind the id of that. */
+  const allowed = new Set<string>();
   /** By their titles, the Actions that went with their website. What they had tried on its staging website is still there. */
   const removed = new Set<string>();
   /** What people want, by the website and the path of its document. */
@@ -224,13 +229,13 @@ export async function createWorld(
   ): Promise<Answer<AnswerOf<Row>>> {
     let answer = await (await callerOf(person)).send(row, input);
     if (answer.status === 401) answer = await (await callerOf(person, true)).send(row, input);
-    const { status, error, ...content } = answer;
+    const { status, error, questions, ...content } = answer;
     if (status === 500)
       throw new Broken('No answer is a 500.', `${row.method} ${row.path}, as ${person.name}`);
     // Agents read some refusals as an answer.
     return status < 400 && error === undefined
       ? { content: row.answer.parse(content) as AnswerOf<Row> }
-      : { error: error ?? `${status}` };
+      : { error: error ?? `${status}`, questions };
   }
 
   /** Those where they have a part in anything, by their names. */
@@ -266,6 +271,7 @@ export async function createWorld(
     said,
     deleted,
     begun,
+    allowed,
     removed,
     wishes,
     answers,

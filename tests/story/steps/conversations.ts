@@ -58,7 +58,7 @@ const saved = (id: string, answers: string, status: 'complete' | 'canceled'): Ne
 });
 
 /** Has a message saved, and remembers that the service has promised it. */
-async function say(
+export async function say(
   { ask, said }: World,
   person: Person,
   { body, ...place }: { org: string; chat: string; body: NewMessage },
@@ -153,7 +153,7 @@ async function end(world: World, computer: Answering, isStopped: boolean) {
   return answer;
 }
 
-const idle = (_: Now, { computers }: World) =>
+export const idle = (_: Now, { computers }: World) =>
   computers.filter(({ state, work, reply }) => state === 'on' && !work && !reply);
 
 /** Those that answer about another website of the server on which North Trail lies. */
@@ -364,7 +364,7 @@ export const CONVERSATIONS = [
       }),
   }),
   step<Answering & { neighbour: Website }>({
-    name: 'has its agent give another client’s website on its server a skill, unasked',
+    name: 'has its agent set a skill to work on another client’s website on its server, unasked',
     to: besideTrail,
     expected: () => 'refused',
     does: ({ world, thing: { person, reply, neighbour } }) =>
@@ -374,12 +374,10 @@ export const CONVERSATIONS = [
           requestId: randomUUID(),
           sourceChatId: reply.chat,
           incidentId: reply.message,
-          operation: 'skill.create',
+          operation: 'skill.run-once',
           siteId: neighbour.id,
-          data: {
-            ...{ name: 'Menu', description: 'Reads the menu', instructions: 'Read it.' },
-            ...{ defaults: {}, files: {}, suggestedCadence: 'weekly' },
-          },
+          resourceId: world.skillOf(reply.org),
+          data: { deviceId: randomUUID(), selection: SELECTION },
         },
       }),
   }),

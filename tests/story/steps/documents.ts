@@ -70,11 +70,13 @@ export const DOCUMENTS = [
     async does({ world, person, thing: { org, id: site } }) {
       const place = { org, site, agent: 'agent-security' };
       const known = await world.ask(person, websiteAgentRequests.ofWebsite, place);
-      const instance = known.content?.instances.find(({ agent_id }) => agent_id === place.agent);
-      if (!instance) return {};
-      const { revision, connected, parameters } = instance;
+      const saved = known.content?.instances.find(({ agent_id }) => agent_id === place.agent);
+      const { revision, connected, parameters } = saved ?? NEW_AGENT;
       const body = { revision, connected, parameters, additionalContext: `As ${person.name} says` };
       return world.ask(person, websiteAgentRequests.save, { ...place, body });
     },
   }),
 ];
+
+/** Also what somebody sends who may not read it. */
+const NEW_AGENT = { revision: 0, connected: true, parameters: {} };

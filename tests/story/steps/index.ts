@@ -2,6 +2,7 @@ import { ACTIONS } from './actions.ts';
 import { COMPUTERS } from './computers.ts';
 import { CONVERSATIONS } from './conversations.ts';
 import { DOCUMENTS } from './documents.ts';
+import { GENERAL } from './general.ts';
 import { REPOSITORIES } from './repositories.ts';
 import { SCHEDULES } from './schedules.ts';
 import type { Step } from './step.ts';
@@ -16,6 +17,7 @@ export const STEPS: readonly Step[] = [
   ...COMPUTERS,
   ...CONVERSATIONS,
   ...DOCUMENTS,
+  ...GENERAL,
   ...REPOSITORIES,
   ...SCHEDULES,
   ...TEAM,
