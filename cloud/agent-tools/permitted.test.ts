@@ -443,11 +443,13 @@ test('whoever begins work from a hosting’s page has allowed that hosting, and 
   expect(await asksIn(connection, 'Orchard Lane')).toBeUndefined();
   expect(await asksIn(connection, 'Harbor Bakery')).toEqual(['server Studio server']);
 
-  const explore = async (byAgent: boolean) =>
-    (await owner.ask(explorationRequests.begin, { org, hosting, body: { byAgent } })).chatId ?? '';
-  const exploration = await explore(true);
+  const explore = async (body: { byAgent?: boolean }) =>
+    (await owner.ask(explorationRequests.begin, { org, hosting, body })).chatId ?? '';
+  // An older app doesn't say who wants it.
+  const exploration = await explore({});
+  expect(await explore({ byAgent: true })).toBe(exploration);
   expect(await asksIn(exploration, 'Orchard Lane')).toEqual(SERVER);
   // The person opens it from there.
-  expect(await explore(false)).toBe(exploration);
+  expect(await explore({ byAgent: false })).toBe(exploration);
   expect(await asksIn(exploration, 'Orchard Lane')).toBeUndefined();
 });
