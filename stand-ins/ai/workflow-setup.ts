@@ -86,6 +86,12 @@ export async function setUpWorkflow(turn: Turn) {
     if (made && 'id' in made) await connectStaging(made.id);
     else if (made) stagingProblem = made.problem;
   }
+  // The local website gets the code from there.
+  let checks = await ask<Checks>('production-check', { revision });
+  if (checks.source && !checks.source.commit) {
+    await importTheme(turn, guide.website.id);
+    checks = await ask<Checks>('production-check', { revision });
+  }
   const local = target.mode.startsWith('local')
     ? await prepareLocalWebsite(turn, {
         ...guide,
@@ -96,11 +102,6 @@ export async function setUpWorkflow(turn: Turn) {
   const { site: localSite, problem: localProblem = 'There is no local website.' } = local;
   const onLocal = (observation: string): Found =>
     localSite ? ['pass', observation] : ['fail', localProblem];
-  let checks = await ask<Checks>('production-check', { revision });
-  if (checks.source && !checks.source.commit) {
-    await importTheme(turn, guide.website.id);
-    checks = await ask<Checks>('production-check', { revision });
-  }
   const drafts = guide.documents.map(({ path, content }) => ({
     path,
     content: `${content.split('\n\n<!-- Observed -->')[0]}\n\n<!-- Observed -->\nChanges of ${guide.website.name} take the route “${target.mode}”${localSite ? `, first at ${localSite.url}` : ''}. Written by a stand-in, which read only what the setup asks for.`,
@@ -131,11 +132,11 @@ export async function setUpWorkflow(turn: Turn) {
     'local-separate': async () => onLocal(`It lies in ${localSite?.path}.`),
     'local-content': async () => {
       if (!localSite) return onLocal('');
-      // Its name may be known to Local alone.
-      const command = `curl -sI --connect-to ::127.0.0.1: '${localSite.url}'`;
-      const head = (await turn.step({ kind: 'command', command }, false)) ?? '';
-      const [answer = ''] = head.split('\n');
-      return [/^HTTP\S* 200/.test(answer) ? 'pass' : 'fail', `${localSite.url}: ${answer.trim()}`];
+      // Its name may be known to Local alone, and its home page may lead to that of a language.
+      const shown = "-o /dev/null -w '%{http_code} %{url_effective}'";
+      const command = `curl -sL --max-redirs 5 --connect-to ::127.0.0.1: ${shown} '${localSite.url}'`;
+      const answer = (await turn.step({ kind: 'command', command }, false))?.trim() ?? '';
+      return [answer.startsWith(`200 ${localSite.url}`) ? 'pass' : 'fail', `It answers ${answer}.`];
     },
     'local-source': async () => onLocal('The app takes the assessment only when it lies there.'),
     'local-closed': async () => onLocal('The app keeps it from sending mail.'),
