@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { type ActionQuestion, attemptRequests } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
+import type { Drawing } from '../drawing.ts';
 import { lookAround } from '../now.ts';
 import { THEME } from '../places.ts';
 import { type Computer, orderFor, type Person, type Work, type World } from '../world.ts';
-import { SOURCE_FILE, withLine } from './code.ts';
+import { SOURCE_FILE, SOURCE_FILES, withLine } from './code.ts';
 import { runOnWebsite } from './command.ts';
 import { demandDelivered, isBroughtAgain, rememberLive } from './deliveries.ts';
 import { SELECTION, step } from './step.ts';
@@ -52,7 +53,7 @@ function demandAnswered({ answers }: World, { id, title, question, recovery }: W
     throw new Broken('What people have answered reaches the computer that goes on.', title);
 }
 
-/** Changes one file of the repository, where the Action is about that. */
+/** Changes the files of the repository, where the Action is about those. */
 async function prepare(world: World, computer: Computer) {
   const { work, person } = computer;
   if (!work) return;
@@ -62,10 +63,12 @@ async function prepare(world: World, computer: Computer) {
     ...place,
     body: { attempt },
   });
-  const file = source.content?.files.find(({ path }) => path === SOURCE_FILE);
-  if (!file) return fail(world, computer, source.error ?? 'The file is gone.');
-  const content = withLine(file.content, work.task);
-  const body = { attempt, files: [{ path: SOURCE_FILE, content }] };
+  const known = source.content?.files ?? [];
+  const files = known
+    .filter(({ path }) => SOURCE_FILES.some((one) => one === path))
+    .map(({ path, content }) => ({ path, content: withLine(content, work.task) }));
+  if (!files.length) return fail(world, computer, source.error ?? 'The files are gone.');
+  const body = { attempt, files };
   const answer = await world.ask(person, attemptRequests.deliverPrepared, { ...place, body });
   if (!answer.content) return fail(world, computer, answer.error ?? '');
   computer.work = undefined;
@@ -160,6 +163,16 @@ export async function workOn(world: World, computer: Computer): Promise<boolean>
     const changed = await change(world, computer);
     if (changed?.error !== undefined && computer.work) await fail(world, computer, changed.error);
   }
+  return true;
+}
+
+/** The same, unless its work is cut off, or found wrong. */
+export async function workOrFail(world: World, computer: Computer, drawing: Drawing) {
+  const { work } = computer;
+  const isChecked = work?.task.phase === 'qa';
+  if (!work || drawing.lot('trouble') > 0.2) return workOn(world, computer);
+  const wrong = { summary: 'No', checks: [{ name: 'It is there', passed: false }] };
+  await (isChecked ? report(world, computer, wrong) : fail(world, computer, 'Cut off.'));
   return true;
 }
 

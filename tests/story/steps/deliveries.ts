@@ -2,14 +2,14 @@ import { branchesOf, sourceOfWebsite } from '../../../cloud/github/index.ts';
 import { Broken } from '../broken.ts';
 import { type Action, lookAround, type Now, type Website } from '../now.ts';
 import type { World } from '../world.ts';
-import { readSource, SOURCE_FILE } from './code.ts';
+import { codeOn, readSource, SOURCE_FILES } from './code.ts';
 
 const AT_REST = ['needs_approval', 'backlog', 'declined', 'waiting_for_user', 'impossible'];
 const rests = ({ status, error, waiting }: Action) =>
   !waiting && (AT_REST.includes(status) || error !== null);
 
-const shows = ({ places }: World, { url }: Website, { id }: Action) =>
-  places.codeOn(url, SOURCE_FILE).includes(id);
+const shows = (world: World, { url }: Website, { id }: Action) =>
+  codeOn(world, url).content.includes(id);
 
 /** What is live of an Action while it is to go on may stay there when it rests. */
 export function rememberLive(world: World, { actions }: Now) {
@@ -42,14 +42,18 @@ export async function demandDelivered(world: World, id: string) {
   const { site, target, stage } = delivered;
   const { staging, production } = await branchesOf(world.cloud.database, site.id);
   const branch = stage === 'staging' ? staging : production;
-  const { head, content } = await readSource(world, site.id, branch);
+  const { head, files } = await readSource(world, site.id, branch);
   if (!head) return;
+  const live = codeOn(world, target.url);
   const there = now.actions.filter((one) => one.site === site && shows(world, target, one));
   for (const action of there) {
-    if (!content.includes(action.id))
+    const other = SOURCE_FILES.find(
+      (path) => live.files.get(path)?.includes(action.id) && !files.get(path)?.includes(action.id),
+    );
+    if (other)
       throw new Broken(
         'What a website gets is what its branch holds when the delivery ends.',
-        `${action.name} is on ${target.name}, and not on ${branch}`,
+        `${action.name} is in ${other} on ${target.name}, and not on ${branch}`,
       );
     // What was published comes to the staging website, too.
     const wasLive = world.live.has(action.id) || action.hasLive;

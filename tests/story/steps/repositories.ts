@@ -11,7 +11,7 @@ import {
 import { Broken } from '../broken.ts';
 import type { Now, Website } from '../now.ts';
 import type { Person, World } from '../world.ts';
-import { readSource, SOURCE_FILE, withLine } from './code.ts';
+import { codeOn, readSource, SOURCE_FILE, SOURCE_FILES, withLine } from './code.ts';
 import { step } from './step.ts';
 
 /** What people do with the code of websites beside their Actions. */
@@ -30,14 +30,15 @@ export const REPOSITORIES = [
     async does({ world, person, thing: { id }, drawing }) {
       const title = `By hand ${Math.floor(drawing.lot('line') * 100_000)}`;
       try {
-        const { head: parent, content } = await readSource(world, id);
+        const { head: parent, files } = await readSource(world, id);
+        const content = withLine(files.get(SOURCE_FILE) ?? '', { id: title, title });
         const { repository, branch } = await websiteSource(world.cloud, id, person.id, 'write');
         await repository.commit({
           branch,
           parent,
           message: 'By hand',
           author: person,
-          files: [{ path: SOURCE_FILE, content: withLine(content, { id: title, title }) }],
+          files: [{ path: SOURCE_FILE, content }],
         });
         return {};
       } catch (error) {
@@ -65,8 +66,8 @@ export const REPOSITORIES = [
 ];
 
 /**
- * Where an Action has changed the code, that is a part of the live code, once. What an agent has done itself may need none,
- * and then leaves none on the staging branch either.
+ * Where an Action has changed the code, that is a part of the live code, once in each file. What an agent has done itself
+ * may need none, and then leaves none on the staging branch either.
  */
 export async function demandPublished(world: World, { actions, websites }: Now) {
   for (const site of websites.filter(({ hasCode }) => hasCode)) {
@@ -78,11 +79,35 @@ export async function demandPublished(world: World, { actions, websites }: Now) 
       if (action.site !== site || !action.hasSource || !isLive) continue;
       const times = content.split(action.id).length - 1;
       const needsNone = world.done.has(action.id) && !tried.content.includes(action.id);
-      if (times !== 1 && !needsNone)
+      if (times !== SOURCE_FILES.length && !needsNone)
         throw new Broken(
           'What is published is live, once.',
           `${action.name} is ${times} times in the code of ${site.name}`,
         );
+    }
+  }
+}
+
+/** Once people have decided about all changes, each website has those that its branch holds, in every file. */
+export async function demandWhole(world: World, { actions, websites }: Now) {
+  for (const site of websites.filter(({ hasCode, isDisabled }) => hasCode && !isDisabled)) {
+    const { staging, production } = await branchesOf(world.cloud.database, site.id);
+    const own = actions.filter((action) => action.site === site && action.hasSource);
+    for (const [branch, place] of [
+      [production, site],
+      [staging, websites.find(({ id, isDisabled }) => id === site.triedOn && !isDisabled)],
+    ] as const) {
+      if (!place) continue;
+      const held = (await readSource(world, site.id, branch)).files;
+      const shown = codeOn(world, place.url).files;
+      const has = (files: typeof held, path: string, id: string) => files.get(path)?.includes(id);
+      for (const path of SOURCE_FILES)
+        for (const { id, name, status } of own)
+          if (Boolean(has(held, path, id)) !== has(shown, path, id))
+            throw new Broken(
+              'A website ends as its branch holds it.',
+              `${name}, ${status}, in ${path} on ${place.name}`,
+            );
     }
   }
 }
@@ -117,7 +142,7 @@ export async function demandDeclinedGone(world: World, { actions, websites, may 
       const shown = websites.filter(
         (place) =>
           [site.id, site.triedOn].includes(place.id) &&
-          world.places.codeOn(place.url, SOURCE_FILE).includes(id),
+          codeOn(world, place.url).content.includes(id),
       );
       if (!isLeft && !shown.length) continue;
       const read = () => world.ask(reader, actionRequests.read, { org, task: id });

@@ -73,7 +73,7 @@ export const TIME = [
 ];
 
 /** What still waits then waits for ever, unless its page says for whom or what. */
-async function finishAll(world: World) {
+export async function finishAll(world: World) {
   for (const outsider of OUTSIDERS) world.setManner(outsider, 'at once');
   for (const computer of world.computers)
     Object.assign(computer, { state: 'on', reply: undefined });

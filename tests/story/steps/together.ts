@@ -1,10 +1,17 @@
-import { type ActionDecision, actionRequests } from '../../../shared/cloud/index.ts';
+import {
+  type ActionDecision,
+  actionRequests,
+  CLOSED,
+  canDecline,
+} from '../../../shared/cloud/index.ts';
 import type { Drawing } from '../drawing.ts';
 import { type Action, lookAround, type Website } from '../now.ts';
 import type { Computer, Person, World } from '../world.ts';
 import { writeDown } from './actions.ts';
-import { workOn } from './computers.ts';
-import { step } from './step.ts';
+import { workOn, workOrFail } from './computers.ts';
+import { demandWhole } from './repositories.ts';
+import { once, step } from './step.ts';
+import { finishAll } from './time.ts';
 
 interface Meeting {
   name: string;
@@ -13,7 +20,10 @@ interface Meeting {
   computers: readonly [Computer, Computer];
 }
 
-/** What two people do with the same file of a website at the same time. */
+/** By this name a test has it told on each route. */
+export const DECIDE_ALL = 'Everybody decides about all changes while computers bring them';
+
+/** What two people do with the same files of a website at the same time. */
 export const TOGETHER = [
   step<Meeting>({
     name: 'gets a change while another one of the same file is taken back',
@@ -58,7 +68,66 @@ export const TOGETHER = [
       return {};
     },
   }),
+  step({
+    name: DECIDE_ALL,
+    often: 0.3,
+    to: once,
+    async does({ world, now, drawing }) {
+      const site = drawing.one(now.websites.filter((one) => one.hasCode && !one.isDisabled));
+      if (!site) return;
+      await finishAll(world);
+      await decideAll(world, site, drawing);
+      await finishAll(world);
+      await demandWhole(world, await lookAround(world));
+      return undefined;
+    },
+  }),
 ];
+
+const CHANGES = 5;
+/** By then all has been decided. */
+const MOST_ROUNDS = 200;
+/** From then on nothing is tried again. */
+const PATIENCE = 60;
+
+/** What is open at the website, and some new changes. Some fail, or are declined while a computer has them or others. */
+async function decideAll(world: World, site: Website, drawing: Drawing) {
+  const { may } = await lookAround(world);
+  const people = world.people.filter((person) => may(person, 'work', site));
+  for (let change = 0; change < CHANGES; change++) {
+    const own = drawing.of('change', change);
+    const person = own.one(people);
+    if (person) await order(world, person, { site, drawing: own });
+  }
+  for (let round = 0; round < MOST_ROUNDS; round++) {
+    const own = drawing.of('round', round);
+    const open = (await lookAround(world)).actions.filter(
+      (action) =>
+        action.site.id === site.id &&
+        action.phase !== 'generate' &&
+        !CLOSED.some((status) => status === action.status),
+    );
+    if (!open.length) return;
+    const [action, person] = [own.one(open), own.one(people)];
+    const decision = action && decisionFor(action, round < PATIENCE ? own.lot('decision') : 0);
+    if (person && decision) await decide(world, person, action.id, decision);
+    const isNeeded = ({ work, person }: Computer) =>
+      work || open.some(({ waiting, orderedBy }) => waiting && orderedBy === person);
+    for (const computer of world.computers.filter(isNeeded))
+      await workOrFail(world, computer, own.of(computer.name));
+  }
+}
+
+function decisionFor(action: Action, lot: number): ActionDecision | undefined {
+  const { status, error, waiting } = action;
+  if (status === 'ready_for_review') return 'complete';
+  if (canDecline(action) && !waiting && lot < 0.4) return 'decline';
+  if (status === 'review_staging') return 'publish';
+  if (status === 'needs_approval') return 'approve';
+  return error !== null || ['backlog', 'waiting_for_user', 'impossible'].includes(status)
+    ? 'retry'
+    : undefined;
+}
 
 /** Answers the id of the Action, which is approved then. */
 async function order(
@@ -81,7 +150,7 @@ async function decide(world: World, person: Person, id: string, action: ActionDe
   const { org, revision } = known;
   const body = { action, revision };
   const answer = await world.ask(person, actionRequests.decide, { org, task: id, body });
-  if (answer.content && ['approve', 'publish'].includes(action)) world.note('ordered', id);
+  if (answer.content && ['approve', 'retry', 'publish'].includes(action)) world.note('ordered', id);
   return answer.content !== undefined;
 }
 

@@ -20,7 +20,7 @@ const unlessInUse = ({ id }: Website, { websites }: Now) =>
   websites.some(({ triedOn, isDisabled }) => triedOn === id && !isDisabled) ? 'refused' : 'done';
 
 /** What becomes of websites. */
-const ROUTES = [
+export const ROUTES = [
   { mode: 'staging', name: 'All changes are tried on staging first', often: 1 },
   { mode: 'production', name: 'All changes go live directly', often: 0.3 },
   { mode: 'local-production', name: 'All changes begin on a copy', often: 0.3 },
