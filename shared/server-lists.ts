@@ -70,9 +70,11 @@ export function linksIn(output: string): FoundLinks | undefined {
 /**
  * Run in a website's folder, it has WordPress say where its settings, contents, plugins and uploads lie. Those that the
  * folder does not hold are "elsewhere", and a copy has them at their usual paths; "missing" is what nobody could copy there.
- * "beside" is each further file that its settings run, and an .env above the folder, which such files read.
+ * "beside" is each further file that its settings run, and an .env above the folder, which such files read. The folder itself
+ * its server names, too, where WordPress is down.
  */
-export const PLACE_COMMANDS = `wp eval-file - --skip-plugins --skip-themes <<"PHP"
+export const PLACE_COMMANDS = `printf "folder\\t\\t%s\\n" "$(pwd -P)"
+wp eval-file - --skip-plugins --skip-themes <<"PHP"
 <?php
 $here    = realpath( "." );
 $beside  = dirname( ABSPATH ) . "/wp-config.php";
@@ -133,6 +135,10 @@ export function placesIn(output: string) {
     }
   );
 }
+
+/** Where the website lies, whatever WordPress can say. */
+export const folderIn = (output: string): string | undefined =>
+  /^folder\t\t(.+)$/m.exec(output)?.[1];
 
 /**
  * Of the files that a website's settings run outside of its folder, those that no link brought into the copy: each by the

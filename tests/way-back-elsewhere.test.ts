@@ -104,7 +104,12 @@ describe.skipIf(!hasWholeWebsite)('the backup of a live website', () => {
     await website.wp('option get home'),
   ];
   const writeLogin = (folder: string) =>
-    done(website.run('cat >~/trellane-restore/database', [...login, folder].join('\n')));
+    done(
+      website.run(
+        'mkdir -p ~/trellane-restore && cat >~/trellane-restore/database',
+        [...login, folder].join('\n'),
+      ),
+    );
 
   const refused = async (folder: string, why: string) =>
     expect(await website.bring({ to: folder })).toMatchObject({
@@ -158,5 +163,15 @@ describe.skipIf(!hasWholeWebsite)('the backup of a live website', () => {
     await refused('../../look/public_html', 'holds the tables of another website');
     expect(await live()).toEqual(before);
     expect(await done(website.run('sort -u ../../cached'))).toBe('harbor_bakery');
+  }, 600_000);
+
+  test('is put into no database that the live website has by now, also where WordPress was down', async () => {
+    await done(website.run('mv wp-includes/version.php ..'));
+    await website.backUp(async () => 'Restored elsewhere.');
+    await done(website.run(`mv ../version.php wp-includes; cp ../../${STAGING}/wp-config.php ..`));
+    await writeLogin(`${STAGING}/public_html`);
+    const before = await live();
+    await refused(to, 'has the database of the website in');
+    expect(await live()).toEqual(before);
   }, 600_000);
 });

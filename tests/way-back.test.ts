@@ -301,6 +301,7 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
         others: ['clients/shop'],
         beside: website.beside,
       },
+      folder: website.siteFolder,
     });
     const sql = readFileSync(join(destination, 'database.sql'), 'utf8');
     expect(sql).toContain('Rye 🥯');

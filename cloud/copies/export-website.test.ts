@@ -201,7 +201,7 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
 
   test('is made though the code of WordPress hangs, and names a WordPress that never answers', async () => {
     wp('echo x > "$3"', 'exec sleep 60');
-    expect(await exported()).toMatchObject({ files: 1, places: null });
+    expect(await exported()).toMatchObject({ files: 1, places: null, folder: website });
     program('wp', 'exec sleep 60');
     await expect(exported()).rejects.toThrow('WordPress did not answer');
   }, 30_000);

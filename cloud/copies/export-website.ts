@@ -57,9 +57,9 @@ export async function exportWebsite(
     }
   }
   progress.phase = 'copying-files';
-  const places = await readPlaces(run, php);
+  const website = await readPlaces(run, php);
   const tree = await withFile(folder, 'content', (file) =>
-    readWebsite(run, php, places, {
+    readWebsite(run, php, website.places, {
       onMeasured: (size) => Object.assign(progress, size),
       async store(content) {
         if (Buffer.isBuffer(content)) await count(content.length);
@@ -92,6 +92,7 @@ export async function exportWebsite(
     ...(await saveInventory(folder, tree)),
     links: tree.links,
     places: tree.places,
+    folder: website.folder,
     database: { bytes: database.bytes, sha256: database.sha256 },
     tables,
     ...(unreadRoutines.length && { unreadRoutines }),

@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
 import type { CopyNotes } from '../../shared/cloud/index.ts';
-import { leftBeside, PLACE_COMMANDS, placesIn } from '../../shared/server-lists.ts';
+import { folderIn, leftBeside, PLACE_COMMANDS, placesIn } from '../../shared/server-lists.ts';
 import { answerOf, quoted } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { readLinks } from './links.ts';
@@ -17,7 +17,7 @@ import {
 } from './website-files.ts';
 import { wpCli } from './wp-cli.ts';
 
-type Places = Awaited<ReturnType<typeof readPlaces>>;
+type Places = ReturnType<typeof placesIn>;
 
 interface Taking {
   onMeasured(size: { expectedFiles: number; fileBytes: number }): void;
@@ -31,7 +31,7 @@ const SHORT_PATIENCE = 10_000;
 const SILENT =
   'WordPress did not answer on the website’s server within a minute. Look there for what holds it up, then try again.';
 
-/** Where WordPress has what belongs to it; nothing where it can't say. */
+/** The website's folder, and where WordPress has what belongs to it; nothing of that where it can't say. */
 export async function readPlaces(run: Run, php: string) {
   const ask = async (question: string, limit: number) => {
     const command = `${wpCli(php)}\n${question}`;
@@ -42,7 +42,7 @@ export async function readPlaces(run: Run, php: string) {
   // Its code may hang where its settings can still be read, which is all that a backup needs.
   if (isLate && (await ask('wp config get table_prefix', SHORT_PATIENCE)).isLate)
     throw new ExportFault(SILENT);
-  return placesIn(answer);
+  return { folder: folderIn(answer), places: placesIn(answer) };
 }
 
 const SETTINGS = 'wp-config.php';

@@ -76,6 +76,8 @@ export const copyNotes = z.object({
   links: z.array(copyLink).optional(),
   /** Null where WordPress could not say. */
   places: copyPlaces.nullish(),
+  /** The website's own folder on its server, also where WordPress is down. */
+  folder: z.string().max(4096).optional(),
   /** The permissions of files and folders in the order of their lists, as in "644*120 600 644*3". */
   modes: z.object({ files: z.string(), folders: z.string() }).optional(),
   /** Functions and procedures of the database that its account may not read. */

@@ -18,7 +18,8 @@ opened() {
   for_client "$1" >"$new/client" 2>/dev/null &&
     login=$new/client sql -e "SELECT DATABASE(), @@hostname, @@port, @@datadir" 2>/dev/null
 }
-demand_own() { stop "$1 Write the login of an empty one into $work/database: name, user, password and host, and $to, each on a line of its own."; }
+# [WHY IT NEEDS ONE]
+demand_own() { stop "${1:-$to has the database of the website in $origin.} Write the login of an empty one into $work/database: name, user, password and host, and $to, each on a line of its own."; }
 
 # Parts of the backup by which another website would work in the database, or the cache, of its own one.
 demand_harmless() {
@@ -38,6 +39,10 @@ note_own() {
     ! has_settings || login_in_settings >"$new/own" 2>/dev/null || true
     opened "$new/own" >/dev/null || demand_own "$to has no database of its own."
   fi
+  # That website may have another one by now than the backup names.
+  if is_elsewhere && (cd "$origin" && login_in_settings) >"$new/theirs" 2>/dev/null; then
+    [ "$(opened "$new/own")" != "$(opened "$new/theirs")" ] || demand_own
+  fi
   # It may ask for a password, and name the website’s address.
   ! is_elsewhere || [ ! -f .htaccess ] || echo ".htaccess|" >"$new/keeps"
 }
@@ -52,14 +57,17 @@ leave_cache() {
 # The backup’s settings come with a login, too.
 keep_own() {
   local own theirs values settings=wp-config.php
-  [ -f "$settings" ] || settings=../wp-config.php
+  if [ ! -f "$settings" ]; then
+    settings=../wp-config.php
+    ! is_elsewhere || [ ! -L "$settings" ] || stop "WordPress was down at the backup, which has no wp-config.php: only the website in $origin can come back from it."
+  fi
   login_in_settings >"$new/theirs"
   [ -s "$new/own" ] || cmp -s "$to/$settings" "$settings" || (cd "$to" && has_settings && login_in_settings) >"$new/own" 2>/dev/null || true
   own=$(opened "$new/own") || { mv "$new/theirs" "$new/own" && return; }
   theirs=$(opened "$new/theirs") || true
   # The same database may have another password by now.
   if [ "$own" = "$theirs" ] || { [ ! "$theirs" ] && [ -d "$origin" ] && [ "$(head -n 1 "$new/own")" = "$(head -n 1 "$new/theirs")" ]; }; then
-    ! is_elsewhere || demand_own "$to has the database of the website in $origin."
+    ! is_elsewhere || demand_own
   else
     is_another=1
     (cd "$to" && has_settings && address home && address siteurl) >"$new/address" || true

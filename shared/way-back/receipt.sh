@@ -17,8 +17,9 @@ $wanted  = function ( $path ) use ( $only ) {
 	return "" === $only || 0 === strpos( "$path/", "website/$only/" );
 };
 
+$origin  = $receipt["places"]["folder"] ?? $receipt["folder"] ?? "";
 // Where the server is another one, what lay beside the website’s folder lies beside the new one.
-$former = $receipt["places"]["folder"] ?? $to;
+$former = "" === $origin ? $to : $origin;
 $here   = function ( $place ) use ( $former, $to ) {
 	foreach ( array( $former => $to, dirname( $former ) => dirname( $to ) ) as $old => $now ) {
 		$old = rtrim( $old, "/" );
@@ -113,7 +114,7 @@ foreach ( $receipt["files"] as $file ) {
 $database = "" === $only ? 3 * ( $receipt["database"]["bytes"] ?? 0 ) : 0; // the export, and its tables with their indexes
 file_put_contents( "$new/bytes", implode( " ", array( $files + $database, $files ) ) );
 file_put_contents( "$new/target", $target );
-file_put_contents( "$new/origin", $receipt["places"]["folder"] ?? "" );
+file_put_contents( "$new/origin", $origin );
 $places = "";
 foreach ( $parts as list( $place ) ) {
 	foreach ( array_filter( $around( $place, $place ) ) as $at ) {

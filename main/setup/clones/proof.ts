@@ -187,7 +187,7 @@ export class CloneProof {
     if (same) throw new Unproven('same-names', { doubt: sameNames(...same) });
     const links = await listedLinks(staging, tree);
     if (!links) throw new Unproven('inventory-invalid');
-    const { leftOut, missing, places } = links;
+    const { leftOut, missing, places, folder } = links;
     totals.missing += missing.length;
     examples.missing.push(...examplesOf(missing));
     const databaseSum = await listedDatabaseSum(staging);
@@ -229,6 +229,7 @@ export class CloneProof {
         notes: {
           links: leftOut,
           places,
+          folder,
           modes: { files: modesOf(tree.files), folders: modesOf(tree.directories) },
         },
         database: () => createReadStream(database),

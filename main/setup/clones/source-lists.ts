@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CopyLink, CopyNotes } from '../../../shared/cloud/index.ts';
-import { leftBeside, linksIn, placesIn, tablesIn } from '../../../shared/server-lists.ts';
+import { folderIn, leftBeside, linksIn, placesIn, tablesIn } from '../../../shared/server-lists.ts';
 import { standingAt } from '../../base/files/index.ts';
 import type { StagedTree } from './folders.ts';
 
@@ -46,6 +46,7 @@ interface ListedLinks {
   missing: string[];
   /** Null where WordPress could not say. */
   places: NonNullable<CopyNotes['places']> | null;
+  folder: string | undefined;
 }
 
 /** The links of the website, compared with what has arrived; nothing where their list can't be read. */
@@ -56,7 +57,8 @@ export async function listedLinks(
   const listed = linksIn(await listAt(staging, LINKS));
   const within = linksIn(await listAt(staging, PART_LINKS));
   if (!listed || !within) return;
-  const places = placesIn(await listAt(staging, PLACES));
+  const said = await listAt(staging, PLACES);
+  const places = placesIn(said);
   const { elsewhere = [], missing = [] } = places ?? {};
   // What a link leads to that lies in the way of WordPress's own is not wanted.
   const isWanted = (path: string) =>
@@ -77,5 +79,6 @@ export async function listedLinks(
     places: places
       ? { folder: places.folder, elsewhere, linked, others, beside: leftBeside(places, linked) }
       : null,
+    folder: folderIn(said),
   };
 }
