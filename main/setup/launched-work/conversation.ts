@@ -71,32 +71,31 @@ async function candidates(api: CloudCall, record: WorkRecord) {
     .slice(0, MOST_CANDIDATES);
 }
 
-function replyTo(messages: Awaited<ReturnType<typeof messagesOf>>, messageId: string) {
-  const task = messages.findIndex(({ id }) => id === messageId);
-  return task < 0 ? undefined : messages.slice(task).find(({ role }) => role === 'assistant');
-}
-
 /** Whether the cloud has a reply to this message, however that ended. */
-export const hasReply = async (
+export async function hasReply(
   api: CloudCall,
   { orgId, chatId }: { orgId: string; chatId: string },
   messageId: string,
-): Promise<boolean> => replyTo(await messagesOf(api, orgId, chatId), messageId) !== undefined;
+): Promise<boolean> {
+  const messages = await messagesOf(api, orgId, chatId);
+  const task = messages.findIndex(({ id }) => id === messageId);
+  return task >= 0 && messages.slice(task).some(({ role }) => role === 'assistant');
+}
 
-/** How a reply ended that nobody saw end, as its conversation tells it. */
+/** How the work stands after its last reply, as the conversation tells it: the person may have gone on with it there. */
 export async function savedOutcome(
   api: CloudCall,
   record: WorkRecord,
   chatId: string,
-  { messageId, stopRequested }: Turn,
+  { stopRequested }: Turn,
 ): Promise<Outcome> {
   const { orgId } = record;
   const messages = await messagesOf(api, orgId, chatId).catch(async (error) => {
     if (await isRemoved(api, record)) return [];
     throw error;
   });
-  const reply = replyTo(messages, messageId);
-  if (!reply) return 'interrupted';
+  const reply = messages.at(-1);
+  if (reply?.role !== 'assistant') return 'interrupted';
   if (reply.status === 'canceled') return stopRequested ? 'canceled' : 'interrupted';
   return reply.status === 'failed' ? 'failed' : 'complete';
 }

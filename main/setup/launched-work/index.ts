@@ -70,14 +70,12 @@ export function createAiProcesses(options: AiProcessesOptions) {
       return records.load(keyOf(await deviceId(), userId, target));
     },
 
-    /** How the last reply of the work in this conversation ended, also one with which the app has ended. */
+    /** How the last reply in this conversation of the work ended, also one with which the app has ended. */
     async outcomeOf(orgId: string, chatId: string): Promise<Outcome | undefined> {
       const person = signedIn();
       const record = await forChat(orgId, chatId, person);
       const turn = record?.turns.at(-1);
-      return record && turn?.state === 'dispatched'
-        ? savedOutcome(person.api, record, chatId, turn)
-        : turn?.outcome;
+      return record && turn && savedOutcome(person.api, record, chatId, turn);
     },
 
     /** Sees to it that the operation has its conversation, its task and at most one reply at work. */

@@ -132,6 +132,19 @@ test.each([
   expect(runs.length).toBe(outcome === 'interrupted' ? 2 : 1);
 });
 
+test('work that its person has gone on with in its conversation can be interrupted there', async () => {
+  const { start, launch, reply, messages, runs } = await computer();
+  await start().launch(launch);
+  const [{ orgId, chatId }] = runs as [RunInput];
+  const outcome = () => start().outcomeOf(orgId, chatId);
+  reply(chatId, 'complete');
+  expect(await outcome()).toBe('complete');
+  messages.get(chatId)?.push({ id: randomUUID(), role: 'user', status: 'complete' });
+  expect(await outcome()).toBe('interrupted');
+  reply(chatId, 'canceled');
+  expect(await outcome()).toBe('interrupted');
+});
+
 test('a reply that hangs at its start knows its process, can be stopped, and is tried again', async () => {
   const { start, launch, runs, messages } = await computer();
   const processes = start();
