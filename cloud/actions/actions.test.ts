@@ -544,6 +544,36 @@ test('an Action works beside a living conversation, and waits for what a convers
   await owner.ask(websiteAccessRequests.end, { org, run: access.id });
 });
 
+test('what General has left running in another workspace is stopped there, by whoever may', async () => {
+  const { id: own } = await owner.ask(workspaceRequests.create, { body: { name: 'Own' } });
+  const body = { title: 'Hours', siteId: null };
+  const { id: chatId } = await owner.ask(chatRequests.create, { org: own, body });
+  const { hosting_id, user_id } = await cloud.database
+    .selectFrom('websites')
+    .innerJoin('members', 'members.workspace_id', 'websites.workspace_id')
+    .select(['hosting_id', 'user_id'])
+    .where('websites.id', '=', site)
+    .where('role', '=', 'owner')
+    .executeTakeFirstOrThrow();
+  const work = { hostingId: hosting_id, serverId: null, userId: user_id };
+  const commands = commandRecord(cloud, () => null);
+  const command = randomUUID();
+  await commands.begin(command, { ...work, chatId, incidentId: randomUUID() }, 'sleep 9');
+  const role = (role: 'owner' | 'reviewer') =>
+    cloud.database
+      .updateTable('members')
+      .set({ role })
+      .where('workspace_id', '=', org)
+      .where('user_id', '=', user_id)
+      .execute();
+  const left = () => owner.ask(runningWorkRequests.ofChat, { org: own, chat: chatId });
+  expect((await left()).commands).toMatchObject([{ workspaceId: org, mayStop: true }]);
+  await role('reviewer');
+  expect((await left()).commands).toMatchObject([{ mayStop: false }]);
+  await role('owner');
+  await commands.end(command, 0);
+});
+
 test('a new attempt knows how the last one ended, and what people have said', async () => {
   const say = async (attempt: string, text: string) => {
     const { revision } = await read();

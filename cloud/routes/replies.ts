@@ -29,7 +29,7 @@ export const replyRoutes: Routes<typeof replyRequests> = {
       skillDraft: drafts_skill,
       studyWarning: null,
       workflowSetup: await setupOfChat(database, parts.chat),
-      runningCommands: await commandsOfChat(request, { ...request, chatId: parts.chat }),
+      runningCommands: await commandsOfChat(request, parts.chat),
     };
   }),
 

@@ -14,7 +14,7 @@ export const runningWorkRoutes: Routes<typeof runningWorkRequests> = {
   })),
 
   ofChat: inWorkspace('see', async (request) => ({
-    commands: await commandsOfChat(request, { ...request, chatId: request.parts.chat }),
+    commands: await commandsOfChat(request, request.parts.chat),
   })),
 
   stop: inWorkspace('see', async ({ database, servers, parts, body, user, access }) => {

@@ -2,7 +2,7 @@ import type { ChatCommand, RunningWork, User } from '../../shared/cloud/index.ts
 import type { Secrets } from '../base/secrets.ts';
 import type { Database, Row } from '../database/index.ts';
 import type { Sendable } from '../http/route.ts';
-import { type Access, atLeast } from '../rights/index.ts';
+import { type Access, atLeast, readAccess } from '../rights/index.ts';
 import { leftBehind, presentAccesses, runningCommands } from '../website-server/index.ts';
 
 /** Who works on which of the workspace’s websites at this moment, and with what. */
@@ -126,25 +126,28 @@ export const mayStop = (
 
 /** What the replies of a conversation have running on websites’ servers. */
 export async function commandsOfChat(
-  { database, secrets }: { database: Database; secrets: Secrets },
-  { chatId, ...viewer }: Viewer & { chatId: string },
+  { database, secrets, user }: { database: Database; secrets: Secrets; user: User },
+  chatId: string,
 ): Promise<Sendable<ChatCommand>[]> {
   const left = leftBehind(database).select('server_commands.id');
   const running = await runningCommands(database)
     .leftJoin('websites', 'websites.id', 'server_commands.site_id')
-    .select(['server_commands.id', 'url as website', 'command'])
+    .select(['server_commands.id', 'server_commands.workspace_id as workspaceId'])
+    .select(['url as website', 'command'])
     .select(['server_commands.user_id', 'site_id', 'server_commands.hosting_id'])
     .select(['begun_at as begunAt', 'brings_back as restores'])
     .select(({ eb }) => eb('server_commands.id', 'in', left).$castTo<boolean>().as('isLeft'))
     .where('server_commands.chat_id', '=', chatId)
     .orderBy('begun_at')
     .execute();
-  return running.map(({ user_id, site_id, hosting_id, command: sealed, ...others }) => {
-    const command = user_id === viewer.user.id && sealed && secrets.open(sealed);
+  const all = running.map(async ({ user_id, site_id, hosting_id, command: sealed, ...others }) => {
+    const access = await readAccess(database, others.workspaceId, user.id);
+    const command = user_id === user.id && sealed && secrets.open(sealed);
     return {
       ...others,
       ...(command && { command }),
-      mayStop: mayStop(viewer, { user_id, site_id, hosting_id }),
+      mayStop: !!access && mayStop({ user, access }, { user_id, site_id, hosting_id }),
     };
   });
+  return Promise.all(all);
 }

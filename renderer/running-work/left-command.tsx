@@ -57,14 +57,14 @@ export function LeftCommands({ orgId, chatId, isAnswering }: LeftCommandsProps) 
     const looking = setInterval(reload, LOOK_EVERY);
     return () => clearInterval(looking);
   }, [isRunning, isAnswering, reload]);
-  return left.map(({ id, website, command, mayStop }) => (
+  return left.map(({ id, workspaceId, website, command, mayStop }) => (
     <Alert key={id} role="status">
       <AlertDescription className="flex flex-col gap-2">
         {website
           ? t('chat.commandLeft', { website: website.replace(/^https?:\/\/|\/$/g, '') })
           : t('chat.commandLeftOnServer')}
         {command && <code className="line-clamp-3 wrap-anywhere text-small">{command}</code>}
-        {mayStop && <StopLeftCommand orgId={orgId} commands={[id]} onStopped={reload} />}
+        {mayStop && <StopLeftCommand orgId={workspaceId} commands={[id]} onStopped={reload} />}
       </AlertDescription>
     </Alert>
   ));

@@ -22,6 +22,8 @@ export type RunningWork = z.infer<typeof runningWork>;
 /** What a reply of a conversation has begun on a website’s server, and what runs there still. */
 export const chatCommand = z.object({
   id,
+  /** Whose website it is. From General an agent also works in others than that of its conversation. */
+  workspaceId: id,
   /** Its address; nothing where it runs by the login of a hosting. */
   website: z.string().nullable(),
   begunAt: time,
