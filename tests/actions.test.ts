@@ -9,6 +9,7 @@ import {
   actionRequests,
   attemptRequests,
   chatRequests,
+  teamRequests,
   WAITING_FOR_ANSWER,
   type WorkerQuestion,
 } from '../shared/cloud/index.ts';
@@ -456,6 +457,17 @@ test('what was bound to a computer that is gone goes on with this one', async ()
   await button('Agents').click();
   await button('Schedules').click();
   await page.getByText('Waiting for computer').waitFor();
+
+  // And then she leaves.
+  await worker.ask(teamRequests.removeMember, { org, user: user.id });
+  await button('Agents').click();
+  await button('Schedules').click();
+  await page
+    .getByText('Edit and save this schedule to have it run on your own computer.')
+    .waitFor();
+  await button('Edit').click();
+  await button('Save schedule').click();
+  await page.getByText(/^Schedule saved\. Next run: 1 Mar, 2031 · 09:30/).waitFor();
   await button('Remove').click();
   await page.getByText('No schedules yet.').waitFor();
 });

@@ -53,7 +53,8 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
       hours: String(schedule?.interval_hours ?? 24),
       opened,
       start: opened,
-      enabled: schedule?.status !== 'paused',
+      // Without a computer it had to rest.
+      enabled: schedule?.status !== 'paused' || !schedule.device_id,
     };
   });
   const { revision, site, target, cadence, hours, opened, start, enabled } = draft.fields;
