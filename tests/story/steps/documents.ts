@@ -37,7 +37,7 @@ export const DOCUMENTS = [
   step<Website>({
     name: 'has an agent read what all want for',
     often: 4,
-    who: 'work',
+    who: 'see',
     to: inUse,
     async does({ world, person, thing: { org, id: siteId, name } }) {
       const body = { title: `Wishes for ${name}`, siteId };
