@@ -192,14 +192,21 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     rmSync(join(website.siteFolder, 'wp-content/large.bin'));
   });
 
-  test.each(['STDOUT', 'STDERR'])('ends when the website prints without end to %s', async (to) => {
-    const settings = join(website.siteFolder, 'wp-config.php');
-    const own = readFileSync(settings, 'utf8');
-    const endless = `if (PHP_SAPI === 'cli') while (true) fwrite(${to}, str_repeat("warning\\n", 9999));`;
-    writeFileSync(settings, own.replace('<?php', `<?php ${endless}`));
-    await expect(openExport()).rejects.toThrow('harborbakery.example prints more messages');
-    writeFileSync(settings, own);
-  });
+  test.each(['STDOUT', 'STDERR'])(
+    'ends for good when the website prints without end to %s',
+    async (to) => {
+      const settings = join(website.siteFolder, 'wp-config.php');
+      const own = readFileSync(settings, 'utf8');
+      const endless = `if (PHP_SAPI === 'cli') while (true) fwrite(${to}, str_repeat("warning\\n", 9999));`;
+      writeFileSync(settings, own.replace('<?php', `<?php ${endless}`));
+      // Begun again by itself, it would never end.
+      const task = { ...place(), attempt: to, signal, onProgress: async () => {} };
+      await expect(verifyForTask(checkedBackups().backups, task)).rejects.toThrow(
+        'harborbakery.example prints more messages',
+      );
+      writeFileSync(settings, own);
+    },
+  );
 
   test('ends with the access to the website, and nothing of it is kept', async () => {
     const { operationId } = await openExport();

@@ -49,9 +49,12 @@ const MOST_READINGS = 3;
 
 const CHANGED = /^tar: (.+): file changed as we read it$/;
 const SHRUNK = /^tar: (.+): File shrank by \d+ bytes?; padding with zeros$/;
-const GONE = /: (?:File removed before we read it|Cannot stat: No such file or directory)$/;
+const GONE = /: Cannot stat: No such file or directory$/;
 /** Follows the lines that say what has happened. */
 const SUMMARY = /^tar: Exiting with failure status/;
+
+/** A cache may lose all its files meanwhile, of which nobody has to read. */
+const TAR = 'LC_ALL=C tar --warning=no-file-removed';
 
 /** Archives of the website's folder, and of the named places in it. */
 const allBut = (others: readonly string[]) => ({ command: `${tarWithout(others)} .` });
@@ -68,9 +71,9 @@ const inFolders = (paths: readonly string[], others: readonly string[]) => {
   };
 };
 const tarWithout = (places: readonly string[]) =>
-  `LC_ALL=C tar -cf - --anchored --no-wildcards ${places.map((path) => quoted(`--exclude=./${path}`)).join(' ')}`;
+  `${TAR} -cf - --anchored --no-wildcards ${places.map((path) => quoted(`--exclude=./${path}`)).join(' ')}`;
 const singleFiles = (paths: readonly string[]) => ({
-  command: 'LC_ALL=C tar --no-recursion -hcf - -T -',
+  command: `${TAR} --no-recursion -hcf - -T -`,
   input: listOf(paths),
 });
 const listOf = (paths: readonly string[]) => paths.map((path) => `${path}\n`).join('');

@@ -22,8 +22,8 @@ export interface RunningCommand {
   ended: Promise<{ exitCode: number | null; stderr: string }>;
 }
 
-/** More than a website of a million files has to tell. */
-const MOST_WORDS = 16 * 1024 * 1024;
+/** Names of some 50,000 links or tables. Whoever sends more without end soon holds up everybody else. */
+const MOST_WORDS = 4 * 1024 * 1024;
 
 /** A website that prints without end must not take the service away from the others. */
 export class TooManyWords extends Error {}

@@ -1,18 +1,18 @@
+import { StringDecoder } from 'node:string_decoder';
 import { beginningOf } from '../../shared/excerpt.ts';
 
 /** Holds what comes of a command's words, up to so many bytes, and drops the rest. */
 export function collected(most: number) {
-  let held = Buffer.alloc(0);
+  // Each piece is read at once: all of them together would hold up everybody else.
+  const decoder = new StringDecoder();
+  let text = '';
   let bytes = 0;
   return {
     add(piece: Buffer) {
-      const wanted = Math.min(bytes + piece.length, most);
-      // Pieces of a few bytes would each take up much more than that.
-      if (wanted > held.length) held = Buffer.concat([held], Math.min(2 * wanted, most));
-      piece.copy(held, bytes);
+      if (bytes < most) text += decoder.write(piece.subarray(0, most - bytes));
       bytes += piece.length;
     },
-    text: () => held.toString('utf8', 0, bytes),
+    text: () => text + decoder.end(),
     isCut: () => bytes > most,
   };
 }
