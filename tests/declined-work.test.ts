@@ -166,6 +166,25 @@ test('declined work leaves the website by the computer and the AI of whoever dec
   expect(await own.claim()).toMatchObject({ selection: CLAUDE, delivery: { isRemoval: true } });
 });
 
+test('what leaves with somebody else’s decision does so by an AI that they have', async () => {
+  await setRoute('production');
+  const { org, site, cloud, robin } = world;
+  const june = await cloud.editorOf({ org, site }, `${randomUUID()}@studio.example`);
+  await computerOf(june, { 'claude-code': [CLAUDE.model], codex: [] }).claim();
+  // Nobody knows what the others of his have.
+  await cloud.database.deleteFrom('runner_devices').where('user_id', '!=', june.user.id).execute();
+  const own = computerOf(robin, { codex: [CODEX.model], 'claude-code': [] });
+  const { id: below } = await prepared('Below', { [MENU]: 'first', [FUNCTIONS]: 'first' }, own);
+  await own.bring((await own.claim()) as Order);
+  await own.check((await own.claim()) as Order, false);
+  const { id: above } = await prepared('Above', { [MENU]: 'first' }, own);
+  await decide(below, 'decline', { person: june, selection: CLAUDE });
+  for (const action of ['backlog', 'decline'] as const) await decide(above, action);
+  await finish(own);
+  expect(shown[site]).toEqual(await held('main'));
+  expect(JSON.stringify(shown)).not.toContain(below);
+});
+
 test('declined work waits for no computer that is off, and leaves no half of what does', async () => {
   await setRoute('production');
   const broken = await delivered('Hours', { [MENU]: 'first', [FUNCTIONS]: 'first' }, false);

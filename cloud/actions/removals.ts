@@ -1,5 +1,6 @@
 import { sql } from 'kysely';
 import { stagingRoute } from '../../shared/cloud/index.ts';
+import { providerId } from '../../shared/runs/index.ts';
 import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
@@ -7,6 +8,7 @@ import { isStillAllowed } from '../rights/index.ts';
 import { type Artifact, artifactAt, pathsOf } from './artifact.ts';
 import { filesLeft } from './branches/index.ts';
 import { changedWebsite } from './claimable.ts';
+import { computersOf, hasModel } from './computers.ts';
 import { changeTask, madeIn } from './steps.ts';
 import { CONVERSATION_SOURCE, recordEvent, settingOf, type Task } from './tasks.ts';
 import { commitsOf } from './website-files.ts';
@@ -81,7 +83,7 @@ interface Order {
 }
 
 async function order(database: Database, { task, userId, place, artifact }: Order) {
-  const { workspace_id, site_id, selection, title } = task;
+  const { workspace_id, site_id, title } = task;
   const { siteId, branch: _, ...route } = place;
   const delivery: Delivery = { ...route, isRemoval: true, artifact };
   // Not everybody who reads this sees the staging website.
@@ -109,7 +111,7 @@ async function order(database: Database, { task, userId, place, artifact }: Orde
           phase: 'execute',
           origin: 'human',
           source: JSON.stringify(CONVERSATION_SOURCE),
-          selection: JSON.stringify(selection),
+          selection: JSON.stringify(await aiOf(open, task, userId)),
           delivery: JSON.stringify(delivery),
           open_changes: '[]',
           user_id: userId,
@@ -119,6 +121,23 @@ async function order(database: Database, { task, userId, place, artifact }: Orde
         .executeTakeFirstOrThrow());
     await recordEvent(open, removal, 'queued', { note });
   });
+}
+
+/** The work’s own AI, unless all their computers lack it: it may leave with somebody else’s decision. */
+async function aiOf(
+  open: Database,
+  { workspace_id, selection }: Task,
+  userId: string,
+): Promise<Task['selection']> {
+  const own = (await computersOf(open, workspace_id)).filter(({ user_id }) => user_id === userId);
+  if (!selection || own.some((computer) => hasModel(computer, selection))) return selection;
+  const [other] = own.flatMap(({ models }) =>
+    providerId.options.flatMap((provider) => {
+      const [model] = models[provider] ?? [];
+      return model ? { provider, model } : [];
+    }),
+  );
+  return other ?? selection;
 }
 
 const waitingRemovals = (open: Database, siteId: string) =>
