@@ -293,7 +293,6 @@ export default {
   OwnedRepositoryOpenFolder: 'Open folder',
   OwnedRepositoryRetrySync: 'Retry sync',
   OwnedRepositoryRetry: 'Retry',
-  OwnedRepositoryFiles: 'files',
   OwnedRepositoryContextFileStatus: 'Context file status',
   OwnedRepositoryHistory2: 'history',
   OwnedRepositoryRepositoryCommits: 'Repository commits',

@@ -302,7 +302,6 @@ export default {
   OwnedRepositoryOpenFolder: 'Відкрити папку',
   OwnedRepositoryRetrySync: 'Повторити синхронізацію',
   OwnedRepositoryRetry: 'Повторити',
-  OwnedRepositoryFiles: 'файлів',
   OwnedRepositoryContextFileStatus: 'Стан файлу контексту',
   OwnedRepositoryHistory2: 'історія',
   OwnedRepositoryRepositoryCommits: 'Коміти репозиторію',

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import type { CloudDocument } from '../../shared/cloud/index.ts';
 import { onReturn, service } from '../cloud/index.ts';
 import { Button, classes, Failure, IconButton, Modal } from '../kit/index.ts';
-import { getLocale, ownedCopy, useT } from '../language/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { MembersOnly } from '../websites/index.ts';
 import { useOperation, useStore, useWorkspace } from '../window/index.ts';
@@ -176,8 +176,7 @@ function RepositoryTree(props: OwnedRepositoryTreeProps) {
                   ? 'websites.OwnedRepositoryOnThisComputer'
                   : 'websites.OwnedRepositorySavedInTrellane',
               )}{' '}
-              · {snapshot.files.length.toLocaleString(getLocale())}{' '}
-              {t('websites.OwnedRepositoryFiles')}
+              · {t('common.fileCount', { count: snapshot.files.length })}
             </p>
           )}
           {tree}

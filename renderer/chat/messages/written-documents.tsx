@@ -15,7 +15,8 @@ export function WrittenDocuments({ steps }: { steps: readonly ToolStep[] }) {
   return (
     <section aria-label={t('chat.writtenDocuments')} className="text-muted text-small">
       <p>{t('chat.writtenDocuments')}</p>
-      <ul className="max-h-40 overflow-y-auto">
+      {/* Half a line at its end shows that there are more. */}
+      <ul className="max-h-39 overflow-y-auto">
         {documents.map(({ siteId, path }) => (
           <li key={`${siteId} ${path}`}>
             {!openDocument || /^(?:skills\/|\/|[A-Z]:)/i.test(path) ? (
