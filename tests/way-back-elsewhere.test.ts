@@ -133,27 +133,27 @@ describe.skipIf(!hasWholeWebsite)('the backup of a live website', () => {
 
   test('leaves a staging website its database, its address and a cache of its own', async () => {
     const before = await live();
-    // So far both work in one database, and only its settings know its address.
+    // So far both work in one database, which knows the live one's address alone.
+    await writeLogin(`${STAGING}/public_html`);
+    expect(await website.bring({ to })).toMatchObject({
+      code: 0,
+      output: expect.stringMatching(
+        `It still has the address of .*\n.*${STAGING}/public_html is as the backup has it\\.`,
+      ),
+    });
+    expect(await website.facts((command) => website.run(`cd ${to} && ${command}`))).toBe(facts);
+
     await there(
       `sed -i "s|^<?php|&\\ndefine( 'WP_HOME', 'http://${STAGING}' ); define( 'WP_SITEURL', WP_HOME );|" ../wp-config.php`,
     );
-    await writeLogin(`${STAGING}/public_html`);
-    const first = await website.bring({ to });
-    expect(first).toMatchObject({
-      code: 0,
-      output: expect.stringContaining(`${STAGING}/public_html is as the backup has it.`),
-    });
-    const page = 'wp post get 5 --field=guid; wp option get siteurl; wp config get DB_NAME';
-    const own = `http://${STAGING}/?page_id=5\nhttp://${STAGING}\nmoving_in`;
-    expect(await there(page)).toBe(own);
-    expect(await website.facts((command) => website.run(`cd ${to} && ${command}`))).toBe(facts);
-
     await there('wp post create --post_title=Rehearsal --post_status=publish');
     const titles = 'wp post list --field=post_title';
     const rehearsed = await there(titles);
     const { output } = await website.bring({ to: `./${to}/` });
     expect(await there(titles)).not.toContain('Rehearsal');
-    expect(await there(page)).toBe(own);
+    expect(await there('wp post get 5 --field=guid; wp option get siteurl')).toBe(
+      `http://${STAGING}/?page_id=5\nhttp://${STAGING}`,
+    );
     const [, undo = ''] = /(replaced-[\d-]+)\.$/.exec(output) ?? [];
     expect(await website.bring({ to, undo })).toMatchObject({ code: 0 });
     expect(await there(titles)).toBe(rehearsed);

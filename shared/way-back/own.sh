@@ -104,8 +104,11 @@ lead_here() {
   fi
   mapfile -t names <"$kept/came"
   while IFS="	" read -r former now; do
-    wp search-replace "$former" "$now" "${names[@]}" --skip-plugins --skip-themes --format=count
+    wp search-replace "$former" "$now" "${names[@]}" --skip-plugins --skip-themes --format=count >/dev/null
   done <"$new/moved"
   [ ! "${own[1]-}" ] ||
     sql -e "UPDATE \`$(own_prefix)options\` SET option_value = IF(option_name = \"home\", \"${own[0]}\", \"${own[1]}\") WHERE option_name IN (\"home\", \"siteurl\")"
+  if is_elsewhere && [ "$(address home)" = "$(cd "$origin" 2>/dev/null && address home)" ]; then
+    echo "It still has the address of the website in $origin, and leads its visitors there. Give it its own with wp search-replace."
+  fi
 }
