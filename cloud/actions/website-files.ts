@@ -6,6 +6,7 @@ import { branchesOf, type Repository, sourceOfWebsite } from '../github/index.ts
 import type { Services } from '../http/route.ts';
 import { byOwner, quoted, serverOf } from '../website-server/index.ts';
 import { type Artifact, artifactAt, pathsOf, textsOf } from './artifact.ts';
+import { filesOf } from './branches/index.ts';
 import { type Difference, differenceOf, holds } from './difference.ts';
 import type { Task } from './tasks.ts';
 
@@ -137,15 +138,10 @@ async function formerlyMade(
   source: { name: string; repository: Repository },
   task: Task,
 ): Promise<Artifact | undefined> {
-  const { repository } = source;
-  const paths = new Set<string>();
   const commits = commitsOf(task);
-  for (const { from, to } of commits) {
-    if (!(await repository.has(from)) || !(await repository.has(to))) return;
-    for (const path of await repository.changedBetween(from, to)) paths.add(path);
-  }
+  const paths = await filesOf(source.repository, commits);
   const last = commits.at(-1);
-  return last && artifactAt(source, last.to, paths);
+  return last && paths.length ? artifactAt(source, last.to, new Set(paths)) : undefined;
 }
 
 async function others(repository: Repository, [head]: readonly string[]) {

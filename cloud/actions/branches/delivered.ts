@@ -100,7 +100,7 @@ export async function filesLeft(
 }
 
 /** All that these commits have changed. Nothing where one of them is gone, as after a forced push. */
-async function filesOf(repository: Repository, changes: Commits): Promise<string[]> {
+export async function filesOf(repository: Repository, changes: Commits): Promise<string[]> {
   const paths = new Set<string>();
   for (const { from, to } of changes) {
     if (!(await repository.has(from)) || !(await repository.has(to))) return [];

@@ -7,7 +7,7 @@ export {
   roleOf,
   rolesOf,
 } from './changes.ts';
-export { broughtTo, filesLeft, filesToBring } from './delivered.ts';
+export { broughtTo, filesLeft, filesOf, filesToBring } from './delivered.ts';
 export { publish, takeBack } from './publish.ts';
 export { joinAgain, takeAside } from './resting.ts';
 export { commitPrepared, reviewedHead } from './review.ts';
