@@ -92,6 +92,19 @@ const exported = (progress: Progress = { filesCopied: 0, bytesCopied: 0 }) =>
   exportWebsite(run, { folder, php: '', progress });
 
 describe.skipIf(process.platform === 'win32')('an export', () => {
+  test('of a network with very many tables keeps nobody waiting', async () => {
+    program(
+      'wp',
+      `case "$*" in
+        eval-file* | config*) exit 1 ;;
+        *export*) echo "CREATE TABLE wp_posts;" > "$3" ;;
+        *routines*) ;;
+        *) seq -f wp_%.0f_posts 100000 ;;
+      esac`,
+    );
+    expect((await exported()).tables).toHaveLength(100_000);
+  }, 30_000);
+
   test('holds every file and folder, however it is called and however large it is', async () => {
     const long = `${'deep/'.repeat(30)}${'ї'.repeat(60)}.txt`;
     const contents: Record<string, Buffer> = {

@@ -84,7 +84,9 @@ export async function exportWebsite(
   const after = await readTables(run, php);
   const unreadRoutines = await readUnreadRoutines(run, php);
   // What came or went meanwhile may be in the export or not.
-  const tables = before.filter((name) => after.includes(name) && !others.includes(name));
+  // A network of websites has tens of thousands of tables.
+  const [still, foreign] = [new Set(after), new Set(others)];
+  const tables = before.filter((name) => still.has(name) && !foreign.has(name));
   progress.phase = 'verifying-copy';
   return {
     schema: 1,

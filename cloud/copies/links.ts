@@ -9,10 +9,13 @@ export const without = (others: readonly string[]) => `others=${quoted(others.jo
 
 export type WebsiteLinks = Awaited<ReturnType<typeof readLinks>>;
 
+/** Some 50,000 of them: the packages of a few themes alone have 15,000, with names of 300 bytes. */
+const MOST_LINKS = 16 * 1024 * 1024;
+
 /** A copy has already what lies in the held folders, and leaves out the other websites. */
 export async function readLinks(run: Run, php: string, held: readonly string[] = []) {
   const command = `${wpCli(php)}\nset -- ${held.map(quoted).join(' ')}\n${LINK_COMMANDS}`;
-  const { answer, exitCode } = await answerOf(run({ command }));
+  const { answer, exitCode } = await answerOf(run({ command }), MOST_LINKS);
   const links = linksIn(answer);
   if (exitCode === null) throw new ExportFault('The connection to the website’s server was lost.');
   if (!links) throw new ExportFault('The names of the website’s links could not all be read.');

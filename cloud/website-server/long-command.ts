@@ -22,7 +22,7 @@ export interface RunningCommand {
   ended: Promise<{ exitCode: number | null; stderr: string }>;
 }
 
-/** Names of some 50,000 links or tables. Whoever sends more without end soon holds up everybody else. */
+/** Names of some 60,000 tables. Whoever sends more without end soon holds up everybody else. */
 const MOST_WORDS = 4 * 1024 * 1024;
 
 /** A website that prints without end must not take the service away from the others. */
@@ -72,9 +72,9 @@ export async function runLong(
 }
 
 /** Reads a command to its end that has only words to say. */
-export async function answerOf(running: Promise<RunningCommand>) {
+export async function answerOf(running: Promise<RunningCommand>, most = MOST_WORDS) {
   const { output, ended } = await running;
-  const answer = collected(MOST_WORDS);
+  const answer = collected(most);
   for await (const piece of output) {
     answer.add(piece);
     if (answer.isCut()) throw new TooManyWords();
