@@ -17,6 +17,6 @@ const printing = (words: string, times: number) =>
 test('the links of a website’s packages are all read, and those without end are not', async () => {
   const path = `wp-content/themes/bakery/node_modules/.pnpm/${'package/'.repeat(10)}`;
   const link = `inside\t./${path}\t/home/bakery/public_html/${path}\n`;
-  expect((await printing(link, 40_000))?.leftOut).toHaveLength(40_000);
+  expect((await printing(link, 25_000))?.leftOut).toHaveLength(25_000);
   await expect(printing(link, Number.POSITIVE_INFINITY)).rejects.toThrow(TooManyWords);
 });

@@ -9,8 +9,8 @@ export const without = (others: readonly string[]) => `others=${quoted(others.jo
 
 export type WebsiteLinks = Awaited<ReturnType<typeof readLinks>>;
 
-/** Some 50,000 of them: the packages of a few themes alone have 15,000, with names of 300 bytes. */
-const MOST_LINKS = 16 * 1024 * 1024;
+/** Some 25,000 of them: the packages of a few themes alone have 15,000, with names of 300 bytes. */
+const MOST_LINKS = 8 * 1024 * 1024;
 
 /** A copy has already what lies in the held folders, and leaves out the other websites. */
 export async function readLinks(run: Run, php: string, held: readonly string[] = []) {

@@ -8,7 +8,7 @@ import { createCopyRequest } from './copy-request.ts';
 
 const id = '10000000-0000-4000-8000-00000000000a';
 const path = `/api/workspaces/${id}/sites/${id}/copy/${id}`;
-const MOST_BYTES = 2 * 1024 * 1024;
+const MOST_BYTES = 16 * 1024 * 1024;
 
 let close = () => {};
 afterEach(() => close());

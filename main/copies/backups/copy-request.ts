@@ -20,7 +20,8 @@ const COPY_PATH = new RegExp(
   `^/api/workspaces/${ID}/sites/${ID}/copy/(?:source(?:\\?marks=both)?|${ID})$`,
 );
 const LIMIT = 65_000;
-const MOST_BYTES = 2 * 1024 * 1024;
+/** What a copy tells of a website names each of its links, of which some have tens of thousands. */
+const MOST_BYTES = 16 * 1024 * 1024;
 
 export const CONTEXT_CHANGED =
   'The signed-in website copy context changed. Existing copies were preserved.';
