@@ -155,6 +155,22 @@ test('what others have built upon leaves the staging website whole once it can',
   expect(JSON.stringify(shown)).not.toContain(below);
 });
 
+test('what was prepared anew without declined work leaves the staging website, too', async () => {
+  await setRoute('staging');
+  const below = await delivered('Below', { [MENU]: 'first' });
+  const above = await delivered('Above', { [MENU]: 'first' });
+  await decide(below, 'decline');
+  await decide(above, 'publish');
+  const computer = computerOf();
+  await computer.prepare((await computer.claim()) as Order, { [MENU]: 'first' });
+  await finish(computer);
+  expect(shown[world.staging]?.[MENU]).toContain(above);
+  await decide(above, 'decline');
+  await finish();
+  expect(shown[world.staging]).toEqual(await held('staging'));
+  expect(JSON.stringify(shown)).not.toContain(above);
+});
+
 test('declined work leaves the website by the computer and the AI of whoever declines it', async () => {
   await setRoute('production');
   const { org, site, cloud } = world;

@@ -109,22 +109,20 @@ export async function filesOf(repository: Repository, changes: Commits): Promise
   return [...paths];
 }
 
-/** The files in which a commit has these changes. Where others have changed the same lines since, it has theirs. */
+/** The files in which a commit has one of these changes. Where others have changed the same lines since, it has theirs. */
 async function filesWith(
   repository: Repository,
   revision: string,
   changes: Commits,
 ): Promise<string[]> {
   if (!(await repository.has(revision))) return [];
-  const overtaken = new Set<string>();
-  let state = revision;
-  for (const { from, to } of changes.toReversed()) {
-    const { tree, conflicts } = await repository.join({ ours: state, theirs: from, base: to });
-    for (const path of conflicts) overtaken.add(path);
-    state = tree;
+  const found = new Set<string>();
+  for (const { from, to } of changes) {
+    const without = await repository.join({ ours: revision, theirs: from, base: to });
+    for (const path of await repository.changedBetween(revision, without.tree))
+      if (!without.conflicts.includes(path)) found.add(path);
   }
-  const changed = await repository.changedBetween(revision, state);
-  return changed.filter((path) => !overtaken.has(path));
+  return [...found];
 }
 
 interface Delivery {
