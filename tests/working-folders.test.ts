@@ -757,9 +757,9 @@ test('whoever sees only shared websites gets nothing else of the workspace', asy
 
 test('replies that end at once all bring their edits to the cloud', async () => {
   const known = await documents();
-  const folders = await Promise.all(
-    Array.from({ length: 6 }, () => prepare(known, api, randomUUID())),
-  );
+  const folders: string[] = [];
+  // One that takes too long gets a makeshift folder, whose edits come later.
+  while (folders.length < 6) folders.push(await prepare(known, api, randomUUID()));
   const names = folders.map((_, index) => `at-once-${index}.md`);
   await Promise.all(
     folders.map(async (folder, index) => {

@@ -322,10 +322,12 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
 
   test('Stop waits no longer than a moment for a cloud that says nothing', async () => {
     const message = '#think 3';
+    const replies = conversation().getByText('I am the stand-in');
+    const before = await replies.count();
     await say(message);
     await isSaved(message);
     fault = { kind: 'late', milliseconds: 12_000 };
-    await conversation().getByText('I am the stand-in').last().waitFor();
+    await replies.nth(before).waitFor();
     // The reply is whole, and being saved.
     await pause(2_000);
     const began = Date.now();
