@@ -4,7 +4,7 @@ import { cloudPath, REPOSITORY_TRANSFER_PATHS } from '../path/index.ts';
 const SECOND = 1000;
 const slowConnectors = /\/connectors\/figma\/(?:check|context)$/;
 const slowWebsiteChecks =
-  /\/(?:ssh-identity|verify-wordpress|godaddy-verify|adm-connect-website|sites)$/;
+  /\/(?:ssh-identity|verify-wordpress|godaddy-verify|adm-connect-website|sites|folder|staging-access|staging-candidate)$/;
 
 /** Of a slow line: 1 Mbit/s. */
 const BYTES_PER_MILLISECOND = 125;
@@ -25,17 +25,20 @@ const hostingCommand = z.object({
   data: z.object({ timeoutSeconds: z.int().min(1).max(900).default(120) }),
 });
 
-/** The cloud ends a command after its own time limit; its answer then needs time to come back. */
-function commandLimit(body: unknown) {
+/**
+ * An agent's operation gets as long as the slowest request of the window that does the same. The cloud ends a command after
+ * its own time limit; its answer then needs time to come back.
+ */
+function operationLimit(body: unknown) {
   const command = hostingCommand.safeParse(body);
-  return command.success ? command.data.data.timeoutSeconds * SECOND + 15 * SECOND : undefined;
+  return (command.success ? command.data.data.timeoutSeconds + 15 : 65) * SECOND;
 }
 
-const routes: [string, number | ((body: unknown) => number | undefined)][] = [
+const routes: [string, number | ((body: unknown) => number)][] = [
   ['/api/workspaces/{id}/workflow/tasks/{id}/context/files', 120 * SECOND],
   // “Publish” reads both branches from GitHub, and changes them there.
   ['/api/workspaces/{id}/workflow/tasks/{id}/action', 65 * SECOND],
-  ['/api/workspaces/{any}/app-operations', commandLimit],
+  ['/api/workspaces/{any}/app-operations', operationLimit],
   // The servers are looked at for the websites of others.
   ['/api/workspaces/{id}/owner-preparation', 65 * SECOND],
   ['/api/workspaces/{id}/owner-invitation', 65 * SECOND],
