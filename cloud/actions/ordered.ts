@@ -1,12 +1,14 @@
 import { sql } from 'kysely';
 import type { ActionSource, ActionStatus } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
-import type { Database } from '../database/index.ts';
+import type { Database, Row } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { workWithoutAccess } from '../rights/index.ts';
 import { demandDecided } from './approval.ts';
 import { beginsOnCopy } from './claimable.ts';
 import { queue } from './decisions.ts';
 import { takeAlong } from './left-questions.ts';
+import { NEEDS_STAGING } from './route.ts';
 import { changeTask, madeIn, ORDERS } from './steps.ts';
 import {
   AUTO_RUN,
@@ -212,25 +214,33 @@ export async function withdrawScheduled(
 }
 
 /**
- * A schedule runs on another computer from now on. What it has queued there for the same person, and nobody has begun,
- * follows it.
+ * A schedule runs on another computer from now on. What waits there by it follows; to another person also what waits for any
+ * computer of the one before. What they may not do is left to the next run, which says why.
  */
 export async function moveScheduled(
   open: Database,
-  { id, device_id }: { id: string; device_id: string | null },
+  { id, workspace_id, user_id, device_id }: Row<'schedules'>,
   worker: Worker,
 ) {
-  if (device_id === worker.deviceId) return;
-  await open
+  const isTheirs = user_id === worker.userId;
+  if (isTheirs && device_id === worker.deviceId) return;
+  const moved = await open
     .updateTable('tasks')
     .set(assignedTo(worker))
     .where('id', 'in', (run) =>
       run.selectFrom('schedule_runs').select('task_id').where('schedule_id', '=', id),
     )
     .where('waiting', '=', true)
-    .where('user_id', '=', worker.userId)
-    .where('device_id', '=', device_id)
+    .where('user_id', '=', user_id)
+    .$if(isTheirs, (run) => run.where('device_id', '=', device_id))
+    .returningAll()
     .execute();
+  const work = moved.map((task) => ({
+    ...task,
+    other_site_id: task.delivery?.targetSiteId ?? null,
+  }));
+  for (const { other_site_id: _, ...task } of await workWithoutAccess(open, workspace_id, work))
+    await setAside(open, task, { note: NEEDS_STAGING });
 }
 
 /**

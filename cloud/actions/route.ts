@@ -46,13 +46,12 @@ export async function reachesStaging(
   return !(await plansWithoutPerson(open, workspace_id, [work])).size;
 }
 
+export const NEEDS_STAGING =
+  'Changes of this website are tried on its staging website first. Whoever orders them needs access to that one, too.';
+
 /** Their order would wait for ever. */
 export async function demandStagingReached(...work: Parameters<typeof reachesStaging>) {
-  if (!(await reachesStaging(...work)))
-    throw new Refusal(
-      403,
-      'Changes of this website are tried on its staging website first. Whoever orders them needs access to that one, too.',
-    );
+  if (!(await reachesStaging(...work))) throw new Refusal(403, NEEDS_STAGING);
 }
 
 /** The files of a website's repository that Actions may change. Read before a transaction, which waits for no file. */

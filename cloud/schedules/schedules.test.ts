@@ -81,10 +81,13 @@ const draft = {
   selection,
   enabled: true,
 };
-const save = async (changes: object = {}): Promise<WorkflowSchedule> => {
+const save = async (
+  changes: object = {},
+  person: Pick<Person, 'ask'> = owner,
+): Promise<WorkflowSchedule> => {
   const body = { ...draft, siteId: site, requestId: randomUUID(), ...changes };
   body.target = { kind: 'skill', id: skill };
-  return (await owner.ask(scheduleRequests.save, { org, body })).schedule;
+  return (await person.ask(scheduleRequests.save, { org, body })).schedule;
 };
 const listed = async () =>
   (await owner.ask(scheduleRequests.list, { org, query: {} })).schedules[0];
@@ -157,8 +160,12 @@ test('the schedules of somebody who has left say so before they are due', async 
 });
 
 /** What a website does with the skill by its own settings. */
-const configure = (revision: number, cadence: 'daily' | 'off') =>
-  owner.ask(skillRequests.configure, {
+const configure = (
+  revision: number,
+  cadence: 'daily' | 'off',
+  { person = owner, deviceId = laptop }: { person?: Pick<Person, 'ask'>; deviceId?: string } = {},
+) =>
+  person.ask(skillRequests.configure, {
     org,
     site,
     skill,
@@ -169,7 +176,7 @@ const configure = (revision: number, cadence: 'daily' | 'off') =>
       parameters: {},
       extraContext: '',
       autoAccept: false,
-      schedule: { cadence, timezone: 'UTC', deviceId: laptop, selection },
+      schedule: { cadence, timezone: 'UTC', deviceId, selection },
     },
   });
 
@@ -240,14 +247,25 @@ test('work that can’t be ordered is told, and its schedule goes on', async () 
   });
 });
 
-test('a schedule takes along to its person’s new computer what waited for the old one', async () => {
-  const { id } = await save({ startAt: '2030-03-01T09:00:00Z' });
-  await lookAt('2030-03-01T10:00:00Z');
-  expect(await claim(owner, desk)).toBeNull();
-  const moved = await save({ id, revision: 1, deviceId: desk });
-  expect(moved).toMatchObject({ device_id: desk });
-  expect(await claim(owner, desk)).toMatchObject({ status: 'in_progress' });
-});
+test.each(['their new computer', 'a colleague who takes it over'])(
+  'a schedule, also of a skill, takes along to %s what waited for the old one',
+  async (to) => {
+    const person = to === 'their new computer' ? owner : colleague;
+    const { id } = await save({ startAt: '2030-03-01T09:00:00Z' });
+    await cloud.database.deleteFrom('site_skills').execute();
+    await configure(0, 'daily');
+    await lookAt('2030-03-01T10:00:00Z');
+    expect(await claim(person, desk)).toBeNull();
+    const moved = await save({ id, revision: 1, deviceId: desk }, person);
+    expect(moved).toMatchObject({ device_id: desk });
+    await configure(1, 'daily', { person, deviceId: desk });
+    for (const phase of ['execute', 'generate']) {
+      const begun = await claim(person, desk);
+      expect(begun).toMatchObject({ status: 'in_progress', phase });
+      await cloud.database.updateTable('task_attempts').set({ ended_at: new Date() }).execute();
+    }
+  },
+);
 
 test('a look at the website that still waits ends with its schedule, unless somebody has asked for it', async () => {
   await cloud.database.deleteFrom('site_skills').execute();
