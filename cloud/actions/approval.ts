@@ -71,7 +71,7 @@ export async function demandApproved(open: Database, task: Task) {
 
 /**
  * Those of the websites to which the Action of an access leads: a person has approved its words, which name them. Whoever has
- * written some of these leads nobody to where they may not work themselves.
+ * written some of these leads nobody to where they may not work themselves, while they are there.
  */
 export async function approvedWebsites(
   database: Database,
@@ -96,8 +96,9 @@ export async function approvedWebsites(
     .execute();
   for (const { writer_id } of writers) {
     const access = writer_id && (await readAccess(database, task.workspace_id, writer_id));
-    const reached = access ? await visibleSites(database, access, 'operate') : [];
-    if (writer_id) named = named.filter((id) => reached.includes(id));
+    if (!access) continue;
+    const reached = await visibleSites(database, access, 'operate');
+    named = named.filter((id) => reached.includes(id));
   }
   return named;
 }

@@ -87,6 +87,12 @@ test('an Action’s agent goes to a neighbour unasked only where a person has ap
     .executeTakeFirstOrThrow();
   await cloud.share({ org: workspace_id, site: trail.id }, client);
   expect(await asked(run)).toEqual([]);
+  const theirs = database.deleteFrom('resource_grants').where('user_id', '=', client.user.id);
+  await theirs.where('site_id', '=', trail.id).execute();
+  expect(await asked(run)).toEqual(['https://northtrail.example']);
+  // What somebody has written who has left is the word of whoever approves it.
+  await theirs.execute();
+  expect(await asked(run)).toEqual([]);
   await database.updateTable('tasks').set({ risks: 'Not approved yet.' }).execute();
   expect(await asked(run)).toEqual(['https://northtrail.example']);
   await cloud.close();
