@@ -88,8 +88,10 @@ const run: Run = async ({ command, input, limit }) => {
     })),
   };
 };
-const exported = (progress: Progress = { filesCopied: 0, bytesCopied: 0 }) =>
-  exportWebsite(run, { folder, php: '', progress });
+const exported = (
+  progress: Progress = { filesCopied: 0, bytesCopied: 0 },
+  leavesOutUnread = true,
+) => exportWebsite(run, { folder, php: '', progress, leavesOutUnread });
 
 describe.skipIf(process.platform === 'win32')('an export', () => {
   test('of a network with very many tables keeps nobody waiting', async () => {
@@ -358,6 +360,44 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
     expect(await exported()).toMatchObject({ database: { bytes: 2 } });
   });
 
+  test('leaves out, and names, what the account may not read and what has a name that is no text', async () => {
+    const put = (path: string) => {
+      const place = Buffer.from(`${website}/${path}`, 'latin1');
+      const folder = place.subarray(0, place.lastIndexOf('/'));
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(place, path);
+    };
+    const denied = ['cache/page\\:1', 'uploads/\\320\\257.txt', 'private'];
+    program(
+      'tar',
+      `case "$*" in *' -T '*) exec /bin/tar "$@" ;; esac
+      /bin/tar "$@"
+      printf 'tar: ./%s: Cannot open: Permission denied\\n' ${denied.map((name) => `'${name}'`).join(' ')} >&2; exit 2`,
+    );
+    put('uploads/caf\xe9.jpg');
+    put('uploads/caf\xe8.jpg');
+    put('uploads/bread.jpg');
+    put('\xfcber/uns/team.jpg');
+    linkSync(
+      Buffer.from(`${website}/\xfcber/uns/team.jpg`, 'latin1'),
+      join(website, 'uploads/team'),
+    );
+    mkdirSync(join(home, 'media'));
+    writeFileSync(join(home, 'media/cake.jpg'), 'cake');
+    symlinkSync(join(home, 'media'), Buffer.from(`${website}/b\xfccher`, 'latin1'));
+    symlinkSync(join(home, 'media'), join(website, 'media'));
+    const manifest = await exported();
+    const files = (await filePage(folder, 0)).map(({ path }) => path);
+    expect(files.sort()).toEqual(['index.php', 'media/cake.jpg', 'uploads/bread.jpg']);
+    expect(manifest.links).toEqual([]);
+    expect(manifest.unread?.sort()).toEqual([
+      ...['b�cher', 'cache/page:1', 'private', 'uploads/caf�.jpg', 'uploads/team', 'uploads/Я.txt'],
+      '�ber',
+    ]);
+    // Earlier apps would put the website back without them.
+    await expect(exported(undefined, false)).rejects.toThrow('could not all be read');
+  });
+
   test('takes over the newest state of a file that was written to meanwhile', async () => {
     // As GNU tar tells of it; the first reading has caught half of an upload.
     program(
@@ -382,15 +422,14 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       'the same',
     ],
     ['no Windows computer can name', () => writeFileSync(join(website, 'a\\b'), ''), 'Rename it'],
-    ['is no text', () => writeFileSync(Buffer.from(`${website}/\xff`, 'latin1'), ''), 'Rename it'],
     [
-      'can’t be read',
+      'the disk has lost',
       () =>
         program(
           'tar',
-          '/bin/tar "$@"; echo "tar: ./a: Cannot open: Permission denied" >&2; exit 2',
+          '/bin/tar "$@"; echo "tar: ./a: Cannot open: Input/output error" >&2; exit 2',
         ),
-      '(a: Cannot open: Permission denied)',
+      '(a: Cannot open: Input/output error)',
     ],
   ])('ends with a file that %s', async (_, place, problem) => {
     place();

@@ -35,10 +35,18 @@ async function demandRoom(folder: string) {
     throw new ExportFault('Trellane’s service has no room for a copy of this website now.');
 }
 
+interface ExportOrder {
+  folder: string;
+  php: string;
+  progress: Progress;
+  /** Where that is not wanted, it ends with the first of them. */
+  leavesOutUnread: boolean;
+}
+
 /** Takes over a website's files, then its database, into a folder of the service. */
 export async function exportWebsite(
   byLogin: Run,
-  { folder, php, progress }: { folder: string; php: string; progress: Progress },
+  { folder, php, progress, leavesOutUnread }: ExportOrder,
 ): Promise<Omit<CopyManifest, 'jobId' | 'binding'>> {
   // WP-CLI runs what people with this website alone have put there, and links of theirs lead to others.
   const run: Run = ({ command, ...more }) => byLogin({ command: byOwner(command), ...more });
@@ -73,6 +81,9 @@ export async function exportWebsite(
       },
     }),
   );
+  const unread = [...tree.unread];
+  if (unread.length && !leavesOutUnread)
+    throw new ExportFault(`The website’s files could not all be read (${unread[0]}).`);
   progress.phase = 'exporting-database';
   const capturedAt = new Date().toISOString();
   await answerOf(byLogin({ command: TIDY_REPLACED }));
@@ -93,6 +104,7 @@ export async function exportWebsite(
     capturedAt,
     ...(await saveInventory(folder, tree)),
     links: tree.links,
+    ...(unread.length && { unread }),
     places: tree.places,
     folder: website.folder,
     database: { bytes: database.bytes, sha256: database.sha256 },

@@ -49,6 +49,7 @@ interface Source {
   binding: string;
   place: ServerPlace;
   url: string;
+  leavesOutUnread: boolean;
 }
 
 interface Running {
@@ -107,7 +108,15 @@ export class WebsiteExports {
     const { source, place } = await this.#sourceFor(asking);
     if (!isBoundTo(source, binding)) throw new Refusal(409, CHANGED);
     if (request.action === 'begin') {
-      await this.#begin(id, { known, binding, place, url: source.url, ...asking });
+      const { leavesOutUnread = false } = request;
+      await this.#begin(id, {
+        known,
+        binding,
+        place,
+        url: source.url,
+        leavesOutUnread,
+        ...asking,
+      });
       return {};
     }
     if (!known) throw notFound('copy');
@@ -212,7 +221,7 @@ export class WebsiteExports {
   async #export(
     id: string,
     { progress, ending }: Running,
-    { siteId, binding, place, url }: Pick<Asking, 'siteId'> & Source,
+    { siteId, binding, place, url, leavesOutUnread }: Pick<Asking, 'siteId'> & Source,
   ) {
     const { signal } = ending;
     const { servers } = this.#options;
@@ -229,7 +238,7 @@ export class WebsiteExports {
       const begun = new Date();
       const contents = await exportWebsite(
         (command) => servers.runLong(place, { ...command, signal }),
-        { folder, php: place.php, progress },
+        { folder, php: place.php, progress, leavesOutUnread },
       );
       signal.throwIfAborted();
       if (await restoredSince(this.#options.database, siteId, begun))

@@ -1,6 +1,7 @@
 import { LINK_COMMANDS, linksIn } from '../../shared/server-lists.ts';
 import { answerOf, quoted } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
+import { isText } from './names.ts';
 import type { Run } from './website-files.ts';
 import { wpCli } from './wp-cli.ts';
 
@@ -19,5 +20,13 @@ export async function readLinks(run: Run, php: string, held: readonly string[] =
   const links = linksIn(answer);
   if (exitCode === null) throw new ExportFault('The connection to the website’s server was lost.');
   if (!links) throw new ExportFault('The names of the website’s links could not all be read.');
-  return links;
+  const named = <Link extends { path: string }>(found: readonly Link[]) =>
+    found.filter(({ path }) => isText(path));
+  return {
+    folders: links.folders.filter(isText),
+    files: links.files.filter(isText),
+    linked: named(links.linked),
+    leftOut: named(links.leftOut),
+    others: links.others,
+  };
 }

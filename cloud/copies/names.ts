@@ -4,6 +4,8 @@ import { ExportFault } from './fault.ts';
 
 /** Stands where the bytes of a name are no text. */
 const UNREADABLE = '\ufffd';
+export const isText = (name: string) => !name.includes(UNREADABLE);
+
 const DRIVE = /^[a-z]:/i;
 
 /** Finds the names that some computers could not keep, or not keep apart. */
@@ -11,7 +13,7 @@ export class Names {
   readonly #known = new Map<string, string>();
 
   check(path: string) {
-    if (!copyPath.safeParse(path).success || path.includes(UNREADABLE) || DRIVE.test(path))
+    if (!copyPath.safeParse(path).success || DRIVE.test(path))
       throw new ExportFault(
         `The name of “${path}” can’t be kept on every computer. Rename it on the website’s server.`,
       );

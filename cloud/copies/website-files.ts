@@ -11,7 +11,7 @@ import {
 } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { type WebsiteLinks, without } from './links.ts';
-import { Names } from './names.ts';
+import { isText, Names } from './names.ts';
 import type { StoredContent } from './stored-export.ts';
 
 export type Run = (command: Omit<LongCommand, 'signal'>) => Promise<RunningCommand>;
@@ -25,6 +25,8 @@ export interface WebsiteTree {
   folders: Set<string>;
   /** Nothing of what these lead to is in it under their names. */
   links: CopyLink[];
+  /** What the account may not read, and what has a name that is no text. */
+  unread: Set<string>;
   /** Who may do what with each file and folder, as the server has it. */
   modes: Map<string, number>;
 }
@@ -33,6 +35,7 @@ export const emptyTree = (): WebsiteTree => ({
   files: new Map(),
   folders: new Set(),
   links: [],
+  unread: new Set(),
   modes: new Map(),
 });
 
@@ -49,9 +52,20 @@ const MOST_READINGS = 3;
 
 const CHANGED = /^tar: (.+): file changed as we read it$/;
 const SHRUNK = /^tar: (.+): File shrank by \d+ bytes?; padding with zeros$/;
+const DENIED = /^tar: (.+): Cannot \w+: Permission denied$/;
 const GONE = /: Cannot stat: No such file or directory$/;
 /** Follows the lines that say what has happened. */
 const SUMMARY = /^tar: Exiting with failure status/;
+
+/** A name as tar has it in its messages. */
+const named = (quoted: string) =>
+  Buffer.from(
+    quoted.replace(/\\([0-7]{3}|.)/g, (_, sign: string) =>
+      sign.length === 3 ? String.fromCharCode(Number.parseInt(sign, 8)) : (SIGNS[sign] ?? sign),
+    ),
+    'latin1',
+  ).toString();
+const SIGNS: Record<string, string> = { n: '\n', t: '\t', r: '\r', b: '\b', f: '\f', v: '\v' };
 
 /** A cache may lose all its files meanwhile, of which nobody has to read. */
 const TAR = 'LC_ALL=C tar --warning=no-file-removed';
@@ -96,9 +110,9 @@ awk '{ files++; bytes += $1 } END { printf "%d %.0f", files, bytes }'`,
 }
 
 /**
- * Adds every file of the part, and every folder, also where a link leads to another place of
- * the account. Other links are left out; what can't be read or named ends it, because nobody would miss such a file before
- * it is needed.
+ * Adds every file of the part, and every folder, also where a link leads to another place of the account. Other links are
+ * left out, and so is what the account may not read or what has a name that is no text. Whatever else goes wrong ends it,
+ * because nobody would miss such a file before it is needed.
  */
 export async function readFiles(
   tree: WebsiteTree,
@@ -116,9 +130,20 @@ export async function readFiles(
           .split('/')
           .filter((step) => step && step !== '.')
           .join('/');
+  /** Of a folder without a name the whole. */
+  function leaveOut(path: string) {
+    const steps = path.split('/');
+    const unnamed = steps.findIndex((step) => !isText(step));
+    tree.unread.add(unnamed < 0 ? path : steps.slice(0, unnamed + 1).join('/'));
+  }
 
   async function take(entry: ReadEntry) {
     const path = inside(entry.path);
+    if (!isText(path)) {
+      leaveOut(path);
+      entry.resume();
+      return;
+    }
     if (entry.mode !== undefined) tree.modes.set(path, entry.mode);
     switch (entry.type) {
       case 'Directory':
@@ -144,7 +169,8 @@ export async function readFiles(
           names.check(path);
           tree.files.set(path, content);
           onSecondName(content);
-        } else if (!links.has(first)) throw unreadable(`${path}: its content is missing`);
+        } else if (!isText(first)) leaveOut(path);
+        else if (!links.has(first)) throw unreadable(`${path}: its content is missing`);
         break;
       }
       default:
@@ -163,7 +189,10 @@ export async function readFiles(
       const busy: string[] = [];
       for (const line of stderr.split('\n').filter((told) => told.startsWith('tar: '))) {
         const [, path] = CHANGED.exec(line) ?? (isLast ? null : SHRUNK.exec(line)) ?? [];
+        const [, denied] = DENIED.exec(line) ?? [];
+        const unread = denied && inside(named(denied));
         if (path) busy.push(path);
+        else if (unread) leaveOut(unread);
         else if (!GONE.test(line) && !SUMMARY.test(line)) throw unreadable(line.slice(5));
       }
       if (exitCode === null)
@@ -181,9 +210,9 @@ export async function readFiles(
 }
 
 /** Leaves out what a copy has from elsewhere. */
-export function dropPart({ files, folders, links, modes }: WebsiteTree, part: string) {
+export function dropPart({ files, folders, links, unread, modes }: WebsiteTree, part: string) {
   const isOf = (path: string) => path === part || path.startsWith(`${part}/`);
-  for (const paths of [files, folders, modes])
+  for (const paths of [files, folders, unread, modes])
     for (const path of [...paths.keys()]) if (isOf(path)) paths.delete(path);
   links.splice(0, links.length, ...links.filter(({ path }) => !isOf(path)));
 }

@@ -80,6 +80,11 @@ export const copyNotes = z.object({
   folder: z.string().max(4096).optional(),
   /** The permissions of files and folders in the order of their lists, as in "644*120 600 644*3". */
   modes: z.object({ files: z.string(), folders: z.string() }).optional(),
+  /**
+   * Files and folders that the website's account may not read, and those whose names are no text: each “�” then stands for
+   * what nobody can read of it. The copy holds nothing of them.
+   */
+  unread: z.array(z.string()).optional(),
   /** Functions and procedures of the database that its account may not read. */
   unreadRoutines: z.array(z.string()).optional(),
 });
@@ -139,7 +144,12 @@ export const copyReleased = z.strictObject({ released: z.boolean() });
 const page = count.max(MOST_COPY_FILES / COPY_PAGE - 1);
 export const copyAction = z.discriminatedUnion('action', [
   /** Begins the export, or makes one anew that was interrupted. */
-  z.strictObject({ action: z.literal('begin'), resume: z.boolean() }),
+  z.strictObject({
+    action: z.literal('begin'),
+    resume: z.boolean(),
+    /** The caller knows what is `unread`. For all others the export ends there. */
+    leavesOutUnread: z.boolean().optional(),
+  }),
   z.strictObject({ action: z.literal('status') }),
   z.strictObject({ action: z.literal('directory-page'), page }),
   z.strictObject({ action: z.literal('page'), page }),

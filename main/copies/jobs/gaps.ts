@@ -1,8 +1,12 @@
 import type { CopyNotes } from '../../../shared/cloud/index.ts';
 
 /** What a proven copy may lack beside what its links lead to, in sentences for people. */
-export function gapsOf({ places, unreadRoutines = [] }: CopyNotes): string[] {
+export function gapsOf({ places, unread = [], unreadRoutines = [] }: CopyNotes): string[] {
   const gaps: string[] = [];
+  if (unread.length)
+    gaps.push(
+      `The backup leaves out what the website’s account may not read, and names that are no text: ${firstOf(unread)}. A restore leaves these as they are.`,
+    );
   if (places === null)
     gaps.push(
       'WordPress could not say where its settings, contents, plugins and uploads lie: the backup holds what is in the website’s folder.',
@@ -21,3 +25,11 @@ export function gapsOf({ places, unreadRoutines = [] }: CopyNotes): string[] {
     );
   return gaps;
 }
+
+const MOST_NAMED = 20;
+/** An old website may have thousands of them. */
+const firstOf = (names: readonly string[]) =>
+  [
+    ...names.slice(0, MOST_NAMED),
+    ...(names.length > MOST_NAMED ? [`and ${names.length - MOST_NAMED} more`] : []),
+  ].join(', ');
