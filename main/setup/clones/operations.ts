@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { localRoute } from '../../../shared/cloud/index.ts';
+import { userErrorMessage } from '../../../shared/errors/index.ts';
 import type { SiteCopyNative } from '../../copies/jobs/index.ts';
 import type { WorkRecord } from '../launched-work/index.ts';
 import { cloneGuide } from './guide.ts';
@@ -155,14 +156,15 @@ export function cloneOperations({ store, proof, native, forChat }: Options) {
       return refused(
         'This conversation is not the current clone conversation for this website on this computer. Do not clone from here.',
       );
+    const place = { orgId: reply.orgId, siteId: process.siteId };
+    const source = await store.lastingSource(place).catch(userErrorMessage);
     const key = store.keyOf(person.userId, reply.orgId, reply.siteId);
     return store.inTurn(key, async () => {
       const record = await store.load(key);
       if (record?.operationId !== process.operationId)
         return refused('This clone operation is no longer current. Stop and tell the person.');
-      const source = await store.source(record).catch(() => undefined);
       if (!isCurrent()) return refused('The signed-in account changed. Stop.');
-      if (!source) return refused(CLONE_PROBLEMS['hosting-access']);
+      if (typeof source === 'string') return refused(source);
       if (!isOf(record, source))
         return refused(
           'This website’s saved connection changed after the clone started. Stop; the person restarts the clone from setup.',

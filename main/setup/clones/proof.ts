@@ -235,7 +235,7 @@ export class CloneProof {
         database: () => createReadStream(database),
         tables,
         currentRevision: async () => {
-          const now = await this.#store.source(record);
+          const now = await this.#store.lastingSource(record);
           const isSame = isOf(record, now) && !now.problem;
           return isSame ? scope.sourceRevision : 'changed';
         },

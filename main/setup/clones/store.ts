@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { hashOf } from '../../../shared/hash.ts';
 import type { Session } from '../../account/session/index.ts';
 import { keyedQueue, standingAt } from '../../base/files/index.ts';
+import { persistent } from '../../cloud/call/index.ts';
 import type { CopySpace } from '../../copies/backups/index.ts';
 import {
   type CopyDatabaseRuntime,
@@ -64,6 +65,8 @@ export interface Measured {
 }
 
 const SOURCE_KEPT = 30_000;
+/** An AI gives up a tool that takes minutes to answer. */
+const LONGEST_ABSENCE = 30_000;
 const WALK_KEPT = 3000;
 
 export const CONTEXT_CHANGED = 'The signed-in website clone context changed.';
@@ -139,6 +142,13 @@ export class CloneStore {
     const source = await describeCloneSource(api, userId, orgId, siteId);
     this.#sources.set(key, { at: Date.now(), source });
     return source;
+  }
+
+  /** The same for work that nobody watches, which goes on once a lost connection is back. */
+  lastingSource({ orgId, siteId }: { orgId: string; siteId: string }): Promise<CloneSource> {
+    const { userId, api } = this.person();
+    const lasting = persistent(api, { signal: this.lifetime, limit: LONGEST_ABSENCE });
+    return describeCloneSource(lasting, userId, orgId, siteId);
   }
 
   async load(key: string): Promise<CloneRecord | undefined> {
