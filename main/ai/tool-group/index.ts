@@ -1,3 +1,4 @@
+import { cloudErrorMessage, didNotAnswer, notReached } from '../../../shared/errors/index.ts';
 import { isObject } from '../../../shared/parsed.ts';
 
 /** One tool as the agent sees it. */
@@ -40,14 +41,25 @@ export class Pictured {
 export const partsOf = (result: unknown): Pictured =>
   result instanceof Pictured ? result : new Pictured(result, []);
 
-/** Joins groups into one. The first group that defines a name answers its calls. */
+const UNANSWERED = [notReached, didNotAnswer];
+
+/**
+ * Joins groups into one. The first group that defines a name answers its calls. An agent reads that the service was away,
+ * or slow: otherwise it would look for the fault at the website.
+ */
 export function combineTools(...groups: ToolGroup[]): ToolGroup {
   return {
     definitions: groups.flatMap((group) => group.definitions),
     async call(name, args) {
       const owner = groups.find((group) => defines(group, name));
       if (!owner) throw new Error('Unknown tool.');
-      return owner.call(name, args);
+      try {
+        return await owner.call(name, args);
+      } catch (failure) {
+        const error = cloudErrorMessage(failure);
+        if (UNANSWERED.includes(error)) return { error };
+        throw failure;
+      }
     },
   };
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { didNotAnswer } from '../../../shared/errors/index.ts';
 import { combineTools, isRefusal, type ToolGroup } from './index.ts';
 
 const group = (answer: string, ...names: string[]): ToolGroup => ({
@@ -12,6 +13,19 @@ test('joined groups keep their order, and the first that knows a name answers', 
   expect(await joined.call('a', {})).toBe('first a');
   expect(await joined.call('c', {})).toBe('second c');
   await expect(combineTools().call('a', {})).rejects.toThrow('Unknown tool.');
+});
+
+test('an agent hears that the service was away, and of no other failure its text', async () => {
+  const failing = (error: Error): ToolGroup => ({
+    ...group('', 'a'),
+    call: async () => {
+      throw error;
+    },
+  });
+  const late = new DOMException('The time limit has passed.', 'TimeoutError');
+  expect(await combineTools(failing(late)).call('a', {})).toEqual({ error: didNotAnswer });
+  const secret = combineTools(failing(new Error('a secret reason')));
+  await expect(secret.call('a', {})).rejects.toThrow('a secret reason');
 });
 
 test('the error key makes a refusal, not its value', () => {
