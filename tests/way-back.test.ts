@@ -177,6 +177,90 @@ test.each([
   expect(readdirSync(join(home, 'clients')).sort()).toEqual(['list.txt', 'shop']);
 });
 
+test('what nobody could read for the backup stays as it is, and nothing else', () => {
+  const home = mkdtempSync(join(tmpdir(), 'account-'));
+  const write = (file: string, text: string) => {
+    const place = Buffer.from(join(home, file), 'latin1');
+    mkdirSync(place.subarray(0, place.lastIndexOf('/')), { recursive: true });
+    writeFileSync(place, text);
+  };
+  const content = 'website/wp-content';
+  const unread = [
+    'uploads/caf�.jpg',
+    'uploads/2009',
+    'cache',
+    'gone',
+    'media/ï��.jpg',
+    'plugins/log',
+  ];
+  const now = [
+    ...['uploads/caf\xe9.jpg', 'uploads/caf\xe9.php', 'uploads/new.jpg', 'uploads/2009/a.jpg'],
+    ...['cache/page', 'theme.css'],
+  ].map((path) => `${content}/${path}`);
+  now.push('media/\xef\xe9\xe8.jpg', 'media/old.jpg', 'plugins/log/1', 'plugins/forms.php');
+  for (const file of now) write(file, 'now');
+  symlinkSync(join(home, 'media'), join(home, content, 'media'));
+  const files = ['theme.css', 'uploads/bread.jpg', 'media/cake.jpg', 'plugins/forms.php'].map(
+    (path) => {
+      write(`backup/${content}/${path}`, 'then');
+      return { path: `${content}/${path}`, sha256: hashOf('then') };
+    },
+  );
+  const places = {
+    folder: join(home, 'website'),
+    linked: [{ path: 'wp-content/media', place: join(home, 'media') }],
+    elsewhere: [{ path: 'wp-content/plugins', place: join(home, 'plugins') }],
+  };
+  const receipt = { files, places, unread: unread.map((path) => `wp-content/${path}`) };
+  write(`backup/${RECEIPT}`, JSON.stringify(receipt));
+  const run = (commands: string, more: Record<string, string> = {}) => {
+    const values = { backup: join(home, 'backup'), server: '"sh -c"', to: 'website', ...more };
+    const { status, stdout, stderr } = spawnSync('bash', ['-c', withValues(commands, values)], {
+      cwd: home,
+      env: { ...process.env, HOME: home, LC_ALL: 'C.UTF-8' },
+    });
+    expect({ status, stderr: stderr.toString() }).toMatchObject({ status: 0 });
+    return stdout.toString();
+  };
+  const guide = placeGuide();
+  const bring = (values: Record<string, string>) => run(BRING, { guide, ...values });
+  const found = () =>
+    execFileSync('find', ['website', 'media', 'plugins', '-type', 'f'], { cwd: home })
+      .toString('latin1')
+      .trim()
+      .split('\n')
+      .sort();
+
+  const changes = run(COMPARE);
+  expect(changes).toContain('uploads/new.jpg');
+  expect(changes).not.toMatch(/now:.*(?:caf�.jpg|2009|cache|log)/);
+  expect(changes).toContain(
+    'leaves it as it is: wp-content/uploads/caf�.jpg, wp-content/uploads/2009',
+  );
+
+  const said = bring({ only: 'wp-content' });
+  expect(said).toContain('stays as it is: wp-content/uploads/caf�.jpg, ');
+  expect(said).toMatch(/^Missing here .*: wp-content\/gone\.$/m);
+  expect(found()).toEqual([
+    ...['media/cake.jpg', 'media/\xef\xe9\xe8.jpg', 'plugins/forms.php', 'plugins/log/1'],
+    ...[
+      'cache/page',
+      'theme.css',
+      'uploads/2009/a.jpg',
+      'uploads/bread.jpg',
+      'uploads/caf\xe9.jpg',
+    ].map((path) => `${content}/${path}`),
+  ]);
+  const [, undo = ''] = /(replaced-\S+)\.$/m.exec(said) ?? [];
+  bring({ undo });
+  expect(found()).toEqual(now.sort());
+
+  // Nor does it go with the one folder in which it lies, also outside of the website's.
+  bring({ only: 'wp-content/plugins' });
+  expect(readFileSync(join(home, 'plugins/forms.php'), 'utf8')).toBe('then');
+  expect(readdirSync(join(home, 'plugins/log'))).toEqual(['1']);
+});
+
 describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
   let website: WholeWebsite;
   /** Of the backup that the first test makes. */

@@ -1,8 +1,8 @@
 . own-website.sh
+. way-back/unread.sh
 
 since=$(grep -o "\"capturedAt\": *\"[^.Z]*" "$RECEIPT" | head -n 1 | cut -d "\"" -f 4)
-OTHERS=$(other_websites) php <<"PHP"
-<?php
+{ unread; cat <<"PHP"; } | OTHERS=$(other_websites) php
 $receipt   = json_decode( file_get_contents( getenv( "RECEIPT" ) ), true );
 unlink( getenv( "RECEIPT" ) );
 $others    = array_fill_keys( array_filter( explode( "\n", getenv( "OTHERS" ) ) ), true );
@@ -17,16 +17,18 @@ $then      = array_filter(
 	ARRAY_FILTER_USE_KEY
 );
 $left_out  = array_column( $receipt["links"] ?? array(), "place", "path" );
+$unread    = $receipt["unread"] ?? array();
+$lacks     = array_fill_keys( array_map( $legible, $unread ), true );
 $elsewhere = array_column( $receipt["places"]["elsewhere"] ?? array(), "place", "path" );
 $now       = array();
-$look      = function ( $place, $path, $within ) use ( &$look, &$now, $left_out, $elsewhere, $others ) {
+$look      = function ( $place, $path, $within ) use ( &$look, &$now, $left_out, $lacks, $legible, $elsewhere, $others ) {
 	$real = realpath( $place );
 	if ( is_file( $place ) ) {
-		$now[ "website$path" ] = hash_file( "sha256", $place );
+		$now[ "website$path" ] = @hash_file( "sha256", $place );
 	} elseif ( is_dir( $place ) && ! in_array( $real, $within, true ) ) {
-		foreach ( array_diff( scandir( $place ), array( ".", ".." ) ) as $name ) {
+		foreach ( array_diff( @scandir( $place ) ?: array(), array( ".", ".." ) ) as $name ) {
 			$at = substr( "$path/$name", 1 );
-			isset( $left_out[ $at ] ) || isset( $elsewhere[ $at ] ) || isset( $others[ $at ] ) || $look( "$place/$name", "/$at", array_merge( $within, array( $real ) ) );
+			isset( $left_out[ $at ] ) || isset( $lacks[ $legible( $at ) ] ) || isset( $elsewhere[ $at ] ) || isset( $others[ $at ] ) || $look( "$place/$name", "/$at", array_merge( $within, array( $real ) ) );
 		}
 	}
 };
@@ -42,6 +44,7 @@ foreach ( array_diff_key( $now, $then ) + $then as $path => $_ ) {
 	}
 }
 echo implode( "", array_slice( $lines, 0, 200 ) ), count( $lines ), " files differ.\n";
+$unread && print "The backup lacks what nobody could read, and a restore leaves it as it is: " . $named( $unread );
 PHP
 
 wrote() { wp db query "SET time_zone = \"+00:00\", group_concat_max_len = 1000000; $1" --skip-column-names </dev/null 2>/dev/null | sed -n "/./p"; }

@@ -46,11 +46,7 @@ room() {
 list_aside() {
   local place
   {
-    if [ "$only" ] && [ "$(cat "$new/target")" != "$to/$only" ]; then
-      cat "$new/target"
-    else
-      own_parts "$to" | while IFS= read -r place; do echo "$to/$place"; done
-    fi
+    [ "$(cat "$new/target")" != "$to/$only" ] || own_parts "$to" | while IFS= read -r place; do echo "$to/$place"; done
     cat "$new/places"
   } | awk "!known[\$0]++" | while IFS= read -r place; do ! there "$place" || echo "$place"; done >"$new/aside"
 }

@@ -44,7 +44,7 @@ note_own() {
     [ "$(opened "$new/own")" != "$(opened "$new/theirs")" ] || demand_own
   fi
   # It may ask for a password, and name the website’s address.
-  ! is_elsewhere || [ ! -f .htaccess ] || echo ".htaccess|" >"$new/keeps"
+  ! is_elsewhere || [ ! -f .htaccess ] || echo ".htaccess|" >>"$new/keeps"
 }
 
 leave_cache() {

@@ -1,10 +1,9 @@
 # What the receipt says of the wanted files: the "plan" for them, and on their "arrival" whether they are exactly what was
 # backed up. STEP
-receipt() { { receipt_places; "receipt_$1"; } | TO=$to ONLY=$only php -- "$new" "$work"; }
+receipt() { { unread; receipt_places; "receipt_$1"; } | TO=$to ONLY=$only php -- "$new" "$work"; }
 
 receipt_places() {
   cat <<"PHP"
-<?php
 list( , $new, $work ) = $argv;
 $to      = getenv( "TO" );
 $only    = getenv( "ONLY" );
@@ -42,8 +41,8 @@ $can_be = function ( $place ) {
 	return is_writable( $place );
 };
 $others = file( "$new/others", FILE_IGNORE_NEW_LINES );
-// What comes to a place, and from where: all at once, or around another website there, to which nothing comes.
-$around = function ( $place, $from ) use ( &$around, $others ) {
+// What comes to a place, and from where: all at once, or around what stays there, to which nothing comes.
+$around = function ( $place, $from ) use ( &$around, &$others ) {
 	$holds_one = false;
 	foreach ( $others as $other ) {
 		if ( 0 === strpos( "$place/", "$other/" ) ) {
@@ -61,6 +60,7 @@ $around = function ( $place, $from ) use ( &$around, $others ) {
 	return $come;
 };
 $parts  = array();
+$held   = array( "" => $to );
 $moved  = array( $former => $to );
 $target = "$to/$only";
 foreach ( array( "elsewhere" => false, "linked" => true ) as $kind => $is_linked ) {
@@ -74,6 +74,7 @@ foreach ( array( "elsewhere" => false, "linked" => true ) as $kind => $is_linked
 			continue; // it comes as a folder of the website
 		}
 		$moved[ $part["place"] ] = $place;
+		$held[ $path ]           = $place;
 		if ( $is_within ) {
 			$target = $place . substr( $only, strlen( $path ) );
 			$around( $target, $target ) === array( $target => $target ) || $fail( "$target belongs to another website, or holds one." );
@@ -83,6 +84,39 @@ foreach ( array( "elsewhere" => false, "linked" => true ) as $kind => $is_linked
 	}
 }
 krsort( $parts ); // what lies in another one first
+
+// What the backup lacks, as nobody could read it, stays where it is now. What lies behind a link stays with that.
+krsort( $held, SORT_STRING );
+$keeps = "";
+$lacks = array( "here" => array(), "missing" => array() );
+$names = array();
+foreach ( $receipt["unread"] ?? array() as $path ) {
+	if ( ! $wanted( "website/$path" ) ) {
+		continue;
+	}
+	foreach ( $held as $part => $place ) {
+		if ( "" === $part || 0 === strpos( $path, "$part/" ) ) {
+			break;
+		}
+	}
+	$within = dirname( "" === $part ? "/$path" : substr( $path, strlen( $part ) ) );
+	$folder = rtrim( $place . $within, "/" );
+	if ( ! isset( $names[ $folder ] ) ) {
+		$names[ $folder ] = array();
+		$is_linked        = realpath( $folder ) !== rtrim( realpath( $place ) . $within, "/" );
+		foreach ( $is_linked ? array() : scandir( $folder ) as $name ) {
+			$names[ $folder ][ $legible( "$folder/$name" ) ][] = $name;
+		}
+	}
+	$now = $names[ $folder ][ $legible( $folder . strrchr( "/$path", "/" ) ) ] ?? array();
+	foreach ( $now as $name ) {
+		$others[] = "$folder/$name";
+		if ( "" === $part || ( "" !== $only && 0 === strpos( "$folder/", "$target/" ) ) ) {
+			$keeps .= ltrim( dirname( "/$path" ) . "/$name", "/" ) . "|";
+		}
+	}
+	$lacks[ $now ? "here" : "missing" ][] = $path;
+}
 PHP
 }
 
@@ -115,8 +149,11 @@ $database = "" === $only ? 3 * ( $receipt["database"]["bytes"] ?? 0 ) : 0; // th
 file_put_contents( "$new/bytes", implode( " ", array( $files + $database, $files ) ) );
 file_put_contents( "$new/target", $target );
 file_put_contents( "$new/origin", $origin );
+file_put_contents( "$new/keeps", $keeps );
+$lacks["here"] && print "The backup lacks what nobody could read, which stays as it is: " . $named( $lacks["here"] );
+$lacks["missing"] && print "Missing here and in the backup, as nobody could read it: " . $named( $lacks["missing"] );
 $places = "";
-foreach ( $parts as list( $place ) ) {
+foreach ( ( "$to/$only" === $target ? array() : array( "" => array( $target ) ) ) + $parts as list( $place ) ) {
 	foreach ( array_filter( $around( $place, $place ) ) as $at ) {
 		$places .= "$at\n";
 	}

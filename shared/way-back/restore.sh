@@ -18,6 +18,7 @@ there() { [ -e "$1" ] || [ -L "$1" ]; }
 . way-back/put-back.sh
 . way-back/versions.sh
 . way-back/own.sh
+. way-back/unread.sh
 . way-back/receipt.sh
 . way-back/arrival.sh
 . way-back/checks.sh
@@ -26,7 +27,7 @@ there() { [ -e "$1" ] || [ -L "$1" ]; }
 . way-back/exchange.sh
 
 restore() {
-  local former place
+  local former place target
   umask 022
   origin=
   is_another=
@@ -81,8 +82,9 @@ restore() {
     tar -xf - -C "$new" <&3 || stop "The backup did not arrive as a whole."
     receipt arrival || stop
     [ ! "$only" ] || ! is_elsewhere || leave_cache
+    target=$(cat "$new/target")
     { own_parts "$new/website" | LC_ALL=C sort -r; } | while IFS= read -r place; do
-      printf "%s\t%s\n" "$new/website/$place" "$([ "$only" ] && [ "$place" = "$only" ] && cat "$new/target" || echo "$to/$place")"
+      printf "%s\t%s\n" "$new/website/$place" "$target${place#"$only"}"
     done >>"$new/come"
   fi
   if [ ! "$only" ]; then
