@@ -15,13 +15,16 @@ export function SetupChats({ chats, children }: { chats: Chats; children: ReactN
   return (
     <StepChatContext value={panel ? chats.stepChats : undefined}>
       {children}
-      {panel?.target && createPortal(<SetupChatsPanel {...chats} />, panel.target)}
+      {panel?.target &&
+        createPortal(<SetupChatsPanel {...chats} isBrief={panel.isBrief} />, panel.target)}
     </StepChatContext>
   );
 }
 
-/** The conversations of the setup's steps, one of them open. */
-function SetupChatsPanel({ listed, selected, show }: Pick<Chats, 'listed' | 'selected' | 'show'>) {
+type SetupChatsPanelProps = Pick<Chats, 'listed' | 'selected' | 'show'> & { isBrief: boolean };
+
+/** The conversations of the setup's steps, one of them open; where that has no room, it works on out of sight. */
+function SetupChatsPanel({ listed, selected, show, isBrief }: SetupChatsPanelProps) {
   const t = useT();
   const { data } = useWorkspace();
   const own = useId();
@@ -29,7 +32,8 @@ function SetupChatsPanel({ listed, selected, show }: Pick<Chats, 'listed' | 'sel
   return (
     <ul aria-label={t('onboarding.SetupChatsList')} className="flex h-full flex-col">
       {listed.map(({ step, chatId }) => {
-        const isOpen = chatId === selected;
+        const isSelected = chatId === selected;
+        const isOpen = isSelected && !isBrief;
         const label = t(`onboarding.${step}_label`);
         const title = data.chats.find(({ id }) => id === chatId)?.title;
         const Icon = isOpen ? ChevronDown : ChevronRight;
@@ -51,7 +55,7 @@ function SetupChatsPanel({ listed, selected, show }: Pick<Chats, 'listed' | 'sel
               hidden={!isOpen}
               className="min-h-0 flex-1"
             >
-              {isOpen && <EmbeddedConversation key={chatId} chatId={chatId} fills />}
+              {isSelected && <EmbeddedConversation key={chatId} chatId={chatId} fills />}
             </section>
           </li>
         );

@@ -43,7 +43,7 @@ export function useSetupChats({ hostingId, siteId }: Scope, step: string) {
   const show = useCallback(
     (chatId: string) => {
       setPicked({ chatId, step });
-      reveal?.();
+      reveal?.(true);
     },
     [step, reveal],
   );
@@ -54,7 +54,7 @@ export function useSetupChats({ hostingId, siteId }: Scope, step: string) {
       setSaved((latest) => withSetupChat(latest, chat));
       if (saved.some((known) => known.chatId === chatId)) return;
       setPicked({ chatId, step });
-      reveal?.();
+      reveal?.(false);
     },
     [hostingId, siteId, step, saved, reveal],
   );

@@ -23,7 +23,12 @@ export type AttachOnboardingChat = (chatId: string, target: HTMLElement) => () =
 export const OnboardingChatContext = createContext<AttachOnboardingChat | undefined>(undefined);
 
 /** Where the Get started pages draw their list of setup chats, and how they bring it into view. */
-export type SetupPanel = { target: HTMLElement | null; reveal: () => void };
+export type SetupPanel = {
+  target: HTMLElement | null;
+  /** It has no room for a conversation until somebody asks for one. */
+  isBrief: boolean;
+  reveal: (isAskedFor: boolean) => void;
+};
 
 /** Only on the Get started pages. */
 export const SetupPanelContext = createContext<SetupPanel | undefined>(undefined);

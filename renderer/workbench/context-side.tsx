@@ -42,20 +42,21 @@ export function ContextPanel(side: ContextSideProps) {
 }
 
 /** Stands in for the panel where the window has no room, above the page. */
-export function ContextDrawer(side: ContextSideProps) {
+export function ContextDrawer({ size, ...side }: ContextSideProps & { size: 'brief' | 'whole' }) {
   const t = useT();
   const onHide = useWorkbench().side.closeRightDrawer;
   const drawer = useRef<HTMLElement>(null);
   useEffect(() => {
+    if (size === 'brief') return;
     const field = drawer.current?.querySelector<HTMLElement>('input, textarea');
     (field ?? drawer.current)?.focus();
-  }, []);
+  }, [size]);
   return (
     <section
       ref={drawer}
       tabIndex={-1}
       className="context-drawer"
-      data-conversation={side.isOnboarding || undefined}
+      data-chats={side.isOnboarding ? size : undefined}
       aria-label={
         side.isOnboarding ? t('common.WorkbenchSetupChats') : t('common.WorkbenchWebsiteContext')
       }

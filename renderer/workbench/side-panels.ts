@@ -54,12 +54,14 @@ export class SidePanels {
   toggleRight = () => {
     if (this.workbench.around.size === 'wide') return this.togglePanel('context');
     if (this.workbench.getState().rightDrawer) this.closeRightDrawer();
-    else this.workbench.change({ rightDrawer: true });
+    else this.workbench.change({ rightDrawer: 'whole' });
   };
 
   /** Shows the right side wherever it is now. */
-  revealRight = () => {
-    if (this.workbench.around.size !== 'wide') this.workbench.change({ rightDrawer: true });
+  revealRight = (isAskedFor: boolean) => {
+    const { rightDrawer } = this.workbench.getState();
+    if (this.workbench.around.size !== 'wide')
+      this.workbench.change({ rightDrawer: isAskedFor ? 'whole' : rightDrawer || 'brief' });
     else if (!this.workbench.getState().layout.rightOpen)
       this.workbench.update((layout) => ({ ...layout, rightOpen: true }));
   };

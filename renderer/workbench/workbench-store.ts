@@ -45,7 +45,8 @@ export type WorkbenchState = {
   notice: Notice | undefined;
   /** The drawers that stand in for the side panels where the window has no room. */
   leftDrawer: boolean;
-  rightDrawer: boolean;
+  /** One that has come by itself only names the setup chats, and leaves the page its room and the cursor. */
+  rightDrawer: false | 'brief' | 'whole';
   /** Those with a response under way. */
   runningTabs: ReadonlySet<string>;
   /** Asked before a tab is closed. */

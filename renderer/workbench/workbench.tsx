@@ -121,7 +121,11 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
             {side.leftPanel && <NavigationPanel>{sidebar}</NavigationPanel>}
             <main className="workbench-centre">
               {side.rightDrawer && (
-                <ContextDrawer isOnboarding={isSetup} setupChats={setDrawerHost}>
+                <ContextDrawer
+                  size={side.rightDrawer}
+                  isOnboarding={isSetup}
+                  setupChats={setDrawerHost}
+                >
                   {documents}
                 </ContextDrawer>
               )}
@@ -178,6 +182,7 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
                     attachChat={setup.attach}
                     setupPanel={{
                       target: side.rightDrawer ? drawerHost : panelHost,
+                      isBrief: side.rightDrawer === 'brief',
                       reveal: workbench.side.revealRight,
                     }}
                   >
