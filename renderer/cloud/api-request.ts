@@ -38,7 +38,7 @@ async function overHttp(path: string, method: string, body: unknown) {
     throw new ApiError(cloudErrorMessage(error));
   });
   const answer = await response.json().catch(() => {
-    const failure = failureBehind(response.status);
+    const failure = failureBehind(response);
     throw new ApiError(cloudErrorMessage(failure, t('common.clientTheRequestFailed')));
   });
   if (response.ok) return answer;

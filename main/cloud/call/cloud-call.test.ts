@@ -117,6 +117,12 @@ test.each<[string, (response: ServerResponse) => void, string, string]>([
     notReached,
   ],
   ['a proxy that sends nobody there', (r) => r.writeHead(503).end('<'), 'TypeError', notReached],
+  [
+    'the sign-in page of a Wi-Fi',
+    (r) => r.writeHead(200, { 'content-type': 'text/html' }).end('<html>'),
+    'TypeError',
+    notReached,
+  ],
   ['a proxy that gave up', (r) => r.writeHead(504).end('<'), 'TimeoutError', tooLate],
   [
     'a page of HTML about its size',

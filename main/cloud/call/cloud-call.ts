@@ -67,7 +67,7 @@ async function readJson(response: Response): Promise<unknown> {
     if (response.status === 413) return { error: 'This request is larger than Trellane accepts.' };
     // A connection that breaks inside the body is reported in other words than one that breaks before it.
     if (error instanceof TypeError) throw new TypeError('fetch failed', { cause: error });
-    throw failureBehind(response.status) ?? error;
+    throw failureBehind(response) ?? error;
   }
 }
 

@@ -61,10 +61,23 @@ test.each([
   await expect(request()).rejects.toThrow(sentence);
 });
 
-test('a connection that breaks inside an answer counts as lost, so that the copy goes on later', async () => {
-  const { request } = await requestTo((_, response) => {
-    response.writeHead(200, { 'Content-Length': 50 }).write('{"items":', () => response.destroy());
-  });
+test.each<[string, RequestListener]>([
+  [
+    'a connection that breaks inside an answer',
+    (_, response) => {
+      const half = response.writeHead(200, { 'Content-Length': 50 });
+      half.write('{"items":', () => response.destroy());
+    },
+  ],
+  [
+    'a Wi-Fi’s sign-in page to which all requests lead',
+    ({ url }, response) =>
+      url === '/sign-in'
+        ? response.end('<html>')
+        : response.writeHead(302, { location: '/sign-in' }).end(),
+  ],
+])('%s counts as none, so that the copy goes on later', async (_, answer) => {
+  const { request } = await requestTo(answer);
   const failure = await request().catch((error) => error);
   expect(cloudErrorMessage(failure)).toBe(notReached);
 });

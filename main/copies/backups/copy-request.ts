@@ -60,8 +60,11 @@ export function createCopyRequest(spacing = 100): CopyRequest {
         return { response, text };
       });
       if (person.signal.aborted) throw new Error(CONTEXT_CHANGED);
-      if (!response.ok) throw new Error(refusalOf(response.status, text));
-      return JSON.parse(text);
+      if (!response.ok) throw new Error(refusalOf(response, text));
+      const answer = parsedJson(text);
+      // The service says everything in JSON: a page is that of a Wi-Fi which wants a sign-in first.
+      if (answer === undefined) throw new TypeError('fetch failed');
+      return answer;
     });
 }
 
@@ -77,10 +80,10 @@ async function readText({ body }: Response): Promise<string> {
   return Buffer.concat(chunks).toString('utf8');
 }
 
-function refusalOf(status: number, text: string): string {
+function refusalOf(response: Response, text: string): string {
   const reason = Object(parsedJson(text)).error;
   const known = typeof reason === 'string' && reason.length <= 500;
-  const behind = failureBehind(status);
+  const behind = failureBehind(response);
   if (!known && behind) return cloudErrorMessage(behind);
-  return `${known ? reason : 'The website backup request was refused.'} (HTTP ${status}). Existing copies were preserved.`;
+  return `${known ? reason : 'The website backup request was refused.'} (HTTP ${response.status}). Existing copies were preserved.`;
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { SiteCopyView } from '../../../shared/bridge/index.ts';
 import { EXPORT_CUT_OFF } from '../../../shared/cloud/index.ts';
-import { notReached } from '../../../shared/errors/index.ts';
+import { certificateNotTrusted, notReached } from '../../../shared/errors/index.ts';
 import { verifyForTask } from './for-task.ts';
 
 const saved = { capturedAt: '2030-05-01T08:00:00Z', workingDirectory: '', backupDirectory: '/one' };
@@ -31,12 +31,18 @@ async function backUp(...stands: (object | Error)[]) {
 
 test('a backup goes on after the service was away', async () => {
   const away = new TypeError('fetch failed');
-  const cutOff = [interrupted(notReached), away, interrupted(EXPORT_CUT_OFF)];
+  const cutOff = [
+    interrupted(notReached),
+    away,
+    interrupted(EXPORT_CUT_OFF),
+    new TypeError(certificateNotTrusted),
+    interrupted(certificateNotTrusted),
+  ];
   const { asked, failure } = await backUp(away, running, away, ...cutOff, running, ready);
   expect(failure).toBeUndefined();
   expect(asked).toEqual([
     ...['start', 'start', 'status', 'status'],
-    ...['resume', 'resume', 'resume', 'status'],
+    ...['resume', 'resume', 'resume', 'resume', 'resume', 'status'],
   ]);
 });
 

@@ -1,7 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { SiteCopyRequest, SiteCopyView } from '../../../shared/bridge/index.ts';
 import { EXPORT_CUT_OFF } from '../../../shared/cloud/index.ts';
-import { cloudErrorMessage, didNotAnswer, notReached } from '../../../shared/errors/index.ts';
+import {
+  certificateNotTrusted,
+  cloudErrorMessage,
+  didNotAnswer,
+  notReached,
+} from '../../../shared/errors/index.ts';
 import type { WebsiteBackups } from './website-backups.ts';
 
 interface TaskBackup {
@@ -20,8 +25,8 @@ interface TaskBackup {
 const NOT_READY =
   'The current website backup is not ready. Existing copies were preserved; finish website setup before retrying this task.';
 
-/** A service that is away or starts anew comes back. */
-const PASSING = new Set([notReached, didNotAnswer, EXPORT_CUT_OFF]);
+/** A service that is away or starts anew comes back, and so does one behind the sign-in page of a Wi-Fi. */
+const PASSING = new Set([notReached, didNotAnswer, certificateNotTrusted, EXPORT_CUT_OFF]);
 
 /** Answers where a fresh copy of the website lies, once it is saved and proven. Otherwise nothing of it stays. */
 export async function verifyForTask(
