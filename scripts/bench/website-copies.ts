@@ -45,6 +45,7 @@ function orderOf(website: string, paths: string[]) {
   const source = async (): Promise<CopySnapshotSource> => ({
     snapshotId: 'snapshot',
     revision: 'revision',
+    capturedAt: new Date().toISOString(),
     files: filesIn(website, paths),
     database: () => Buffer.from('dump'),
     currentRevision: async () => 'revision',

@@ -29,6 +29,7 @@ try {
     openSnapshot: async () => ({
       snapshotId: 'snapshot',
       revision: '1',
+      capturedAt: new Date().toISOString(),
       files: files(),
       database: () => Buffer.from('CREATE TABLE wp_options (name TEXT);'),
       currentRevision: async () => '1',

@@ -211,6 +211,7 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
     return {
       snapshotId: operationId,
       revision,
+      capturedAt: manifest.capturedAt,
       expectedFiles: manifest.files,
       expectedBytes: manifest.fileBytes + manifest.database.bytes,
       directories: directories(manifest, former, signal),

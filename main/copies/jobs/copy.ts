@@ -110,6 +110,8 @@ export interface CopySnapshotSource {
   snapshotId: string;
   /** Has to be the scope's `sourceRevision`. */
   revision: string;
+  /** When the export of the database began: what was written since may be missing. */
+  capturedAt: string;
   /** Without the database. */
   expectedFiles?: number;
   /** With the database. */

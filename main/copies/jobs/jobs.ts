@@ -54,7 +54,7 @@ export interface SiteCopyJobsOptions {
 export interface KnownCopy {
   scope: CopyScope;
   status: CopyJobStatus;
-  /** When the copy was whole, and where its backup lies; absent for one that isn't. */
+  /** As old as the copy is, and where its backup lies; absent for one that isn't whole. */
   capturedAt?: string;
   backupDirectory?: string;
 }

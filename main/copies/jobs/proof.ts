@@ -14,7 +14,7 @@ interface Proof {
   scope: CopyScope;
   writer: JournalWriter;
   progress: Progress;
-  source: Pick<CopySnapshotSource, 'notes' | 'tables'>;
+  source: Pick<CopySnapshotSource, 'capturedAt' | 'notes' | 'tables'>;
   verifyDatabase: CopyOrder['verifyDatabase'];
   signal: AbortSignal;
 }
@@ -61,7 +61,7 @@ export async function proveCopy(proof: Proof, checkRevision: () => Promise<void>
   const receipt: SiteCopyReceipt = {
     jobId,
     scope,
-    capturedAt: new Date().toISOString(),
+    capturedAt: source.capturedAt,
     workingDirectory: working,
     backupDirectory: backup,
     files,

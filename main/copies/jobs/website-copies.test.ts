@@ -56,6 +56,7 @@ function websiteOf({ files = { 'index.php': 'hello' }, directories, database = '
   const source = (): CopySnapshotSource => ({
     snapshotId: 'snapshot',
     revision: '1',
+    capturedAt: '2030-01-02T03:04:05.000Z',
     directories: directories && listed(directories),
     files: listed(
       Object.entries(files).map(([path, text]) => ({ path, bytes: bytes(path, text) })),
@@ -86,6 +87,7 @@ test('a copy and its backup hold the same, empty folders too, and outlive a seco
     directories: ['wp-content', 'wp-content/uploads'],
   });
   const receipt = await copy(order);
+  expect(receipt.capturedAt).toBe('2030-01-02T03:04:05.000Z');
   expect(left()).toEqual([`backup-${JOB}`, `working-${JOB}`]);
   for (const folder of [receipt.workingDirectory, receipt.backupDirectory]) {
     expect(readFileSync(join(folder, 'website/wp-content/a b/ї.txt'), 'utf8')).toBe('text');

@@ -43,6 +43,7 @@ export async function preparation({
     openSnapshot: async () => ({
       snapshotId: 'snapshot',
       revision: '1',
+      capturedAt: new Date().toISOString(),
       directories: directories && listed(directories),
       files: listed(
         Object.entries(files).map(([path, text]) => ({

@@ -222,6 +222,8 @@ export class CloneProof {
       openSnapshot: async (): Promise<CopySnapshotSource> => ({
         snapshotId: `${record.operationId}:${record.verification.attempt}`,
         revision: scope.sourceRevision,
+        // Its file was made for what the server has sent. Some disks know only when it was written.
+        capturedAt: new Date(dump.birthtimeMs || dump.mtimeMs).toISOString(),
         expectedFiles: tree.files.length,
         expectedBytes: bytes,
         directories: inOrder(tree.directories.map(({ path }) => path)),
