@@ -518,14 +518,14 @@ export class WebsiteServers {
   }
 
   async #run(request: OpenSshChannel, id: string, place: ServerPlace) {
-    const { signIn, folder } = place;
+    const { signIn } = place;
     if (request.kind !== 'sftp')
-      return this.#servers.run(signIn, commandOf(request, id, folder), request.pty);
+      return this.#servers.run(signIn, commandOf(request, id, place), request.pty);
     const search = await this.run(place, { command: FIND_TRANSFER_PROGRAM }).catch(() => undefined);
     const program = search?.stdout.trim();
     // Relative paths then begin in the website's folder, as they do in commands.
     return program
-      ? this.#servers.run(signIn, transferCommand(id, folder, program))
+      ? this.#servers.run(signIn, transferCommand(id, place, program))
       : this.#servers.fileTransfer(signIn);
   }
 

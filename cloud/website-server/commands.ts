@@ -1,4 +1,5 @@
 import type { SshChannelRequest } from '../../shared/cloud/index.ts';
+import type { ServerPlace } from './place.ts';
 
 /** One word for the server's shell, whatever is in it. */
 export const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
@@ -15,19 +16,23 @@ export const telling = (names: readonly string[], command: string) =>
     ? `TRELLANE_PUTS_BACK=1; export TRELLANE_AT_WORK=${quoted(names.join(', '))}\n${command}`
     : command;
 
-const inFolder = (channel: string, folder: string, command: string) =>
-  `export ${MARK}=${channel} PATH="$PATH:${OWN_TOOLS}"; cd ${quoted(folder)} || exit\n${command}`;
+/** Where a command runs, and the address of the website there, if it is one's. */
+type Place = Pick<ServerPlace, 'folder' | 'address'>;
+
+/** The folder goes with the address, as the command may go on elsewhere. */
+const inFolder = (channel: string, { folder, address }: Place, command: string) =>
+  `export ${MARK}=${channel} PATH="$PATH:${OWN_TOOLS}"; cd ${quoted(folder)} || exit\n${address ? `TRELLANE_WEBSITE="$(pwd -P) "${quoted(address)}; export TRELLANE_WEBSITE\n` : ''}${command}`;
 
 /** The command as the server's shell reads it: it runs in the website's folder. */
 export function commandOf(
   request: Exclude<SshChannelRequest, { kind: 'sftp' }>,
   channel: string,
-  folder: string,
+  place: Place,
 ): string {
-  if (request.kind !== 'exec') return inFolder(channel, folder, 'exec "$SHELL" -l');
+  if (request.kind !== 'exec') return inFolder(channel, place, 'exec "$SHELL" -l');
   const { command } = request;
   // The shell around it stays until it is done.
-  return inFolder(channel, folder, putsBack(command) ? `trap : HUP INT TERM\n${command}` : command);
+  return inFolder(channel, place, putsBack(command) ? `trap : HUP INT TERM\n${command}` : command);
 }
 
 /** It says beforehand that it puts back what it has begun, when a signal asks it to end. */
@@ -65,7 +70,7 @@ export const lookCommand = (channel: string) =>
 export const FIND_TRANSFER_PROGRAM =
   'for f in /usr/lib/openssh /usr/libexec/openssh /usr/lib/ssh /usr/lib64/ssh /usr/libexec; do if [ -x "$f/sftp-server" ]; then echo "$f/sftp-server"; break; fi; done';
 
-export const transferCommand = (channel: string, folder: string, program: string) =>
-  inFolder(channel, folder, `exec ${quoted(program)}`);
+export const transferCommand = (channel: string, place: Place, program: string) =>
+  inFolder(channel, place, `exec ${quoted(program)}`);
 
 export const isSignal = (name: string) => /^[A-Z][A-Z0-9]{1,9}$/.test(name);

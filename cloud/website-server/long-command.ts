@@ -31,12 +31,13 @@ export class TooManyWords extends Error {}
 /** Runs a command whose output is too much to keep: it is read while the command writes it. */
 export async function runLong(
   connections: ServerConnections,
-  { signIn, folder }: ServerPlace,
+  place: ServerPlace,
   { command, input, signal, limit }: LongCommand,
 ): Promise<RunningCommand> {
   signal.throwIfAborted();
   const id = randomUUID();
-  const channel = await connections.run(signIn, commandOf({ kind: 'exec', command }, id, folder));
+  const { signIn } = place;
+  const channel = await connections.run(signIn, commandOf({ kind: 'exec', command }, id, place));
   let isStopped = false;
   const stop = () => {
     isStopped = true;

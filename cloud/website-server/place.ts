@@ -37,6 +37,8 @@ export interface AccessPlace {
 export interface ServerPlace {
   signIn: ServerSignIn;
   folder: string;
+  /** By which people know it; nothing while it is no website's place. */
+  address?: string;
   php: string;
   /** The sign-in was made for this website alone. */
   isOwn?: boolean;
@@ -175,7 +177,9 @@ export async function accessOf(
   { database, secrets }: { database: Database; secrets: Secrets },
   siteId: string,
   { evenDisabled = false, evenRefused = false } = {},
-): Promise<{ signIn: SavedSignIn; folder: string | undefined; php: string } | undefined> {
+): Promise<
+  (Omit<ServerPlace, 'signIn' | 'folder'> & { signIn: SavedSignIn; folder?: string }) | undefined
+> {
   const found = await database
     .selectFrom('websites')
     .innerJoin('hostings', 'hostings.id', 'websites.hosting_id')
@@ -197,16 +201,16 @@ export async function accessOf(
       'hosting_secrets.server_id',
       'websites.verification',
       'websites.connection as site',
+      'websites.url',
     ])
     .where('websites.id', '=', siteId)
     .where('websites.status', '!=', evenDisabled ? '' : 'disabled')
     .orderBy('hosting_secrets.server_id', (order) => order.asc().nullsLast())
     .executeTakeFirst();
   const signIn = signInOf(secrets, found, evenRefused);
-  return (
-    found &&
-    signIn && { signIn, folder: found.verification.sitePath, php: found.site.phpBinary ?? '' }
-  );
+  if (!found || !signIn) return;
+  const { verification, site, url } = found;
+  return { signIn, folder: verification.sitePath, address: url, php: site.phpBinary ?? '' };
 }
 
 /** Said of a server that has let the service in before, and does not do so any more. */

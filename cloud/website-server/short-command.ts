@@ -32,10 +32,11 @@ export interface CommandResult {
 /** Runs a command that ends soon, and answers with all that it wrote. */
 export async function runShort(
   connections: ServerConnections,
-  { signIn, folder }: ServerPlace,
+  place: ServerPlace,
   { command, limit = 60_000, mostBytes = 256 * 1024, signal, id = randomUUID() }: ShortCommand,
 ): Promise<CommandResult> {
-  const opened = connections.run(signIn, commandOf({ kind: 'exec', command }, id, folder));
+  const { signIn } = place;
+  const opened = connections.run(signIn, commandOf({ kind: 'exec', command }, id, place));
   const channel = await (signal ? unlessAborted(opened, signal) : opened);
   const [stdout, stderr] = [collected(mostBytes), collected(mostBytes)];
   channel.on('data', stdout.add);
