@@ -1,6 +1,12 @@
-# One address of each kind of page that this website has, the front page first.
+# What WordPress says, and nothing that its plugins print. EXPRESSION OF PHP
+said() { wp eval "echo PHP_EOL, \"says \", $1, PHP_EOL;" --skip-plugins --skip-themes | sed -n "s/^says //p"; }
+
+# The address by which Trellane knows the website in this folder.
+known_address() { case $(pwd -P)/ in "${TRELLANE_WEBSITE% *}"/*) echo "${TRELLANE_WEBSITE##* }" ;; esac; }
+
+# One address of each kind of page that this website has, the front page first, and the front pages of others in its network.
 pages_of_each_kind() {
-  wp eval-file - <<"PHP"
+  known=$(known_address) wp eval-file - <<"PHP"
 <?php
 global $wpdb;
 $pages = array( home_url( "/" ) );
@@ -20,7 +26,15 @@ foreach ( $wpdb->get_col( "SELECT option_value FROM $wpdb->options WHERE option_
 	$pages[] = "publish" === get_post_status( (int) $page ) ? get_permalink( (int) $page ) : "";
 }
 $pages = array_filter( $pages, "is_string" );
-echo implode( "\n", array_combine( array_map( "untrailingslashit", $pages ), $pages ) ), "\n"; // each once
+// Settings may take over the host that a visitor asks for, and here nobody asks.
+if ( getenv( "known" ) && in_array( parse_url( $pages[0], PHP_URL_HOST ), array( null, false, "localhost" ), true ) ) {
+	$pages = str_replace( $pages[0], trailingslashit( getenv( "known" ) ), $pages );
+}
+foreach ( is_multisite() ? get_sites( array( "number" => 20, "site__not_in" => array( get_current_blog_id() ), "archived" => 0, "deleted" => 0, "spam" => 0 ) ) : array() as $site ) {
+	$pages[] = get_home_url( $site->blog_id, "/" );
+}
+$pages = preg_grep( "~^https?://[^/]~", $pages );
+echo "\n", implode( "\n", array_combine( array_map( "untrailingslashit", $pages ), $pages ) ), "\n"; // each once
 PHP
 }
 
@@ -43,7 +57,8 @@ found() {
 
 # Reads addresses, and says of each how a visitor finds it: "works ADDRESS", or what came instead, as "403 ADDRESS". Where
 # something turns programs away, the website’s server is asked; a page that only this one shows, while visitors get another,
-# is "hidden". With an address, only the server there is asked, as long as the website’s name does not lead to it.
+# is "hidden". With an address, only the server there is asked, as long as the website’s name does not lead to it. Where there is
+# nothing to read, it says "unseen".
 # [ADDRESS:PORT]
 as_visitors() {
   local address page asked=()
@@ -53,6 +68,7 @@ as_visitors() {
     exec {page}< <(as_visitor "$address" ${1:+"$1"})
     asked+=("$page")
   done < <(grep "^https*://")
+  [ ${#asked[@]} -gt 0 ] || echo "unseen, as WordPress names no address on the command line: set TRELLANE_WEBSITE=\"$PWD https://…\" above"
   for page in "${asked[@]}"; do cat <&"$page"; done
 }
 

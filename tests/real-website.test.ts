@@ -9,7 +9,12 @@ import { backupCommands } from '../main/context/working-folder/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
 import { visitorAt } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
-import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
+import {
+  done,
+  hasRealWebsite,
+  type RealWebsite,
+  startRealWebsite,
+} from './support/real-website.ts';
 import { environmentOf, ssh } from './support/website-server.ts';
 
 const projectGuidePath = 'system-skills/brightfen-project/update.md';
@@ -186,6 +191,63 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     await run(
       `rm wp-content/mu-plugins/wall.php ~/db-backups/undone-*; sed -i 's/^Version: .*/Version: 2.4.0/' ${main}`,
     );
+  });
+
+  test.each([
+    ['asks for a password', "http_response_code( 401 ); die( 'Who is it?' );", '401 https'],
+    ['is being rebuilt', "http_response_code( 503 ); die( 'Soon!' );", '503 https'],
+    [
+      'leads to a language',
+      "'/' !== $_SERVER['REQUEST_URI'] || ( header( 'Location: /contact/' ) || die );",
+      'and the website works',
+    ],
+  ])('gets its update also where it %s', async (_, answers, said) => {
+    await done(
+      run(
+        `mkdir -p wp-content/mu-plugins; cat >wp-content/mu-plugins/wall.php
+          sed -i 's/^Version: .*/Version: 2.3.0/' wp-content/plugins/simple-forms/simple-forms.php`,
+        `<?php if ( PHP_SAPI !== 'cli' ) { ${answers} }`,
+      ),
+    );
+    expect(await run(update)).toMatchObject({ code: 0, output: expect.stringContaining(said) });
+    expect(await version('simple-forms')).toBe('2.4.1');
+    await run('rm wp-content/mu-plugins/wall.php');
+  });
+
+  test('gets its update where plugins print on the command line, and true reasons where they fail there', async () => {
+    const plugin = 'wp-content/mu-plugins/command-line.php';
+    const onCommandLine = (does: string) =>
+      run(
+        `mkdir -p wp-content/mu-plugins; cat >${plugin}`,
+        `<?php if ( PHP_SAPI === 'cli' ) { ${does} }`,
+      );
+    await run(
+      `sed -i 's/^Version: .*/Version: 2.3.0/' wp-content/plugins/simple-forms/simple-forms.php`,
+    );
+    await onCommandLine('crash();');
+    expect(await run(update)).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining(
+        `does not load on the command line. Visitors find it so: works https://${REAL_WEBSITE}`,
+      ),
+    });
+    await onCommandLine(
+      "echo 'Hello'; add_action( 'shutdown', function () { echo 'Thank you for using us'; } );",
+    );
+    expect(await run(update)).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('has version 2.4.1, and the website works'),
+    });
+    await run(`rm ${plugin}`);
+
+    // By whatever way they come, commands that know no address have seen nothing.
+    await run(`cp -p wp-config.php ../settings
+      sed -i '/^require_once/idefine( "WP_HOME", "https://" . $_SERVER["HTTP_HOST"] );' wp-config.php`);
+    expect(await run(`unset TRELLANE_WEBSITE; ${update}`)).toMatchObject({
+      code: 1,
+      errors: expect.stringMatching(/unseen, as WordPress names no address.* Nothing was updated/),
+    });
+    await run('mv ../settings wp-config.php');
   });
 
   test('gets a plugin put back whose new version breaks the website, and nothing else', async () => {

@@ -207,7 +207,7 @@ function placePrograms(programs: string, options: { wp: string; scripts: string;
   ]);
   place(join(programs, 'wp'), [
     '# Node would take as long to start as the website’s own WordPress takes to answer.',
-    `case "$*" in cli* | -* | *--path=*) ;; *) [ ! -f wp-load.php ] || exec '${real}' "$@" ;; esac`,
+    `case "$*" in cli* | -* | *--path=*) ;; *) { [ ! -f wp-load.php ] && ! grep -qs "/.*/wp-blog-header" index.php; } || exec '${real}' "$@" ;; esac`,
     `EXAMPLE_REAL_WP='${real}' exec '${process.execPath}' '${wp}' "$@"`,
   ]);
 }

@@ -87,7 +87,7 @@ async function serve(
     return;
   }
   const path = decodeURIComponent(new URL(request.url ?? '/', 'http://website').pathname);
-  const file = staticFile(folder, path);
+  const file = staticFile(folder, inNetwork(folder, path));
   if (file) {
     response.writeHead(200, {
       'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream',
@@ -109,6 +109,15 @@ async function serve(
   // A website that calls itself says which address it means.
   const meant = isLocal ? 'https' : String(request.headers['x-forwarded-proto'] ?? scheme);
   await php.serve((port) => forward({ host, port, scheme: meant, names }, request, response));
+}
+
+/** As WordPress has it written into the .htaccess of a network, whose websites have no files of their own. */
+const NETWORK_RULE = '^([_0-9a-zA-Z-]+/)?(wp-(content|admin|includes).*) $2';
+
+function inNetwork(folder: string, path: string): string {
+  const rules = join(folder, '.htaccess');
+  const isNetwork = existsSync(rules) && readFileSync(rules, 'utf8').includes(NETWORK_RULE);
+  return isNetwork ? path.replace(/^\/[\w-]+(?=\/wp-(content|admin|includes)\/)/, '') : path;
 }
 
 /** A file that is sent as it stands; nothing for programs, hidden files and what lies elsewhere. */

@@ -112,8 +112,8 @@ return array(
 	'rewrite flush'             => array( 'wordpress', array( 'hard' ), fn() => array( flush_rewrite_rules(), success( 'Rewrite rules flushed.' ) ) ),
 	'maintenance-mode activate' => array( 'wordpress', array( 'force' ), fn() => file_put_contents( ABSPATH . '.maintenance', '<?php $upgrading = ' . time() . ';' ) && success( 'Activated Maintenance mode.' ) ),
 	'maintenance-mode deactivate' => array( 'wordpress', array(), fn() => is_file( ABSPATH . '.maintenance' ) && unlink( ABSPATH . '.maintenance' ) ? success( 'Deactivated Maintenance mode.' ) : fail( 'Maintenance mode already deactivated.' ) ),
-	'eval'                      => array( 'wordpress', array( '!skip-wordpress', '!hook' ), fn( $words ) => eval( $words[0] ) ),
-	'eval-file'                 => array( 'wordpress', array( '!skip-wordpress', '!hook', 'use-include' ), fn( $words ) => eval( '?>' . file_get_contents( '-' === $words[0] ? 'php://stdin' : $words[0] ) ) ),
+	'eval'                      => array( 'wordpress', array( 'skip-wordpress', '!hook' ), fn( $words ) => eval( $words[0] ) ),
+	'eval-file'                 => array( 'wordpress', array( 'skip-wordpress', '!hook', 'use-include' ), fn( $words ) => eval( '?>' . file_get_contents( '-' === $words[0] ? 'php://stdin' : $words[0] ) ) ),
 
 	'search-replace'            => array( 'wordpress', array( 'dry-run', '!network', '!all-tables-with-prefix', 'all-tables', '!export', '!export_insert_size', 'skip-tables', 'skip-columns', 'include-columns', 'precise', 'recurse-objects', 'verbose', 'regex', 'regex-flags', 'regex-delimiter', '!regex-limit', 'format', 'report', 'report-changed-only', '!log' ), 'search_replace' ),
 

@@ -50,9 +50,13 @@ if ( '*' !== $accepted ) {
 	}
 }
 
+if ( ! empty( $options['skip-wordpress'] ) ) {
+	$needs = 'files';
+}
 if ( 'nothing' !== $needs ) {
 	$folder = find_website( $options['path'] ?? getcwd() );
 	define( 'WEBSITE', $folder );
+	'files' !== $needs || define( 'ABSPATH', "$folder/" );
 }
 if ( 'settings' === $needs ) {
 	load_settings();
@@ -65,6 +69,10 @@ $run( $arguments, $options );
 function find_website( $folder ) {
 	$folder = realpath( $folder ) ?: $folder;
 	while ( ! is_file( "$folder/wp-load.php" ) ) {
+		// It may have a folder of its own, to which the website's first file leads.
+		if ( preg_match( '~^\s*require\s*\(?\s*__DIR__\s*\.\s*.(/[^/].*?)/wp-blog-header\.php~m', (string) @file_get_contents( "$folder/index.php" ), $found ) ) {
+			return $folder . $found[1];
+		}
 		if ( dirname( $folder ) === $folder ) {
 			fail( "This does not seem to be a WordPress installation.\nThe used path is: " . getcwd() . "/\nPass --path=`path/to/wordpress` or run `wp core download`." );
 		}
@@ -104,8 +112,11 @@ function load_wordpress() {
 		'REQUEST_URI'     => '',
 		'HTTP_USER_AGENT' => '',
 	);
-	if ( isset( $options['url'] ) ) {
-		$_SERVER['HTTP_HOST'] = parse_url( $options['url'], PHP_URL_HOST ) ?: $options['url'];
+	// Of a network the main website is meant where none is named.
+	$network = preg_match( '/DOMAIN_CURRENT_SITE\W+([\w.-]+)/', file_get_contents( settings_file() ), $found ) ? $found[1] : null;
+	$address = $options['url'] ?? $network;
+	if ( $address ) {
+		$_SERVER['HTTP_HOST'] = parse_url( $address, PHP_URL_HOST ) ?: $address;
 	}
 	if ( isset( $options['skip-plugins'] ) ) {
 		early_filter( 'option_active_plugins', static fn( $files ) => array_filter( $files, fn( $file ) => ! is_skipped( 'plugins', strtok( $file, '/' ) ) ) );
