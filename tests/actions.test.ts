@@ -674,12 +674,6 @@ test('a teammate is invited, given a website and taken out of the workspace', as
   await page.getByLabel('Direct access to Orchard Lane').click();
   await page.getByRole('option', { name: 'Full access' }).click();
   await page.getByText('Access saved. The next chat turn uses these permissions.').waitFor();
-  await example.cloud.database.deleteFrom('website_keys').execute();
-  await button('Orchard Lane').click();
-  await button('Settings for Orchard Lane').click();
-  await page.getByRole('tab', { name: 'People and access' }).click();
-  await page.evaluate(() => void window.dispatchEvent(new Event('focus')));
-  await page.getByText('can only view this website as long as it has no key of its own').waitFor();
   // The page’s own line in the sidebar leads back from there.
   await button('Team').click();
   await button('Manage access for mika@example.com').click();

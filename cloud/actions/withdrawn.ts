@@ -53,7 +53,7 @@ export async function withdrawOrders(open: Database, workspaceId: string) {
     .where('workspace_id', '=', workspaceId)
     .where('status', '=', 'active')
     .execute();
-  for (const { id } of await plansWithoutPerson(open, workspaceId, planned, 'later')) {
+  for (const { id } of await plansWithoutPerson(open, workspaceId, planned)) {
     await withdrawScheduled(open, id);
     await open
       .updateTable('schedules')

@@ -5,7 +5,7 @@ import { CHAT_FIELDS, chatRecord, keyState, WEBSITE_FIELDS } from '../base/recor
 import { type Database, together } from '../database/index.ts';
 import { KEY_PROVIDERS, reachOfKey, reasonOfKey } from '../hostings/index.ts';
 import type { Sendable } from '../http/route.ts';
-import { ACCESS_RESTS, type Access, atLeast } from '../rights/index.ts';
+import { type Access, atLeast } from '../rights/index.ts';
 import { savedScheduleRows } from '../schedules/index.ts';
 import { isVisible, skillRows, skillUses } from '../skills/index.ts';
 import { handedOverTo } from '../team/handed-over.ts';
@@ -99,7 +99,7 @@ export async function readSnapshot(
   return {
     role: access.role,
     shared: access.shared,
-    sites: sites.map((site) => (access.rests(site) ? { ...site, only_view: ACCESS_RESTS } : site)),
+    sites,
     ...(!access.shared && allSites.length && !sites.length && { awaits_access: true }),
     hosting,
     hosting_servers: lists.servers.filter(({ hosting_id }) => seenHostings.has(hosting_id)),

@@ -123,8 +123,6 @@ export default {
     'Your team’s agents follow what this person writes for this website, also on your own computers.',
   followedForWebsites:
     'Your team’s agents follow what this person writes for the websites that they work on, also on your own computers.',
-  sharedOnlyViewed:
-    'The people below can only view this website as long as it has no key of its own.',
   ResourceSharingEmailAddress: 'Email address',
   ResourceSharingLoadingSharing: 'Loading sharing…',
   ResourceSharingThis: 'This',

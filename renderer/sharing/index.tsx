@@ -66,7 +66,7 @@ export function ResourceSharing(props: ResourceSharingProps) {
 
 function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingProps) {
   const t = useT();
-  const { orgId, data } = useWorkspace();
+  const { orgId } = useWorkspace();
   const { kind, id, name } = resource;
   const requests = requestsOf(orgId, resource);
   const {
@@ -127,11 +127,6 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
 
   /** To its hosting, with which alone it can be shared. */
   const isBound = kind === 'site' && !nativeSupported;
-  /** One that is only looked at again changes nothing for whoever has the website alone, nor does a website without a server. */
-  const isOnlyViewed =
-    isBound &&
-    data.sites.some((site) => site.id === id && site.verification.sitePath) &&
-    !data.website_keys.some(({ site_id, state }) => site_id === id && state === 'checking');
   return (
     <Section
       aria-label={t('common.ResourceSharingSharingForTemplate21', { value1: name })}
@@ -173,9 +168,6 @@ function SharingForm({ nativeSupported = true, ...resource }: ResourceSharingPro
         </form>
       )}
       {!list && !error && <Loading>{t('common.ResourceSharingLoadingSharing')}</Loading>}
-      {isOnlyViewed && list && list.grants.length > 0 && (
-        <p className="text-warn">{t('common.sharedOnlyViewed')}</p>
-      )}
       {list && (
         <ul className="action-rows">
           {list.grants.map((grant) => (

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { hasOwnServerAccess, managesWorkspace, type Website } from '../../shared/cloud/index.ts';
 import { WebsiteConnectors } from '../connectors/index.tsx';
 import { Button, PageTop, Tabs, TabsContent, TabsList, TabsTrigger } from '../kit/index.ts';
-import { errorText, ownedCopy, useT } from '../language/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
 import { ContextSurface, RepositoryExplorer } from '../repositories/index.ts';
 import { ResourceSharing } from '../sharing/index.tsx';
 import { WebsiteStudy } from '../study/index.ts';
@@ -124,11 +124,6 @@ function SettingsOf({ site }: { site: Website }) {
       {site.status === 'disabled' && (
         <p role="status" className="text-warn">
           {t('websites.WebsiteSettingsWebsiteDisabledRestoreItUnderConnections')}
-        </p>
-      )}
-      {site.only_view && (
-        <p role="status" className="text-warn">
-          {errorText(site.only_view)}
         </p>
       )}
       <Tabs value={section} onValueChange={(next) => navigate('website-settings', next)}>

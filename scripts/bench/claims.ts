@@ -46,7 +46,14 @@ async function claimAmong(actions: number) {
       .values(rows.slice(start, start + 1000))
       .execute();
   const asked = { deviceId: laptop, deviceName: 'Laptop', capabilities: ['agent-source'] };
-  const place = { workspaceId: org, userId: person.user.id, workable, closed: [], claim: asked };
+  const place = {
+    workspaceId: org,
+    userId: person.user.id,
+    workable,
+    closed: [],
+    withoutLogin: [],
+    claim: asked,
+  };
   const { database, secrets } = cloud;
   const parts = { database, secrets, servers: { endLapsed() {} } };
   return { cloud, claim: () => timed(() => claim(parts, place)) };

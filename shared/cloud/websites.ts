@@ -50,8 +50,6 @@ export const website = z.object({
   trellane_site_id: id.nullable(),
   staging_detached_at: time.nullable(),
   lifecycle_revision: z.int32().min(1),
-  /** Why the person can only view it for now, who otherwise works on it. */
-  only_view: z.string().optional(),
 });
 export type Website = z.infer<typeof website>;
 

@@ -390,10 +390,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
       const own = grants
         .filter(({ user_id }) => user_id === someone.id)
         .filter(({ site_id, hosting_id }) => site_id === site.id || hosting_id === site.hosting);
-      const rests = site.hasServer && !site.hasLogin;
-      const granted = own.map(({ access, site_id }) =>
-        site_id && access === 'operate' && rests ? 'view' : access,
-      );
+      const granted = own.map(({ access }) => access);
       const isLead = LEADS.includes(role?.role);
       const works = isLead || granted.includes('operate');
       switch (right) {
