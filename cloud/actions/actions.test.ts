@@ -1303,6 +1303,7 @@ test('what somebody undoes with a backup leaves the branch, and is done anew onc
   await decide('approve');
   await perform();
   expect(await style()).toBe(changed);
+  expect(await read()).not.toHaveProperty('returned');
 });
 
 test('pictures do not make a repository too large for an Action', async () => {

@@ -62,6 +62,8 @@ type Step = {
   question?: null | typeof SAID;
   live?: null | typeof SAID;
   taken_up_in?: null | typeof SAID;
+  /** It is done again. */
+  returned?: null;
 } & (
   | { to?: Exclude<State, 'stopped'> | typeof SAID; error?: typeof SAID }
   | { to: 'stopped'; error: typeof SAID }
@@ -93,7 +95,7 @@ const STEPS = {
 
   // What a computer does with it.
   claim: { told: null, from: WAITING, to: 'at_work' },
-  open_session: { told: null, from: ['at_work'], taken_up_in: null },
+  open_session: { told: null, from: ['at_work'], taken_up_in: null, returned: null },
   prepared: { from: ['at_work'], to: 'between_phases', phase: 'execute', question: null },
   unchanged: { from: ['at_work'], to: 'between_phases', phase: 'execute', question: null },
   implemented: { from: ['at_work'], to: 'between_phases', phase: 'qa', question: null, live: SAID },
@@ -124,7 +126,7 @@ const STEPS = {
   give_question_stopped: { told: 'stopped', from: ['stopped'], to: 'stopped', error: SAID, question: null },
 
   // What a conversation does with it.
-  take_up: { told: 'progress', from: WANTED, to: 'at_work', taken_up_in: SAID, live: SAID },
+  take_up: { told: 'progress', from: WANTED, to: 'at_work', taken_up_in: SAID, live: SAID, returned: null },
   progress: { from: WANTED, to: SAID, live: SAID },
   remark: { told: 'progress', from: WANTED },
 } as const satisfies Record<string, Step>;

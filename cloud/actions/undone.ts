@@ -1,4 +1,4 @@
-import { sql } from 'kysely';
+import { type RawBuilder, sql } from 'kysely';
 import { type Database, isSamePlace, type SiteId, transaction } from '../database/index.ts';
 import { broughtBack, broughtBackInPart } from '../website-server/index.ts';
 import type { OpenChange } from './branches/index.ts';
@@ -42,6 +42,8 @@ export async function returnUndone(database: Database) {
         // What was tried on another website since is still there.
         .where(isSamePlace(sql`coalesce((live->>'siteId')::uuid, site_id)`, site_id))
         .where(hasChanged(site_id, { since: backup_at, until: begun_at }))
+        // Its agent knows best how it stands.
+        .where(({ not }) => not(hasRun(sql`command.id = ${id} and ${wasInHand}`)))
         .forUpdate()
         .execute();
       const returned = { why: 'restored', at: begun_at.toISOString() } as const;
@@ -91,11 +93,18 @@ export async function undoneSince(
 
 /** Its workers have run commands on the website in that time, or the reply that has carried it out. */
 const hasChanged = (siteId: SiteId, { since, until }: Record<'since' | 'until', Date>) =>
+  hasRun(sql`command.begun_at > ${since} and command.begun_at < ${until} and not brings_back
+    and ${isSamePlace(sql.ref('command.site_id'), siteId)}`);
+
+/** Its work was still going on when the command began. */
+const wasInHand = sql`command.begun_at < coalesce(
+  task_attempts.ended_at, case when tasks.status = 'in_progress' then 'infinity' else tasks.changed_at end
+)`;
+
+const hasRun = (command: RawBuilder<unknown>) =>
   sql<boolean>`exists (
     select from server_commands as command left join task_attempts on task_attempts.id = attempt_id
-    where command.begun_at > ${since} and command.begun_at < ${until} and not brings_back
-      and ${isSamePlace(sql.ref('command.site_id'), siteId)}
-      and case when attempt_id is null
+    where ${command} and case when attempt_id is null
         then command.chat_id = taken_up_in and command.begun_at >= taken_up_at
           and (command.incident_id = tasks.incident_id) is not false
         else task_id = tasks.id and task_attempts.phase = 'execute' end

@@ -175,6 +175,38 @@ test('what a reply has not finished waits for the person, and in Backlog what it
   expect(await use(chat, 'progress', now)).toMatchObject({ task: { status: 'in_progress' } });
 });
 
+test('a restore undoes what was done since the backup, and not the Action that records it', async () => {
+  const chat = await newChat(bakery);
+  const access = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  const commands = commandRecord(cloud, () => null);
+  const runs = async (command: string) => {
+    const id = randomUUID();
+    await commands.begin(id, { accessId: access.id }, command);
+    await commands.end(id, 0);
+  };
+  const takeUp = async () => {
+    const made = await use(chat, 'create', { requestId: randomUUID(), fields, ...run });
+    const { id } = made.task as unknown as { id: string };
+    await use(chat, 'progress', { id, revision: 1, status: 'in_progress' });
+    return id;
+  };
+  const at = new Date().toISOString();
+  const update = await takeUp();
+  await runs('wp plugin update forms');
+  await use(chat, 'progress', { id: update, revision: 2, status: 'ready_for_review' });
+  const restore = await takeUp();
+  await runs('wp plugin list');
+  await runs(
+    `TRELLANE_PUTS_BACK=1 TRELLANE_BRINGS_BACK=1; TRELLANE_BACKUP="${bakery} ${at} whole"; cd .`,
+  );
+  const done = { id: restore, revision: 2, status: 'ready_for_review' };
+  expect(await use(chat, 'progress', done)).toMatchObject({ task: { status: done.status } });
+  const page = async (task: string) => (await owner.ask(actionRequests.read, { org, task })).task;
+  expect(await page(update)).toMatchObject({ status: 'needs_approval' });
+  expect(await page(restore)).toMatchObject({ status: 'ready_for_review' });
+  await owner.ask(websiteAccessRequests.end, { org, run: access.id });
+});
+
 test('an Action waits for the person when the conversation that has taken it up is deleted', async () => {
   const chat = await newChat(bakery);
   const made = await use(chat, 'create', { requestId: randomUUID(), fields, ...run });
