@@ -8,12 +8,18 @@ const GIB = 1024 ** 3;
 function diskOf(gigabytes: number) {
   let copies: (KnownCopy & { bytes: number })[] = [];
   const open: { folder: string; action: string; isReviewed: boolean }[] = [];
-  const add = (name: string, bytes: number, more: Partial<CopyScope> = {}, isWhole = true) => {
+  const add = (
+    name: string,
+    bytes: number,
+    more: Partial<CopyScope> = {},
+    isWhole = true,
+    lacksFiles = false,
+  ) => {
     const scope = { accountId: 'robin', siteId: 'bakery', sourceRevision: name, ...more };
     copies.push({
       scope: scope as CopyScope,
       status: { bytesCopied: bytes } as KnownCopy['status'],
-      ...(isWhole && { capturedAt: name, backupDirectory: name }),
+      ...(isWhole && { capturedAt: name, backupDirectory: name, lacksFiles }),
       bytes,
     });
   };
@@ -63,6 +69,18 @@ test('ten Actions in a row each have their backup on a small disk', async () => 
     disk.add(`action-${action}`, GIB);
   }
   expect(disk.kept()).toEqual(['action-6', 'action-7', 'action-8', 'action-9']);
+});
+
+test('the newest copy without gaps outlives those with some, until an Action would have none', async () => {
+  const disk = diskOf(12);
+  for (const name of ['older', 'whole']) disk.add(name, GIB);
+  for (let action = 0; action < 5; action++) {
+    expect(await disk.hasRoom(GIB)).toBe(true);
+    disk.add(`action-${action}`, GIB, {}, true, true);
+  }
+  expect(disk.kept()).toEqual(['whole', 'action-2', 'action-3', 'action-4']);
+  expect(await disk.hasRoom(2 * GIB)).toBe(true);
+  expect(disk.kept()).toEqual(['action-4']);
 });
 
 test('the way back from an open Action outlives all later copies, and says so where it leaves no room', async () => {

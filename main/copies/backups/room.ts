@@ -123,8 +123,8 @@ export async function spaceOf(folder: string): Promise<DiskSpace> {
 }
 
 /**
- * In the order in which they go. Of each website the newest copy is valued, and the way back from each open Action. What
- * leads back from unfinished work never goes; the others do before a new Action has to do without: first the newest copies
+ * In the order in which they go. Of each website the newest copy is valued, with the newest that lacks no files, and the way
+ * back from each open Action. What leads back from unfinished work never goes; the others do before a new Action has to do without: first the newest copies
  * beside such a way back, then the ways back from what is done and waits for a look, then the newest copies of the others.
  */
 async function removable(room: Room) {
@@ -132,11 +132,14 @@ async function removable(room: Room) {
   const open = new Map((await room.waysBack()).map((way) => [way.folder, way]));
   const wayOf = ({ backupDirectory = '' }: KnownCopy) => open.get(backupDirectory);
   const ways = own.filter(wayOf);
-  // The later ones take the earlier ones' places.
-  const newest = new Map(
-    own.filter(({ capturedAt }) => capturedAt).map((copy) => [copy.scope.siteId, copy]),
+  const whole = own.filter(({ capturedAt }) => capturedAt);
+  const newest = new Set(
+    [whole, whole.filter(({ lacksFiles }) => !lacksFiles)].flatMap((copies) => [
+      // The later ones take the earlier ones' places.
+      ...new Map(copies.map((copy) => [copy.scope.siteId, copy])).values(),
+    ]),
   );
-  const isNewest = (copy: KnownCopy) => newest.get(copy.scope.siteId) === copy;
+  const isNewest = (copy: KnownCopy) => newest.has(copy);
   const withWayBack = new Set(ways.map(({ scope }) => scope.siteId));
   const others = await unneeded(
     room,

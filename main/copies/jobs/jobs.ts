@@ -57,6 +57,8 @@ export interface KnownCopy {
   /** As old as the copy is, and where its backup lies; absent for one that isn't whole. */
   capturedAt?: string;
   backupDirectory?: string;
+  /** Of the website's files some could not be read. */
+  lacksFiles?: boolean;
 }
 
 interface RunningCopy {
@@ -192,8 +194,9 @@ export class SiteCopyJobs {
       const { scope, receipt } = record;
       const isLeft = record.status.state === 'running';
       const status = isLeft ? { ...record.status, state: 'interrupted' as const } : record.status;
-      const { capturedAt, backupDirectory } = receipt ?? {};
-      found.push({ scope, status, at, ...(receipt && { capturedAt, backupDirectory }) });
+      const { capturedAt, backupDirectory, unread } = receipt ?? {};
+      const whole = receipt && { capturedAt, backupDirectory, lacksFiles: unread !== undefined };
+      found.push({ scope, status, at, ...whole });
     }
     return found.sort((one, other) => one.at - other.at).map(({ at: _, ...copy }) => copy);
   }
