@@ -281,27 +281,27 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     return { chat, incidentId, outcome, isRunning, kill: () => desktop.abort() };
   }
 
+  const endReply = (chat: string, message: string) =>
+    websites.person.ask(replyRequests.settleReply, {
+      org: websites.site.workspace_id,
+      chat,
+      message,
+      body: { canceled: true },
+    });
+
   test('end with the reply whose agent has the app run them, and with no other', async () => {
     const { chat, incidentId, outcome, isRunning } = await beginForAgent();
-    const org = websites.site.workspace_id;
-    const endReply = (message: string) =>
-      websites.person.ask(replyRequests.settleReply, {
-        org,
-        chat,
-        message,
-        body: { canceled: true },
-      });
     // On another computer of the person.
-    await endReply(randomUUID());
+    await endReply(chat, randomUUID());
     await pause(1000);
     expect(isRunning()).toBe(true);
-    await endReply(incidentId);
+    await endReply(chat, incidentId);
     await expect.poll(isRunning, withinFiveSeconds).toBe(false);
     expect(await outcome).toMatchObject({ result: { exitCode: null } });
   });
 
   test('are known to run alone when the app that had the service run them is gone', async () => {
-    const { chat, kill, isRunning } = await beginForAgent();
+    const { chat, incidentId, kill, isRunning } = await beginForAgent();
     const left = () =>
       websites.cloud.database
         .selectFrom('server_commands')
@@ -313,8 +313,7 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     kill();
     await expect.poll(left).toEqual({ left_at: expect.any(Date) });
     expect(isRunning()).toBe(true);
-    const org = websites.site.workspace_id;
-    await websites.person.ask(replyRequests.settle, { org, chat, body: { canceled: true } });
+    await endReply(chat, incidentId);
     await expect.poll(isRunning, withinFiveSeconds).toBe(false);
   });
 

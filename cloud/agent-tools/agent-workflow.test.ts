@@ -103,7 +103,8 @@ test('an Action is made once, keeps its last progress, and waits for the person 
   const commands = commandRecord(cloud, () => null);
   const command = randomUUID();
   await commands.begin(command, { accessId: access.id }, 'wp option update blogname');
-  await owner.ask(replyRequests.settle, { org, chat, body: { canceled: true } });
+  const message = randomUUID();
+  await owner.ask(replyRequests.settleReply, { org, chat, message, body: { canceled: true } });
   expect(await use(chat, 'task', { id })).toMatchObject({
     status: 'waiting_for_user',
     result: note,

@@ -109,10 +109,6 @@ test.each<{ end: string; happens: (now: Together) => Promise<unknown> }>([
       june.ask(replyRequests.settleReply, { ...place, message, ...canceled }),
   },
   {
-    end: 'a colleague’s reply in an older app',
-    happens: ({ place }) => june.ask(replyRequests.settle, { ...place, ...canceled }),
-  },
-  {
     end: 'this reply, as a colleague tells it',
     happens: ({ place, asked: message }) =>
       june.ask(replyRequests.settleReply, { ...place, message, ...canceled }),
@@ -141,10 +137,6 @@ test.each<{ end: string; happens: (now: Together) => Promise<unknown> }>([
     end: 'is stopped',
     happens: ({ place, asked: message }) =>
       robin.ask(replyRequests.settleReply, { ...place, message, ...canceled }),
-  },
-  {
-    end: 'is stopped in an older app',
-    happens: ({ place }) => robin.ask(replyRequests.settle, { ...place, ...canceled }),
   },
 ])(
   'an Action waits for the person once the reply $end that carried it out',

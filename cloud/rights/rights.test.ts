@@ -783,7 +783,6 @@ const CASES: readonly Case[] = [
     message,
     body: { replyId: entry, state: 'running' },
   }),
-  refusal(replyRequests.settle, ownerOnly, { org, chat, body: { canceled: true } }),
   refusal(replyRequests.settleReply, ownerOnly, { org, chat, message, body: { canceled: true } }),
   refusal(websiteAccessRequests.open, ownerOnly, { org, chat, body: {} }),
   refusal(websiteAccessRequests.renew, ownerOnly, { org, run: entry }),

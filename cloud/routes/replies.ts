@@ -3,8 +3,7 @@ import { taskOfChat } from '../actions/index.ts';
 import { assertAsked, settleReplies } from '../agent-tools/index.ts';
 import { noteReply } from '../base/known-replies.ts';
 import { setupOfChat } from '../delivery/index.ts';
-import type { Routes, Services } from '../http/route.ts';
-import type { EndedReplies } from '../instances/index.ts';
+import type { Routes } from '../http/route.ts';
 import { inWorkspace } from '../rights/index.ts';
 import { demandRepositoryAccess } from '../team/handed-over.ts';
 import { commandsOfChat } from '../website-access/index.ts';
@@ -41,17 +40,10 @@ export const replyRoutes: Routes<typeof replyRequests> = {
     return {};
   }),
 
-  settleReply: inWorkspace('see', ({ user, parts, ...services }) =>
-    end(services, { chatId: parts.chat, userId: user.id, incidentId: parts.message }),
-  ),
-
-  settle: inWorkspace('see', ({ user, parts, ...services }) =>
-    end(services, { chatId: parts.chat, userId: user.id }),
-  ),
+  settleReply: inWorkspace('see', async ({ database, servers, user, parts }) => {
+    const ended = { chatId: parts.chat, userId: user.id, incidentId: parts.message };
+    servers.endReplies(ended);
+    await settleReplies(database, ended);
+    return {};
+  }),
 };
-
-async function end({ database, servers }: Services, ended: EndedReplies) {
-  servers.endReplies(ended);
-  await settleReplies(database, ended);
-  return {};
-}

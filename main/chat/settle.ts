@@ -1,5 +1,5 @@
 import { replyRequests } from '../../shared/cloud/index.ts';
-import { type CloudCall, orEarlier, tell } from '../cloud/call/index.ts';
+import { type CloudCall, tell } from '../cloud/call/index.ts';
 
 /**
  * Tells the cloud that a reply is over which has not ended by itself: what it has begun there ends with it. One that does
@@ -13,9 +13,5 @@ export async function settleReply(
 ): Promise<void> {
   const { orgId: org, chatId: chat, answers: message } = reply;
   if (!message) return;
-  const ended = { org, chat, body: { canceled } };
-  await orEarlier(
-    () => tell(api, replyRequests.settleReply, { ...ended, message }, limit),
-    () => tell(api, replyRequests.settle, ended, limit),
-  );
+  await tell(api, replyRequests.settleReply, { org, chat, message, body: { canceled } }, limit);
 }

@@ -60,8 +60,4 @@ export const replyRequests = {
     '/api/workspaces/{org}/workflow/chats/{chat}/messages/{message}/settle',
     { body: howEnded },
   ),
-  /** The same from older apps, which don’t say which reply: it ends all of the person’s in this conversation. */
-  settle: request('POST', '/api/workspaces/{org}/workflow/chats/{chat}/settle', {
-    body: howEnded,
-  }),
 };

@@ -1,7 +1,7 @@
 import { type AnswerOf, actionRequests, type InputOf } from '../../../shared/cloud/index.ts';
-import { ask, type CloudCall, orEarlier } from '../../cloud/call/index.ts';
+import { ask, type CloudCall } from '../../cloud/call/index.ts';
 
-type Sent = InputOf<typeof actionRequests.useTool>['body'];
+type Sent = InputOf<typeof actionRequests.useReplyTool>['body'];
 
 /** Has the cloud do what a reply’s agent asks of its conversation’s project, in the name of that reply. */
 export function useReplyTool(
@@ -9,9 +9,6 @@ export function useReplyTool(
   { orgId, chatId, incidentId }: { orgId: string; chatId: string; incidentId: string },
   body: Sent,
 ): Promise<AnswerOf<typeof actionRequests.useReplyTool>> {
-  const asked = { org: orgId, chat: chatId, body };
-  return orEarlier(
-    () => ask(api, actionRequests.useReplyTool, { ...asked, message: incidentId }),
-    () => ask(api, actionRequests.useTool, asked),
-  );
+  const place = { org: orgId, chat: chatId, message: incidentId };
+  return ask(api, actionRequests.useReplyTool, { ...place, body });
 }

@@ -1,6 +1,5 @@
 export { ask, tell } from './ask.ts';
 export { boundTo } from './bound-to.ts';
 export { type CloudCall, createCloudCall, EXTENSION_REQUIRED } from './cloud-call.ts';
-export { orEarlier } from './or-earlier.ts';
 export { persistent } from './persistent.ts';
 export { transferTime } from './route-limit.ts';
