@@ -1,4 +1,5 @@
 import type { PermissionQuestion } from '../../shared/cloud/index.ts';
+import { WORKING_KEYS } from '../base/records.ts';
 import type { Database, Row } from '../database/index.ts';
 import { AskFirst } from '../http/refusal.ts';
 import { type Access, atLeast } from './access.ts';
@@ -13,6 +14,8 @@ export interface Touched {
   /** Websites on which agents are set to work, now or later, or get something else to go by. */
   orders?: readonly string[];
   hostings?: readonly string[];
+  /** A hosting on whose server a command runs by the hosting's own access. */
+  commanded?: string;
   /** Websites whose own way to sign in changes. */
   logins?: readonly string[];
   /** A website that would become the staging website of a live one. */
@@ -60,7 +63,7 @@ export async function demandPermitted(
   if (!Object.values(touched).some((what) => (Array.isArray(what) ? what.length : what))) return;
   const place = await placeOf(database, access, home);
   // A server is looked at only once the person has allowed it.
-  for (const questions of [aboutServers, aboutOrders, aboutStaging, aboutRepository]) {
+  for (const questions of QUESTIONS) {
     const open = (await questions(place, touched)).filter(({ id }) => !permitted.includes(id));
     if (open.length) throw new AskFirst(open);
   }
@@ -177,6 +180,30 @@ async function aboutServers(
   ];
 }
 
+/**
+ * A website that is shared alone has a login of its own, which keeps what others write for its agents from the websites
+ * beside it. The hosting's access doesn't.
+ */
+async function aboutWholeServer(
+  { database, own }: Place,
+  { commanded }: Touched,
+): Promise<PermissionQuestion[]> {
+  if (!own || own.hosting_id !== commanded) return [];
+  const shared = await database
+    .selectFrom('resource_grants')
+    .innerJoin('website_keys', 'website_keys.site_id', 'resource_grants.site_id')
+    .innerJoin('websites', 'websites.id', 'resource_grants.site_id')
+    .innerJoin('hostings', 'hostings.id', 'websites.hosting_id')
+    .select('hostings.name')
+    .where('websites.id', '=', own.id)
+    .where('access', '=', 'operate')
+    .where('state', 'in', WORKING_KEYS)
+    .executeTakeFirst();
+  return shared
+    ? [{ id: own.hosting_id, kind: 'server', name: shared.name, live: addressOf(own) }]
+    : [];
+}
+
 const aboutOrders = async ({ others }: Place, { orders = [] }: Touched) =>
   others
     .filter(({ id }) => orders.includes(id))
@@ -215,6 +242,8 @@ async function aboutRepository(
   const kind = 'repository';
   return [{ id, kind, name, live, holds: holds.map(address), ...(replaces && { replaces }) }];
 }
+
+const QUESTIONS = [aboutServers, aboutWholeServer, aboutOrders, aboutStaging, aboutRepository];
 
 /**
  * Those of these hostings on which something lies. One that is only being connected holds nothing to ask about; a

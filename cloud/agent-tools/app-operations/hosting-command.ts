@@ -23,6 +23,7 @@ export const hostingCommand = appOperation({
   }),
   touches: async (asked, { resourceId, data }) => ({
     hostings: [resourceId],
+    commanded: resourceId,
     sites: await neighboursNamed(asked, resourceId, data),
   }),
   async prepare({ services, access, user, chatId, incidentId }, { resourceId, data }) {

@@ -24,6 +24,9 @@ const DECLINED: Record<PermissionQuestion['kind'], string> = {
     'The person declined this repository for this website. Ask them which one to use instead.',
 };
 
+const DECLINED_WHOLE_SERVER =
+  'The person declined commands by the access to the whole server. Work on this website by its own ssh connection, and tell them what that can’t do.';
+
 /**
  * Sends what an agent wants. Where the service says that it reaches beyond the conversation's own website, the person is
  * asked, and it is sent again with what they allowed.
@@ -51,7 +54,9 @@ export async function demandYes(
   question: PermissionQuestion,
   detail: string,
 ) {
-  if (!(await permits({ ...question, detail }))) throw new SafeToolError(DECLINED[question.kind]);
+  if (await permits({ ...question, detail })) return;
+  const isWholeServer = question.kind === 'server' && question.live;
+  throw new SafeToolError(isWholeServer ? DECLINED_WHOLE_SERVER : DECLINED[question.kind]);
 }
 
 const questionsOf = (error: unknown): PermissionQuestion[] =>
