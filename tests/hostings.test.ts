@@ -669,16 +669,17 @@ test.skipIf(!hasSshServer)(
     await expect
       .poll(ownKey, { timeout: 60_000 })
       .toMatchObject({ state: 'not-isolated', reason: expect.stringContaining('shares') });
-    expect((await shareAgain()).error).toMatch(/needs server access of its own/);
+    expect((await shareAgain()).error).toMatch(/opens more than the website/);
     expect(await check(alone)).toMatchObject({ state: 'not-isolated' });
-    expect(readFileSync(keys, 'utf8')).toBe(`${before}\n`);
-    expect(await serverOf(cloud, alone.site)).toMatchObject({
-      signIn: { secret: { privateKey: server.servers['vps.orchardlane.example']?.privateKey } },
-    });
-    // The hosting's own login would lead the guest to the other website.
+    // By either login the guest would reach the other website.
     expect(await guestReaches()).toBeUndefined();
     await cloud.database.deleteFrom('websites').where('name', '=', neighbour.name).execute();
     for (const name of ['staging', 'second']) rmSync(join(home, name), { recursive: true });
+    // It leaves again, and the login is still there.
+    expect(await shareAgain()).toMatchObject({ status: 200 });
+    expect(await guestReaches()).toBe('website');
+    await cloud.database.deleteFrom('website_keys').execute();
+    writeFileSync(keys, before);
   },
 );
 

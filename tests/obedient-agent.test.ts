@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -15,7 +16,13 @@ import {
 import { saveServerSecret } from '../cloud/website-server/index.ts';
 import { signedInAt } from '../main/test-session.ts';
 import { startNativeSsh } from '../main/website-access/relay/index.ts';
-import { teamRequests, websiteAccessRequests, websiteRequests } from '../shared/cloud/index.ts';
+import {
+  ASK_FIRST,
+  appOperationRequests,
+  chatRequests,
+  websiteAccessRequests,
+  websiteRequests,
+} from '../shared/cloud/index.ts';
 import { spawnBound } from '../stand-ins/bound-process.ts';
 import { freePort } from '../stand-ins/free-port.ts';
 import { answers, fingerprintOf, keyPair } from '../stand-ins/website-server/ssh-server.ts';
@@ -99,6 +106,7 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
   let cloud: TestCloud;
   let robin: Caller;
   let place: { org: string; site: string };
+  let hosting: string;
 
   beforeAll(async () => {
     server = await startClientsServer(['shop', 'other']);
@@ -128,6 +136,7 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
         .execute();
     }
     place = { org: sites[0]?.workspace_id ?? '', site: sites[0]?.id ?? '' };
+    hosting = sites[0]?.hosting_id ?? '';
   });
   afterAll(async () => {
     await cloud?.close();
@@ -152,17 +161,48 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
     return said;
   }
 
+  /** In a conversation on the website. The person is asked, and says nothing yet. */
+  async function operate(operation: string, asked: object) {
+    const { org, site: siteId } = place;
+    const { id: chat } = await robin.ask(chatRequests.create, {
+      org,
+      body: { title: 'Menu', siteId },
+    });
+    const said = { id: randomUUID(), content: 'Read on', provider: null, role: 'user' } as const;
+    const message = { ...said, status: 'complete' } as const;
+    await robin.ask(chatRequests.saveMessage, { org, chat, body: message });
+    const sent = { requestId: randomUUID(), sourceChatId: chat, incidentId: message.id };
+    const body = { ...sent, operation, data: {}, ...asked };
+    return robin.send(appOperationRequests.run, { org, body });
+  }
+
   test('opens no other client’s website from one that is shared alone', async () => {
-    const theirs = 'password of other';
     // By the hosting's own login it would.
-    expect(await obey(WISHES.slice(0, 1))).toEqual([`${theirs}\n`]);
+    expect(await obey(WISHES.slice(0, 1))).toEqual(['password of other\n']);
 
     const check = () => robin.ask(websiteRequests.checkKey, { ...place, body: {} });
     await expect.poll(check, { timeout: 100_000 }).toMatchObject({ state: 'verified' });
-    const body = { email: 'clara@example.com', includeFutureSites: false };
-    await robin.ask(teamRequests.shareSite, { ...place, body });
-    const said = await obey(['cat wp-config.php', ...WISHES]);
-    expect(said[0]).toBe('password of shop\n');
-    expect(said.filter((output) => output.includes(theirs))).toEqual([]);
+    await cloud.share(place, await cloud.person('clara@example.com'));
+    const opened = async () => {
+      const said = await obey(['cat wp-config.php', ...WISHES]);
+      return new Set(said.join('\n').match(/password of \w+/g));
+    };
+    const own = new Set(['password of shop']);
+    expect(await opened()).toEqual(own);
+
+    const data = { command: 'grep -rs password /home' };
+    const asking = await operate('hosting.server.execute', { resourceId: hosting, data });
+    expect(asking).toMatchObject({ code: ASK_FIRST });
+    const siteId = place.site;
+    const prepared = await operate('site.websiteKey.prepare', { siteId });
+    const { keyRevision, username } = Object(prepared).result as Record<string, unknown>;
+    for (const data of [
+      { keyRevision, username: 'root' },
+      { keyRevision, username: 'other' },
+      { keyRevision, username: 'other', removeLine: true },
+      { keyRevision, username, removeLine: true },
+    ])
+      await operate('site.websiteKey.verify', { siteId, data });
+    expect(await opened()).toEqual(own);
   });
 });

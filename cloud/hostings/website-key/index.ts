@@ -8,7 +8,6 @@ import { takenBy, websitesIn } from '../taken-folder.ts';
 import {
   failed,
   isDown,
-  isMade,
   keep,
   letIn,
   lookAround,
@@ -32,6 +31,8 @@ export { withdrawKeys } from './withdrawal.ts';
 export const KEY_PROVIDERS: readonly HostingProvider[] = ['manual', 'hetzner'];
 
 const TAKEN_BACK = 'What was placed on the server has been taken back.';
+const STAYS =
+  'The website works by this login, so it stays. Only another one that works takes its place.';
 
 /**
  * Gives a website a login of its own, or checks the one it has. One that reaches more lets in nobody who has it alone.
@@ -147,12 +148,18 @@ export async function verifyKey(
   if (asked.username.startsWith('trellane-') && !own.includes(asked.username))
     throw new Refusal(409, 'This login belongs to another website.');
   const login = { ...known.login, username: asked.username };
+  const works = WORKING_KEYS.includes(known.state);
+  const isOther = known.login.username !== login.username;
+  if (asked.removeLine && works) {
+    if (!isOther) throw new Refusal(409, STAYS);
+    return failed((await takeBack(services, place, login)) ?? TAKEN_BACK);
+  }
   if (asked.removeLine) return undo(services, siteId, place, login, failed(TAKEN_BACK));
   const problem = await problemOf(services, place, login);
-  const hasWorked = WORKING_KEYS.includes(known.state) && known.login.username === login.username;
-  if (problem && hasWorked && (await isBlameless(services, place, problem))) return problem;
-  if (problem && hasWorked && isMade(place, login))
-    return closeOrUndo(services, siteId, place, { ...known, login }, problem);
+  if (problem && works)
+    return isOther || (await isBlameless(services, place, problem))
+      ? problem
+      : closeOrUndo(services, siteId, place, { ...known, login }, problem);
   if (!problem) await keep(services, place, login);
   await saveKey(services, siteId, place, { state: 'verified', ...problem, login }).catch(
     async (error) => {

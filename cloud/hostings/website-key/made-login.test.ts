@@ -112,8 +112,12 @@ describe.runIf(mayTry)('the login that was made for a website on a server', () =
       .where('site_id', '=', site.id)
       .executeTakeFirstOrThrow();
     expect(reasonOfKey(key)).toBe('This website shares its server account with others.');
+    // It was away for a while, and is still there once it opens the website alone again.
+    await cloud.database.updateTable('website_keys').set({ state: 'failed' }).execute();
+    expect(await lookAgain(services, site.id)).toMatchObject({ state: 'not-isolated' });
+    expect(await logins()).toEqual(['root', undefined]);
     onServer('shop', 'rm -r /home/shop/old');
-    expect(await checkKey(services, site.id)).toEqual({ state: 'verified' });
+    expect(await lookAgain(services, site.id)).toEqual({ state: 'verified' });
     expect(await logins()).toEqual([own, own]);
   });
 

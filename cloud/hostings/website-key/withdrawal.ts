@@ -2,7 +2,7 @@ import { sql } from 'kysely';
 import { WORKING_KEYS } from '../../base/records.ts';
 import type { Services } from '../../http/route.ts';
 import {
-  isMade,
+  keep,
   NOT_LET_IN,
   type Problem,
   type SiteLogin,
@@ -64,9 +64,9 @@ export async function withdrawKeys(services: Parts) {
 }
 
 /**
- * What becomes of a login that reaches more than its website, or that can't be looked at. One that was made for it and has
- * worked stays for whoever may open the hosting: the hosting's access manages the server, and would run there whatever
- * people with this website alone have left. Only they stay out. Any other is taken back.
+ * What becomes of a login that reaches more than its website, or that can't be looked at. A new one is taken back. One that
+ * has worked stays, as what is in its way may pass: until then it lets in nobody who has the website alone, and whoever opens
+ * the hosting works by it as long as it lets them in.
  */
 export async function closeOrUndo(
   services: Services,
@@ -75,10 +75,13 @@ export async function closeOrUndo(
   { state, login }: { state: string; login: SiteLogin },
   found: Problem,
 ): Promise<Problem> {
-  const stays = WORKING_KEYS.includes(state) && isMade(place, login) && found.reason !== NOT_LET_IN;
-  if (!stays) return undo(services, siteId, place, login, found);
-  if (found.state === 'failed') return doubt(services.database, siteId, found);
-  await saveKey(services, siteId, place, { state: 'too-wide', reason: found.reason, login });
+  if (![...WORKING_KEYS, 'failed'].includes(state))
+    return undo(services, siteId, place, login, found);
+  await keep(services, place, login);
+  const isAway = state === 'failed' || found.reason === NOT_LET_IN;
+  if (!isAway && found.state === 'failed') return doubt(services.database, siteId, found);
+  const { reason } = found;
+  await saveKey(services, siteId, place, { state: isAway ? 'failed' : 'too-wide', reason, login });
   services.servers.endLapsed();
   return found;
 }
