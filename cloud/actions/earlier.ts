@@ -21,36 +21,41 @@ export const declinedAt = sql<Date | null>`(case when tasks.status = 'declined' 
 export const thingOf = ({ id, about }: Pick<Task, 'id' | 'about'>): string => about ?? id;
 
 /**
- * What a look at the website goes by, the newest first: what is on its list, and what people have declined or was done. Of
- * closed Actions about the same thing the last one counts.
+ * What a look at the website goes by: what is on its list, and what people have declined or was done, each with what it was
+ * about. Of closed Actions about the same thing the last one counts, and what was declined is named before what was done.
  */
 export async function earlierActions(database: Database, siteId: string) {
   const actions = database
     .selectFrom('tasks')
-    .select(['id', 'about', 'title', 'status', 'error', 'details'])
+    .select(['id', 'about', 'title', 'status', 'error', 'target', 'details'])
     .where('site_id', '=', siteId)
     .where('phase', '!=', 'generate')
     .orderBy('created_at', 'desc');
   const open = await actions.where('status', 'not in', CLOSED).limit(MOST).execute();
-  const closed = await actions
-    .where(({ or, and, eb }) =>
-      or([
-        eb(declinedAt, 'is not', null),
-        and([eb('status', '=', 'complete'), eb('changed_at', '>', RECENT)]),
-      ]),
-    )
-    .limit(3 * MOST)
-    .execute();
-  const things = new Set(open.map(thingOf));
-  const last = closed.filter(
-    (action) => !things.has(thingOf(action)) && things.add(thingOf(action)),
-  );
-  return [
-    ...open.map(({ about: _, error, details, ...action }) => ({
-      ...action,
-      ...(error && { error: beginningOf(error, LONGEST) }),
-      details: beginningOf(details, LONGEST),
-    })),
-    ...last.slice(0, MOST).map(({ id, title, status }) => ({ id, title, status })),
+  const declined = actions.where(declinedAt, 'is not', null);
+  const done = actions.where('status', '=', 'complete').where('changed_at', '>', RECENT);
+  const closed = [
+    ...(await declined
+      .select('created_at')
+      .limit(3 * MOST)
+      .execute()),
+    ...(await done
+      .select('created_at')
+      .limit(3 * MOST)
+      .execute()),
   ];
+  const isLast = ({ created_at, ...action }: (typeof closed)[number]) =>
+    [...open, ...closed.filter((other) => other.created_at > created_at)].every(
+      (other) => thingOf(other) !== thingOf(action),
+    );
+  return [...open, ...closed.filter(isLast).slice(0, MOST)].map(
+    ({ id, title, status, error, target, details }) => ({
+      id,
+      title,
+      status,
+      ...(error && { error: beginningOf(error, LONGEST) }),
+      ...(target && { target: beginningOf(target, LONGEST) }),
+      ...(details && status !== 'complete' && { details: beginningOf(details, LONGEST) }),
+    }),
+  );
 }

@@ -99,8 +99,10 @@ export async function acceptReport(
   await transaction(store.database, async (open) => {
     await endInTurn(open, attempt);
     const task = await endAttempt(open, attempt, true);
-    const outcome = { summary, checks };
-    if (task.phase === 'generate') goOn = await propose(open, task, attempt, report, paths);
+    const looked =
+      task.phase === 'generate' ? await propose(open, task, attempt, report, paths) : undefined;
+    goOn = looked?.goOn ?? [];
+    const outcome = { summary, checks, ...(looked?.left.length && { left: looked.left }) };
     if (disposition) {
       const note = report.question || summary;
       const end = { outcome, live: await liveAfter(open, task, attempt) };

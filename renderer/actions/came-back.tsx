@@ -35,12 +35,16 @@ const isStubborn = ({ status, priority, mended_before = [] }: ListedAction) =>
 const RETURNED = {
   declined: 'actions.returnedUrgent',
   restored: 'actions.returnedUndone',
+  like: 'actions.returnedLike',
 } as const;
 
 const returnedText = ({ status, returned }: ListedAction) =>
   status === 'needs_approval' &&
   returned &&
-  t(RETURNED[returned.why], { date: formatDate(returned.at) });
+  t(RETURNED[returned.why], {
+    date: formatDate(returned.at),
+    title: returned.like?.title ?? '',
+  });
 
 /** Why it waits although Auto-run may be on, among the other Actions. */
 export function WhyAsked({ task }: { task: ListedAction }) {

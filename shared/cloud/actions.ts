@@ -238,11 +238,15 @@ export const workflowTask = z.object({
   /** When earlier Actions had mended the same within a month. It has come back since. */
   mended_before: z.array(time).optional(),
   /**
-   * Why it needs approval once more: it was declined then, and has become urgent since. Or it was done before, and the website
-   * was brought back from a backup then.
+   * Why it needs approval: it was declined then, and has become urgent since. Or it was done before, and the website was brought
+   * back from a backup then. Or it is like another Action, which people have declined or put off.
    */
   returned: z
-    .object({ why: z.enum(['declined', 'restored']), at: time })
+    .object({
+      why: z.enum(['declined', 'restored', 'like']),
+      at: time,
+      like: z.object({ id, title: z.string() }).optional(),
+    })
     .optional()
     .catch(undefined),
   attempt: z.string().optional(),
@@ -286,7 +290,17 @@ export const workflowTask = z.object({
   question: actionQuestion.optional(),
   created_at: time,
   queued_at: time.optional(),
-  outcome: z.object({ summary: z.string(), checks: z.array(check) }).optional(),
+  outcome: z
+    .object({
+      summary: z.string(),
+      checks: z.array(check),
+      /** What a look at the website has found again, and left as people had decided. */
+      left: z
+        .array(z.object({ id, title: z.string(), status }))
+        .optional()
+        .catch(undefined),
+    })
+    .optional(),
   live: liveWork.optional(),
   discussion: z
     .object({

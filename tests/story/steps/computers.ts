@@ -260,7 +260,9 @@ export const COMPUTERS = [
     does: ({ world, thing, drawing }) => {
       const earlier = thing.work ? earlierIn(thing.work.task) : [];
       const known = drawing.one(earlier);
-      const title = `Known thing ${Math.floor(drawing.lot('words') * 100_000)}`;
+      // Of an update, people know the version.
+      const version = known?.title.match(/ to 2\.\d+$/)?.[0] ?? '';
+      const title = `Known thing ${Math.floor(drawing.lot('words') * 100_000)}${version}`;
       if (known?.status === 'declined') world.settled.add(title);
       const findings = [{ title, details: title, target: SOURCE_FILE, repeats: known?.id }];
       return report(world, thing, { summary: 'Looked', findings });

@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto';
+import type { Person, TestCloud } from '../../cloud/test-cloud.ts';
+import { commandRecord } from '../../cloud/website-server/index.ts';
+import {
+  type ActionDecision,
+  actionRequests,
+  attemptRequests,
+  type ListedAction,
+  type WorkflowTask,
+  workspaceRequests,
+} from '../../shared/cloud/index.ts';
+
+export const DAY = 24 * 60;
+const selection = { provider: 'codex', model: 'm' } as const;
+
+/** An Action as a look at the website reads of it. */
+export interface Known {
+  id: string;
+  title: string;
+  status: string;
+  target?: string;
+}
+
+interface Ai {
+  finds(earlier: readonly Known[]): readonly object[];
+  /** Whether the website's server answers it, whose work ends otherwise before it begins. */
+  reaches(task: WorkflowTask): boolean;
+  /** The work on the website itself, unless it meets the limit of the AI. */
+  does(task: WorkflowTask): 'done' | 'limit';
+}
+
+/** A website at which a skill looks every week, and a computer that does all that waits for it. Nothing runs by itself at first. */
+export async function websiteWithRounds(cloud: TestCloud, person: Person, url: string, ai: Ai) {
+  const { database } = cloud;
+  const device = randomUUID();
+  const record = commandRecord(cloud, () => null);
+  const { id: org } = await person.ask(workspaceRequests.create, { body: { name: 'Studio' } });
+  const added = async (table: 'hostings' | 'websites' | 'skills' | 'schedules', values: object) =>
+    (
+      await database
+        .insertInto(table)
+        .values({ workspace_id: org, ...values } as never)
+        .returning('id')
+        .executeTakeFirstOrThrow()
+    ).id;
+  const hosting_id = await added('hostings', { name: 'Server', provider: 'manual' });
+  const site = await added('websites', { hosting_id, name: 'Shop', url });
+  const skill_id = await added('skills', { active: true });
+  await database
+    .insertInto('skill_versions')
+    .values({ skill_id, version: 1, name: 'Care', instructions: 'Look after the website.' })
+    .execute();
+  const first = new Date(Date.now() + 6 * DAY * 60_000);
+  await added('schedules', {
+    site_id: site,
+    kind: 'skill',
+    skill_id,
+    cadence: 'weekly',
+    timezone: 'UTC',
+    starts_at: first,
+    next_due: first,
+    status: 'active',
+    user_id: person.user.id,
+    device_id: device,
+    selection: JSON.stringify(selection),
+  });
+  const execute = (on: boolean) =>
+    database
+      .insertInto('workflow_settings')
+      .values({ site_id: site, execute: on, revision: 1 })
+      .onConflict((conflict) => conflict.column('site_id').doUpdateSet({ execute: on }))
+      .execute();
+  await execute(false);
+
+  async function runCommand(accessId: string, command: string) {
+    const id = randomUUID();
+    await record.begin(id, { accessId }, command);
+    await record.end(id, 0);
+  }
+
+  async function work() {
+    const computer = {
+      deviceId: device,
+      deviceName: 'Laptop',
+      capabilities: ['agent-source'],
+      limits: { codex: null },
+    };
+    for (;;) {
+      const { task } = await person.ask(attemptRequests.claim, { org, body: computer });
+      if (!task) return;
+      const { attempt, phase, recovery } = task;
+      const held = { org, task: task.id };
+      const fail = (why: object) =>
+        person.ask(attemptRequests.fail, {
+          ...held,
+          body: { attempt, error: 'The server is away.', canceled: false, ...why },
+        });
+      const report = (report: object) =>
+        person.ask(attemptRequests.report, { ...held, body: { attempt, report } });
+      if (phase === 'generate') {
+        const findings = ai.finds(Object(recovery).earlierActions ?? []);
+        await report({ summary: 'I looked.', findings });
+        continue;
+      }
+      if (!ai.reaches(task)) {
+        if (phase === 'execute') await fail({});
+        else await report({ summary: 'The website is away.', disposition: 'impossible' });
+        continue;
+      }
+      const backup = { at: new Date().toISOString(), folder: '/backup' };
+      const run = await person.ask(attemptRequests.openSession, {
+        ...held,
+        body: { attempt, ...(phase === 'execute' && { backup }) },
+      });
+      if (phase === 'execute') await runCommand(run.id, 'wp …');
+      if (phase === 'execute' && ai.does(task) === 'limit') {
+        await fail({ limitedUntil: new Date(Date.now() + 3_600_000).toISOString() });
+        return;
+      }
+      await report({ summary: 'Done.', checks: [{ name: 'It is well', passed: true }] });
+    }
+  }
+
+  return {
+    org,
+    site,
+    execute,
+    runCommand,
+    work,
+    list: async () =>
+      (await person.ask(actionRequests.list, { org, query: { only: 'recent' } })).tasks,
+    decide: ({ id, revision }: Pick<ListedAction, 'id' | 'revision'>, action: ActionDecision) =>
+      person.ask(actionRequests.decide, { org, task: id, body: { action, revision } }),
+  };
+}
