@@ -92,11 +92,12 @@ test('two websites of one account that come back at once get no files of each ot
 });
 
 test.each([
-  ['closed or open for visitors', 'closed-on-request.php'],
-  ['a staging website that writes to nobody, or a live one', 'trellane-staging.php'],
-])('a website stays %s, whatever its backup says', (_, name) => {
+  ['closed or open for visitors', 'wp-content', 'closed-on-request.php'],
+  ['so where WordPress has other folders', 'wp/app', 'closed-on-request.php'],
+  ['a staging website that writes to nobody, or a live one', 'wp-content', 'trellane-staging.php'],
+])('a website stays %s, whatever its backup says', (_, content, name) => {
   const home = mkdtempSync(join(tmpdir(), 'account-'));
-  const closed = `wp-content/mu-plugins/${name}`;
+  const closed = `${content}/mu-plugins/${name}`;
   const write = (file: string, text: string) => {
     mkdirSync(dirname(join(home, file)), { recursive: true });
     writeFileSync(join(home, file), text);
@@ -106,16 +107,16 @@ test.each([
     `backup/${RECEIPT}`,
     JSON.stringify({ files: [{ path: `website/${closed}`, sha256: hashOf('then') }] }),
   );
-  write('website/wp-content/sale.php', 'broken');
+  write(`website/${content}/sale.php`, 'broken');
   const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
   const bring = () =>
-    spawnSync('bash', ['-c', withValues(BRING, { ...values, to: 'website', only: 'wp-content' })], {
+    spawnSync('bash', ['-c', withValues(BRING, { ...values, to: 'website', only: content })], {
       cwd: home,
       env: { ...process.env, HOME: home },
     }).status;
 
   expect(bring()).toBe(0);
-  expect(readdirSync(join(home, 'website/wp-content'))).toEqual(['mu-plugins']);
+  expect(readdirSync(join(home, 'website', content))).toEqual(['mu-plugins']);
   expect(existsSync(join(home, 'website', closed))).toBe(false);
   write(`website/${closed}`, 'now');
   expect(bring()).toBe(0);

@@ -58,15 +58,10 @@ put_doors_back() {
 
 # Whoever has closed the website for visitors opens it again, and a staging website goes on writing to nobody: what comes back
 # changes neither. Only where there was no website does the backup say it.
-its_own=(wp-content/mu-plugins/closed-on-request.php wp-content/mu-plugins/trellane-staging.php)
+its_own() { printf "%s\n" */{,*/,*/*/}{closed-on-request,trellane-staging}.php | grep . || true; } # wp-content may have any name
 leave_own() {
-  local place former
-  for place in "${its_own[@]}"; do
-    former=$kept/${place##*/}
-    if [ -f "$former" ]; then
-      cmp -s "$former" "$place" || { mkdir -p "${place%/*}" && cp -a "$former" "$place"; }
-    elif [ "$only" != "$place" ] && { [ "$only" ] || [ -s "$kept/aside" ]; }; then
-      rm -f "$place"
-    fi
-  done
+  tar -xpf "$kept/its-own.tar"
+  if [ "$only" ] || [ -s "$kept/aside" ]; then
+    its_own | { grep -vxF -e "$only" -f <(tar -tf "$kept/its-own.tar") || true; } | xargs -rd "\n" rm -f
+  fi
 }
