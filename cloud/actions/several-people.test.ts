@@ -5,6 +5,7 @@ import {
   attemptRequests,
   chatRequests,
   replyRequests,
+  scheduleRequests,
   UNCHANGED_SOURCE,
 } from '../../shared/cloud/index.ts';
 import { type Name, type Studio, startStudio } from '../test-studio.ts';
@@ -145,6 +146,46 @@ test('what was allowed is asked anew once its Action was put off', async () => {
     await people.robin.ask(actionRequests.decide, { org, task, body: { action, revision: 1 } });
   expect(await claim('robin')).toMatchObject({ id: task, question: { isAllowed: false } });
 });
+
+test.each([
+  ['june', 'in_progress'],
+  ['ed', 'backlog'],
+] as const)(
+  'what a schedule has queued waits for nobody who can’t have it tried first: taken over by %s, %s',
+  async (name, status) => {
+    const { cloud, org, site, hosting, people, computers, selection, claim } = studio;
+    const { database } = cloud;
+    const values = { workspace_id: org, site_id: site, title: 'Menu', origin: 'human' };
+    const { id } = await database
+      .insertInto('tasks')
+      .values({ ...values, status: 'backlog', source: JSON.stringify({ kind: 'conversation' }) })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    const neighbour = { workspace_id: org, hosting_id: hosting, name: 'Staging' };
+    const { id: stagingSiteId } = await database
+      .insertInto('websites')
+      .values({ ...neighbour, url: `https://${name}.orchardlane.example` })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    const delivery = JSON.stringify({ mode: 'staging', stagingSiteId, instructions: '' });
+    await database.insertInto('workflow_settings').values({ site_id: site, delivery }).execute();
+    const save = async (by: Name, known: object = { revision: 0 }) => {
+      const target = { kind: 'task' as const, id };
+      const plan = { siteId: site, target, cadence: 'weekly' as const, timezone: 'UTC' };
+      const own = { requestId: randomUUID(), deviceId: computers[by], selection, enabled: true };
+      const body = { ...plan, ...own, ...known } as never;
+      return (await people[by].ask(scheduleRequests.save, { org, body })).schedule;
+    };
+    const { id: schedule } = await save('robin');
+    const body = { action: 'run', revision: 1, requestId: randomUUID() } as const;
+    await people.robin.ask(scheduleRequests.act, { org, schedule, body });
+    await save(name, { id: schedule, revision: 1 });
+    await claim(name);
+    const { task } = await people.robin.ask(actionRequests.read, { org, task: id });
+    expect(task.status).toBe(status);
+    await database.deleteFrom('workflow_settings').execute();
+  },
+);
 
 test('whoever answers an Action answers what they were shown, and nothing that was asked since', async () => {
   const { org, people, claim } = studio;

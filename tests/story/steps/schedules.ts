@@ -94,13 +94,15 @@ export const SCHEDULES = [
     who: 'edit',
     to: inUse,
     expected: () => 'either',
-    does: ({ world, person, thing }) =>
-      world.ask(person, skillRequests.configure, {
-        org: thing.org,
+    async does({ world, person, thing }) {
+      const place = { org: thing.org, skill: world.skillOf(thing.org) };
+      const { content } = await world.ask(person, skillRequests.page, place);
+      const use = content?.sites.find(({ id }) => id === thing.id);
+      return world.ask(person, skillRequests.configure, {
+        ...place,
         site: thing.id,
-        skill: world.skillOf(thing.org),
         body: {
-          revision: 0,
+          revision: use?.revision ?? 0,
           enabled: true,
           version: 1,
           parameters: {},
@@ -113,7 +115,8 @@ export const SCHEDULES = [
             selection: SELECTION,
           },
         },
-      }),
+      });
+    },
   }),
   step<Website>({
     name: 'has an agent make its rounds each week at',
