@@ -204,7 +204,7 @@ test.skipIf(!hasSshServer)(
     const round = async () => {
       const { org } = place;
       const selection = { provider: 'codex' as const, model: 'm' };
-      const worker = { userId, deviceId, selection, occasion: 'Schedule' as const };
+      const worker = { userId, deviceId, selection, behind: 'Schedule' as const };
       const look = {
         title: 'Look',
         source: CONVERSATION_SOURCE,

@@ -14,7 +14,7 @@ export const declinedAt = sql<Date | null>`(case when tasks.status = 'declined' 
   select max(created_at) from task_events
   where task_id = tasks.id and details->'current'->>'status' = 'declined'
     and details->'previous'->>'status' is distinct from 'declined'
-    and (kind <> 'decline' or details->'note' is null)
+    and behind = 'person'
 ) end)`;
 
 /** By this all Actions about the same thing are known, in whatever words they were found. */

@@ -1,5 +1,5 @@
 import { sql } from 'kysely';
-import type { ActionSource, ActionStatus } from '../../shared/cloud/index.ts';
+import type { ActionSource, ActionStatus, Behind } from '../../shared/cloud/index.ts';
 import type { AiSelection } from '../../shared/runs/index.ts';
 import type { Database, Row } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -11,7 +11,6 @@ import { takeAlong } from './left-questions.ts';
 import { NEEDS_STAGING } from './route.ts';
 import { changeTask, madeIn, ORDERS } from './steps.ts';
 import {
-  AUTO_RUN,
   demandStillAllowed,
   hasOpenQuestion,
   lockedTask,
@@ -26,8 +25,8 @@ export interface Worker {
   selection: AiSelection;
 }
 
-/** Why an Action was queued, as its history says it: a schedule was due, or somebody wanted its run at once. */
-export type Occasion = 'Schedule' | 'Run now';
+/** Why a schedule has its work done: it was due, or somebody wanted its run at once. */
+export type Occasion = Extract<Behind, 'Schedule' | 'Run now'>;
 
 /** A look that waits for its computer also stands with what the one before has asked. */
 const NOT_BEGUN: readonly ActionStatus[] = ['queued', 'waiting_for_user'];
@@ -36,14 +35,13 @@ const NOT_BEGUN: readonly ActionStatus[] = ['queued', 'waiting_for_user'];
 export async function beginnerOf(database: Database, taskId: string): Promise<'person' | 'round'> {
   const order = await database
     .selectFrom('task_events')
-    .select(sql<string | null>`details->>'note'`.as('note'))
+    .select('behind')
     .where('task_id', '=', taskId)
     .where('kind', 'in', ['generated', ...ORDERS])
     .orderBy('position', 'desc')
     .limit(1)
     .executeTakeFirst();
-  const occasions: readonly (string | null)[] = ['Schedule' satisfies Occasion, AUTO_RUN];
-  return occasions.includes(order?.note ?? null) ? 'round' : 'person';
+  return order?.behind === 'Schedule' || order?.behind === 'Auto-run' ? 'round' : 'person';
 }
 
 /** The same of what somebody's computer wants on a website: for the Action that it carries out there, or for themselves. */
@@ -74,14 +72,14 @@ interface Order {
  */
 export async function assess(
   open: Database,
-  { occasion, ...order }: Order & Partial<Worker> & { occasion?: Occasion },
+  { behind, ...order }: Order & Partial<Worker> & { behind: Behind },
 ): Promise<string> {
   const fields = {
     phase: 'generate',
     user_id: order.userId ?? null,
     device_id: order.deviceId ?? null,
   };
-  const task = await create(open, order, 'queued', fields, occasion);
+  const task = await create(open, order, 'queued', fields, behind);
   return task.id;
 }
 
@@ -102,11 +100,16 @@ export async function carryOut(
     .where('question', 'is not', null)
     .executeTakeFirst();
   if (asking) throw unanswered();
-  const task = await create(open, order, 'recorded', {
+  const words = {
     details: `Carry out the skill “${order.title}” on this website: all that its procedure asks for, with the website’s own settings for it.`,
     acceptance: 'Everything that the procedure asks for is done, and its own checks pass.',
+  };
+  const task = await create(open, order, 'recorded', words, occasion);
+  await queue(open, task, order.userId, {
+    step: 'queued',
+    behind: occasion,
+    sourcePaths: new Set(),
   });
-  await queue(open, task, order.userId, { step: 'queued', note: occasion, sourcePaths: new Set() });
   await give(open, task.id, order);
   return task.id;
 }
@@ -138,7 +141,7 @@ export async function repeat(
     .limit(1)
     .executeTakeFirst();
   if (endedLater) return false;
-  await queue(open, task, worker.userId, { step: 'queued', note: occasion, sourcePaths });
+  await queue(open, task, worker.userId, { step: 'queued', behind: occasion, sourcePaths });
   await give(open, taskId, worker);
   return true;
 }
@@ -176,7 +179,8 @@ export async function withdrawRuns(
           selectFrom('task_events')
             .select('task_events.id')
             .whereRef('task_id', '=', 'tasks.id')
-            .where('kind', 'in', ['approve', 'retry']),
+            .where('kind', 'in', ['approve', 'retry'])
+            .where('behind', '=', 'person'),
         ),
       ),
     )
@@ -195,7 +199,7 @@ export async function withdrawScheduled(
   occasions: readonly Occasion[] = ['Schedule'],
 ) {
   const occasion = sql<Occasion>`(
-    select coalesce(details->>'note', case kind when 'generated' then 'Schedule' end) from task_events
+    select behind from task_events
     where task_id = tasks.id and kind = any(${['generated', ...ORDERS]}::text[])
     order by position desc limit 1
   )`;
@@ -259,7 +263,7 @@ async function create(
   order: Order & Partial<Worker>,
   place: 'recorded' | 'queued',
   fields: object,
-  note?: Occasion,
+  behind: Behind,
 ) {
   const task = await open
     .insertInto('tasks')
@@ -277,7 +281,7 @@ async function create(
     .returningAll()
     .executeTakeFirstOrThrow();
   if (task.waiting) await demandStillAllowed(open, task);
-  await recordEvent(open, task, 'generated', { note });
+  await recordEvent(open, task, 'generated', { behind });
   return task;
 }
 

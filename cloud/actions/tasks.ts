@@ -3,6 +3,7 @@ import type {
   ActionEvent,
   ActionQuestion,
   ActionSource,
+  Behind,
   ListedAction,
   TaskEvent,
   WorkflowSetting,
@@ -215,27 +216,29 @@ export const lastEvent = (open: Database, taskId: string) =>
 
 export interface Happening {
   note?: string | undefined;
+  behind?: Behind | undefined;
   /** Who has worded it so, approved it as it stands, or had their agent write the note in a conversation. */
   writerId?: string | null;
   /** What people have answered, or declined to. */
   question?: ActionQuestion | null;
 }
 
-/** As the history calls what nobody has pressed. */
-export const AUTO_RUN = 'Auto-run';
-
-export const APPROVALS: readonly string[] = ['approve', 'retry'] satisfies ActionEvent[];
-
 /** Tells the Action's history what has happened, and what it was before. */
 export async function recordEvent(
   open: Database,
   task: Task,
   kind: ActionEvent,
-  { note, writerId = null, question }: Happening = {},
+  {
+    behind,
+    note = behind === 'person' ? undefined : behind,
+    writerId = null,
+    question,
+  }: Happening = {},
   before?: Task,
 ) {
   const details = {
     ...(note && { note }),
+    ...(behind && { behind }),
     ...(question && { question }),
     ...(before && { previous: recorded(before) }),
     current: recorded(task),

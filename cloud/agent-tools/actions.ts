@@ -128,7 +128,7 @@ export const ACTION_OPERATIONS = {
             })
             .returningAll()
             .executeTakeFirstOrThrow();
-          await recordEvent(open, task, 'generated', { writerId: user.id });
+          await recordEvent(open, task, 'generated', { behind: 'person', writerId: user.id });
           return { id: task.id, title: fields.title };
         }),
       );
@@ -157,7 +157,7 @@ export const ACTION_OPERATIONS = {
     async run(place, { id, revision, status, note }) {
       const before = await projectTask(place, id);
       const { site_id } = before;
-      const said = { note, writerId: place.user.id };
+      const said = { note, behind: 'person', writerId: place.user.id } as const;
       if (LIVE.includes(status)) await demandPublished(place, before);
       const sourcePaths = await sourcePathsOf(place.services, site_id);
       return changed(place, { id, revision }, async (open, task) => {

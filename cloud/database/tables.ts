@@ -9,6 +9,7 @@ import type {
   AttemptBackup,
   AuthorizationAttempt,
   appOperationRequests,
+  Behind,
   Cadence,
   CloudwaysApplication,
   ConnectorResource,
@@ -479,6 +480,7 @@ export interface Tables {
     kind: string;
     revision: number;
     details: Json<TaskEvent['details']>;
+    behind: GeneratedAlways<Behind | null>;
     writer_id: string | null;
     created_at: Time;
   };

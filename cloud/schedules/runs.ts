@@ -58,7 +58,7 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, occasion, 
   const title = source.skill?.name ?? '';
   const order = { ...worker, workspaceId: workspace_id, siteId: site_id, title, source };
   return kind === 'skill'
-    ? assess(open, order)
+    ? assess(open, { ...order, behind: occasion })
     : carryOut(open, { ...order, scheduleId: schedule.id, occasion });
 }
 

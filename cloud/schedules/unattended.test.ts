@@ -6,7 +6,7 @@ import {
   scheduleRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
-import { withdrawRuns, withdrawScheduled } from '../actions/index.ts';
+import { beginnerOf, withdrawRuns, withdrawScheduled } from '../actions/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { startDueWork } from './due.ts';
 
@@ -281,6 +281,16 @@ test.each([
     expect(await claim()).toBeNull();
   },
 );
+
+test('a look that is due is no person’s, until somebody has it go on', async () => {
+  await dailyLook();
+  await onDay(1);
+  const { id, ...look } = await claimed();
+  expect(await beginnerOf(cloud.database, id)).toBe('round');
+  await report({ id, ...look }, asking);
+  await decide(id, 'retry', { answer: 'Yes.' });
+  expect(await beginnerOf(cloud.database, id)).toBe('person');
+});
 
 test('later looks know what people have answered, and what they have declined', async () => {
   await dailyLook();

@@ -35,7 +35,7 @@ export async function runAgent(
     workspaceId: instance.workspace_id,
     siteId,
     title: agent.name,
-    occasion,
+    behind: occasion,
     source: agentSource(agent, { siteId, agentId: agent.id, revision, parameters, extraContext }),
   });
 }

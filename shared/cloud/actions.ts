@@ -376,6 +376,10 @@ export type ActionEvent =
   | (typeof UNFINISHED)[number]
   | ActionDecision;
 
+/** Who can have an Action made, ordered or decided: people themselves, or what they have planned and switched on. */
+const BEHIND = ['person', 'Schedule', 'Run now', 'Auto-run'] as const;
+export type Behind = (typeof BEHIND)[number];
+
 const recordedFields = z.object({ ...editable, status }).partial();
 const taskEvent = z.object({
   id: z.string(),
@@ -384,6 +388,8 @@ const taskEvent = z.object({
   created_at: time,
   details: z.object({
     note: z.string().optional(),
+    /** Nobody, where the service or a computer tells how the work goes. */
+    behind: z.enum(BEHIND).optional().catch(undefined),
     previous: recordedFields.optional(),
     current: recordedFields.optional(),
   }),

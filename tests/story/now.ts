@@ -190,7 +190,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .where(({ or, and, eb }) =>
         or([
           and([
-            eb(sql`details->>'note'`, 'in', ['Auto-run', 'Schedule', 'Run now']),
+            eb('behind', 'in', ['Auto-run', 'Schedule', 'Run now']),
             eb('kind', '!=', 'generated'),
           ]),
           // Whoever declines work has it taken off the websites, too.
