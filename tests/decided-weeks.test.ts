@@ -38,7 +38,7 @@ test('twelve weeks of rounds do nothing that a person has settled, and all that 
   let week = 0;
   let urgent: Thing | undefined;
   /** How the work of this week ends early, if it does. */
-  let trouble: 'away' | 'limit' | undefined;
+  let trouble: 'away' | 'limit' | 'outage' | undefined;
   /** Of each thing the weeks in which a computer has worked on it. */
   const worked: Partial<Record<Thing, number[]>> = {};
   const titles = new Map<string, Thing>();
@@ -60,7 +60,7 @@ test('twelve weeks of rounds do nothing that a person has settled, and all that 
       worked[thing] = [...(worked[thing] ?? []), week];
       if (trouble === 'limit') return trouble;
       website.there.delete(thing);
-      if (thing === 'theme') website.status = 500;
+      if (thing === 'theme' || trouble === 'outage') website.status = 500;
       return 'done';
     },
   });
@@ -123,6 +123,19 @@ test('twelve weeks of rounds do nothing that a person has settled, and all that 
         urgent = 'transients';
       },
     },
+    // The next round finds it answering, and only its check is made again.
+    11: {
+      before() {
+        website.forms = '1.4';
+        website.there.add('forms');
+        trouble = 'outage';
+      },
+      async after() {
+        const [update] = await about('forms');
+        expect(update?.error).toContain('homepage');
+        website.status = 200;
+      },
+    },
   };
   for (week = 1; week <= 12; week++) {
     await pass(database, 7 * DAY);
@@ -133,7 +146,7 @@ test('twelve weeks of rounds do nothing that a person has settled, and all that 
   }
   pages.close();
 
-  expect(worked).toEqual({ intruder: [4], theme: [5], forms: [7, 9] });
+  expect(worked).toEqual({ intruder: [4], theme: [5], forms: [7, 9, 11] });
   const standing = Object.fromEntries(
     await Promise.all(
       Object.keys(THINGS).map(async (thing) => [
@@ -147,7 +160,7 @@ test('twelve weeks of rounds do nothing that a person has settled, and all that 
     pictures: ['backlog'],
     intruder: ['ready_for_review'],
     theme: ['restored'],
-    forms: ['ready_for_review', 'complete'],
+    forms: ['ready_for_review', 'complete', 'complete'],
   });
 }, 120_000);
 

@@ -38,6 +38,8 @@ interface Decision extends Partial<ActionFields> {
   seen?: string | undefined;
   /** Nobody has pressed anything. */
   behind?: 'Auto-run';
+  /** Where it goes on with another phase than the one in which it has stopped. */
+  phase?: Task['phase'] | undefined;
 }
 
 /** What brings work for a computer, and an Action's change to its branch. */
@@ -63,9 +65,9 @@ export const goOnByItself = async (
   store: Store,
   { id, revision }: Task,
   userId: string,
-  selection?: AiSelection | null,
+  { selection, phase }: Partial<Pick<Task, 'selection' | 'phase'>> = {},
 ) => {
-  const order = { action: 'retry', revision, behind: 'Auto-run' } as const;
+  const order = { action: 'retry', revision, behind: 'Auto-run', phase } as const;
   await decide(store, id, userId, { ...order, ...(selection && { selection }) }).catch((error) => {
     if (!isAnswer(error)) throw error;
   });
@@ -91,7 +93,8 @@ async function decideNow(...[store, taskId, userId, decision]: Parameters<typeof
   // What it has changed there would wait for a review that never comes.
   const isMoving = isBegun && (await hasLostStaging(store.database, before));
   if (isMoving) await takeBackQuietly(store, before, workerId);
-  const goesOn = await goingOn(store, before, workerId, { action, isMoving });
+  const { phase = before.phase } = decision;
+  const goesOn = await goingOn(store, { ...before, phase }, workerId, { action, isMoving });
   const apply = async (open: Database) => {
     const task = await lockedTask(open, taskId);
     demandDecidable(task, decision);

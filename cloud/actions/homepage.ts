@@ -4,6 +4,9 @@ import type { Services } from '../http/route.ts';
 
 type Parts = Pick<Services, 'database'> & { servers: Pick<Services['servers'], 'visit'> };
 
+/** The check that visitors get it, as an Action's page names it. */
+export const HOMEPAGE = 'Visitors get the homepage';
+
 const PATIENCE = 8000;
 /** A server may be busy for a moment. */
 const PAUSE = 3000;

@@ -12,12 +12,13 @@ import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Attempt, heldAttempt } from './attempts.ts';
 import { isLeftOnStaging } from './branches/index.ts';
+import { uncheckedWork } from './checked-again.ts';
 import { goOnByItself } from './decisions.ts';
 import { takeOffNow } from './declined.ts';
 import { filesChangedSince } from './delivered-files.ts';
 import { endAttempt } from './failed.ts';
 import { completeOlder, propose } from './findings.ts';
-import { faultOf } from './homepage.ts';
+import { faultOf, HOMEPAGE } from './homepage.ts';
 import { comeAgain, endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { endNeedless } from './removals.ts';
@@ -135,9 +136,13 @@ export async function acceptReport(
         await judge(open, task, outcome, attempt.site_id);
     }
   });
-  if (!goOn.length) return;
+  if (attempt.phase !== 'generate' || disposition) return;
+  const unchecked = await uncheckedWork(store, attempt.site_id);
+  if (!goOn.length && !unchecked.length) return;
   const { selection } = await taskOf(store.database, attempt.task_id);
-  for (const task of goOn) await goOnByItself(store, task, attempt.user_id, selection);
+  for (const task of goOn) await goOnByItself(store, task, attempt.user_id, { selection });
+  for (const task of unchecked)
+    await goOnByItself(store, task, attempt.user_id, { selection, phase: 'qa' });
 }
 
 /** A homepage that answered before the work and gives no page now has failed, whatever else was seen. */
@@ -147,7 +152,7 @@ async function brokenSince(services: Parameters<typeof faultOf>[0], attempt: Att
   const fault = await faultOf(services, attempt.site_id);
   return (
     fault && {
-      name: 'Visitors get the homepage',
+      name: HOMEPAGE,
       passed: false,
       evidence: `It answered before this work. Now it gives ${fault}.`,
     }
