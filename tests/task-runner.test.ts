@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -531,6 +531,25 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await work).toEqual({ id, finished: true });
     expect(readFileSync(style, 'utf8')).toBe(deployed);
   });
+
+  test.each(['assets', 'core/wp-content'])(
+    'knows its files again where WordPress has its contents in %s',
+    async (contents) => {
+      const { read, decide, text } = await committed('/* Moved */', false);
+      await decide({ action: 'backlog' });
+      const settings = readFileSync(siteFile('wp-config.php'), 'utf8');
+      const named = `\ndefine( 'WP_CONTENT_DIR', '${siteFile(contents)}' );\n`;
+      if (contents === 'assets') appendFileSync(siteFile('wp-config.php'), named);
+      mkdirSync(dirname(siteFile(contents)), { recursive: true });
+      renameSync(siteFile('wp-content'), siteFile(contents));
+      const style = siteFile(`${theme.replace('wp-content', contents)}/style.css`);
+      expect((await read()).live).toMatchObject({ files: 'nothing' });
+      writeFileSync(style, `/* By hand */\n${text}`);
+      expect((await read()).live).toMatchObject({ files: 'all' });
+      renameSync(siteFile(contents), siteFile('wp-content'));
+      writeFileSync(siteFile('wp-config.php'), settings);
+    },
+  );
 
   test('names what a deployment has brought to its website before it began there', async () => {
     const style = siteFile(`${theme}/style.css`);

@@ -20,8 +20,10 @@ const MOST_BYTES = 4 * 1024 * 1024;
  */
 const LOOK = `
 function id($text) { return sha1("blob " . strlen($text) . "\\0" . $text); }
-$folders = array_merge(array(".", "wp-content", "wp-content/mu-plugins"),
-  glob("wp-content/themes/*") ?: array(), glob("wp-content/plugins/*") ?: array());
+$folders = array(".");
+foreach (empty($argv[2]) ? glob(is_dir("wp-content") ? "wp-content" : "*/wp-content") : array($argv[2]) as $contents)
+  $folders = array_merge($folders, array($contents, "$contents/mu-plugins"),
+    glob("$contents/themes/*") ?: array(), glob("$contents/plugins/*") ?: array());
 echo "\\t[\\n";
 foreach ($folders as $folder)
   foreach (json_decode(base64_decode($argv[1])) as $path) {
@@ -34,8 +36,13 @@ foreach ($folders as $folder)
   }
 // Without this an answer that was cut off would pass for a whole one.
 echo "\\t", json_encode(array("", "", array())), "]\\n";`;
-/** Whoever names another website's files in the repository may not read them. */
-const LEAVE_OTHERS_OUT = `{ ${OWN_WEBSITE}
+/**
+ * Settings are read only where they may name another folder for the contents. Whoever names another website's files in the
+ * repository may not read them.
+ */
+const THERE = `"$(if [ ! -d wp-content ] || grep -qs WP_CONTENT_DIR wp-config.php ../wp-config.php; then
+  wp config get WP_CONTENT_DIR 2>/dev/null </dev/null | tail -n 1
+fi)" | { ${OWN_WEBSITE}
 while IFS= read -r file; do in_another "\${file%\t*}" || printf '%s\\n' "\${file##*\t}"; done; }`;
 const looked = z.array(z.tuple([z.string(), z.string(), z.array(z.string())]));
 
@@ -86,14 +93,14 @@ export async function filesOnWebsite(
     ids.find((id) => known[path]?.includes(id));
 
   const signal = AbortSignal.timeout(limit);
-  async function tell(script: string, about: readonly string[], sieve = 'cat') {
+  async function tell(script: string, about: readonly string[], rest = '') {
     const argument = quoted(Buffer.from(JSON.stringify(about)).toString('base64'));
-    const command = `${quoted(server?.php || 'php')} -r ${quoted(script)} -- ${argument} | ${sieve}`;
+    const command = `${quoted(server?.php || 'php')} -r ${quoted(script)} -- ${argument} ${rest}`;
     const order = { command: byOwner(command), signal, mostBytes: MOST_BYTES };
     const answer = server && (await services.servers.run(server, order).catch(() => undefined));
     return parsedJson(answer?.stdout ?? '');
   }
-  const told = looked.safeParse(await tell(LOOK, asked, LEAVE_OTHERS_OUT)).data;
+  const told = looked.safeParse(await tell(LOOK, asked, THERE)).data;
   if (!told) return;
   const found = new Map<string, Map<string, string[]>>();
   for (const [folder, path, ids] of told)
