@@ -240,7 +240,7 @@ test('what takes declined work off a website does so also after it was declined 
   await world.robin.ask(attemptRequests.fail, { org: world.org, task: removal.id, body });
   for (const action of ['decline', 'update', 'approve'] as const) await decide(removal.id, action);
   await finish(computer);
-  expect((await read(removal.id)).status).toBe('ready_for_review');
+  expect((await read(removal.id)).status).toBe('complete');
   expect(shown[world.site]).toEqual(await held('main'));
 });
 

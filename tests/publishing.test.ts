@@ -989,7 +989,7 @@ test('what was declined leaves the live website with one delivery that follows',
   const check = await claimed(world);
   expect(check?.id).toBe(id);
   await report(id, check?.attempt ?? '', [{ name: 'Gone', passed: true, evidence: '' }]);
-  expect((await read(id)).task.status).toBe('ready_for_review');
+  expect((await read(id)).task.status).toBe('complete');
   await takeOffLeft(world.cloud);
   expect(await claimed(world)).toBeNull();
 });

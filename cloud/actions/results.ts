@@ -226,8 +226,8 @@ async function judge(
     return;
   }
   const { stage, isRemoval } = task.delivery ?? {};
-  // There is nothing to publish.
-  if (stage === 'staging' && isRemoval) {
+  // People have decided about that already.
+  if (isRemoval) {
     const removed = { to: 'complete', outcome, live: null } as const;
     await changeTask(open, task, 'verified', removed, { note: outcome.summary });
     return;
