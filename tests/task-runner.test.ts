@@ -631,6 +631,36 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await read()).toMatchObject({ status: 'needs_approval', live: { files: 'nothing' } });
   });
 
+  test('is held up by what somebody has changed in declined work only where it needs a file of that', async () => {
+    const { person, site } = websites;
+    const functions = siteFile(`${theme}/functions.php`);
+    const line = '/* Unwanted */\n#edit source/functions.php // Unwanted';
+    const { id, desk, decide } = await committed(line, true);
+    expect(await desk.next()).toEqual({ id, finished: true });
+    appendFileSync(functions, '// By hand');
+    for (const action of ['backlog', 'decline'] as const) await decide({ action });
+    const stops = { error: expect.stringContaining('functions.php on the website itself') };
+    const removal = await desk.next();
+    expect(removal).toMatchObject(stops);
+    const of = { org: site.workspace_id, task: 'id' in removal ? removal.id : '' };
+    await person.ask(actionRequests.decide, { ...of, body: { action: 'decline', revision: 1 } });
+
+    const details = `#edit source/notes.txt Free\n#deploy ${theme}`;
+    const free = await approved({ details, target: 'style.css' });
+    for (const _ of ['prepared', 'brought', 'checked'])
+      expect(await desk.next()).toEqual({ id: free.id, finished: true });
+    expect(readFileSync(siteFile(`${theme}/notes.txt`), 'utf8')).toContain('Free');
+    expect(readFileSync(functions, 'utf8')).toMatch(/Unwanted\s+\/\/ By hand/);
+    expect(readFileSync(siteFile(`${theme}/style.css`), 'utf8')).toContain('Unwanted');
+
+    await approved({ details: '#edit source/style.css /* New */', target: 'style.css' });
+    expect(await desk.next()).toMatchObject({ finished: true });
+    // No deployment can be on its way any more.
+    const created_at = new Date('2020-01-01');
+    await websites.cloud.database.updateTable('task_events').set({ created_at }).execute();
+    expect(await desk.next()).toMatchObject(stops);
+  }, 240_000);
+
   test('is checked by the files as they stand there, also where somebody has brought newer ones', async () => {
     const { person, site } = websites;
     const { id, desk, text } = await committed('/* Checked */', true);

@@ -32,3 +32,13 @@ export const pathsOf = (
   const { files = [], removed = [] } = delivery?.artifact ?? {};
   return [...files.map(({ path }) => path), ...removed];
 };
+
+/** The same with others in the place of its own, and besides them. */
+export function withFiles(artifact: Artifact, newer: Artifact): Artifact {
+  const others = pathsOf({ artifact: newer });
+  const files = artifact.files.filter(({ path }) => !others.includes(path));
+  const removed = artifact.removed?.filter((path) => !others.includes(path)) ?? [];
+  const gone = [...removed, ...(newer.removed ?? [])];
+  const { removed: _, ...same } = artifact;
+  return { ...same, files: [...files, ...newer.files], ...(gone.length > 0 && { removed: gone }) };
+}

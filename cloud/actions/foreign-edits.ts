@@ -1,7 +1,8 @@
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
+import { pathsOf } from './artifact.ts';
 import type { Attempt } from './attempts.ts';
-import { asItStandsThere } from './delivered-files.ts';
+import { asItStandsThere, bringing } from './delivered-files.ts';
 import type { Task } from './tasks.ts';
 import { filesOnWebsite, type WebsiteFile } from './website-files.ts';
 
@@ -12,40 +13,51 @@ const DEPLOYMENT = 5 * 60_000;
 
 /**
  * The way of an Action to its website, as its worker has to know it now. What a deployment has brought there already stays
- * as it is. Refuses to replace a file of which no version of the repository is like it, unless the person wants that. A check
- * gets the files as they stand there, where they have what the Action has changed.
+ * as it is, and so does declined work in which somebody has changed a file on the website itself. Refuses to replace such a
+ * file for the Action's own change, unless the person wants that. A check gets the files as they stand there, where they have
+ * what the Action has changed.
  */
 export async function deliveryThere(
   services: Services,
   attempt: Attempt,
   task: Task,
 ): Promise<Task['delivery']> {
-  const { delivery } = task;
-  if (attempt.phase === 'prepare' || !delivery?.artifact) return delivery;
-  const files = await filesOnWebsite(services, { task, siteId: attempt.site_id, limit: LIMIT });
+  const { delivery: own } = task;
+  if (attempt.phase === 'prepare' || !own?.artifact) return own;
+  const look = (delivery: Task['delivery']) =>
+    filesOnWebsite(services, {
+      task: { ...task, delivery },
+      siteId: attempt.site_id,
+      limit: LIMIT,
+    });
   if (attempt.phase === 'qa') {
     const standing = await asItStandsThere(services, attempt, task);
-    return withFilesOf(standing, files?.filter(({ hasChange }) => hasChange) ?? []);
+    return withFilesOf(standing, (await look(own))?.filter(({ hasChange }) => hasChange) ?? []);
   }
-  const foreign = files?.filter(({ isForeign }) => isForeign) ?? [];
-  if (!foreign.length) return delivery;
+  const whole = await bringing(services, { attempt, task });
+  const foreign = (await look(whole))?.filter(({ isForeign }) => isForeign) ?? [];
   const deployed = foreign.filter(({ hasChange }) => hasChange);
   const others = foreign.filter(({ hasChange }) => !hasChange);
-  const ids = others.flatMap(({ id }) => id ?? []);
-  const isWanted = ids.every((id) => delivery.replaces?.includes(id));
-  if (!isWanted) {
+  const kept = others.filter(({ id = '' }) => !own.replaces?.includes(id)).map(({ path }) => path);
+  const edited = [...(attempt.source?.edited ?? []), ...kept];
+  const delivery = kept.length ? await bringing(services, { attempt, task, edited }) : whole;
+  const paths = pathsOf(delivery);
+  if (kept.some((path) => paths.includes(path))) {
     if (await mayStillCome(services, task))
       throw new Refusal(
         503,
         'A deployment of the repository may still be on its way to the website. This Action waits for it, five minutes at most.',
       );
-    await save(services, task, { ...delivery, foreign: ids });
+    const replaced = others.filter(({ path }) => paths.includes(path));
+    await save(services, task, { ...own, foreign: replaced.flatMap(({ id }) => id ?? []) });
     throw new Refusal(
       409,
-      `Somebody, or a deployment, has changed ${others.map(({ path }) => path).join(', ')} on the website itself. That stays as it is. Bring it to the repository, or let this Action replace it.`,
+      `Somebody, or a deployment, has changed ${replaced.map(({ path }) => path).join(', ')} on the website itself. That stays as it is. Bring it to the repository, or let this Action replace it.`,
     );
   }
-  return deployed.length ? save(services, task, withFilesOf(delivery, deployed)) : delivery;
+  if (!deployed.length) return delivery;
+  await save(services, task, withFilesOf(own, deployed));
+  return withFilesOf(delivery, deployed);
 }
 
 function withFilesOf<Way extends Task['delivery']>(delivery: Way, there: readonly WebsiteFile[]) {
@@ -70,11 +82,9 @@ const mayStillCome = async ({ database }: Services, { id }: Task) =>
     .limit(1)
     .executeTakeFirst()) !== undefined;
 
-async function save({ database }: Services, { id }: Task, delivery: NonNullable<Task['delivery']>) {
-  await database
+const save = ({ database }: Services, { id }: Task, delivery: Task['delivery']) =>
+  database
     .updateTable('tasks')
     .set({ delivery: JSON.stringify(delivery) })
     .where('id', '=', id)
     .execute();
-  return delivery;
-}

@@ -5,8 +5,9 @@ import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
 import { isStillAllowed } from '../rights/index.ts';
-import { type Artifact, artifactAt, pathsOf } from './artifact.ts';
-import { filesLeft } from './branches/index.ts';
+import { type Artifact, artifactAt, pathsOf, withFiles } from './artifact.ts';
+import type { Attempt } from './attempts.ts';
+import { broughtTo, filesLeft } from './branches/index.ts';
 import { changedWebsite } from './claimable.ts';
 import { computersOf, hasModel } from './computers.ts';
 import { changeTask, madeIn } from './steps.ts';
@@ -44,8 +45,9 @@ export async function removeDeclined(store: Store, task: Task, userId: string): 
     const isRemoved = await inTurn(database, `declined work on website ${siteId}`, async () => {
       const head = await repository.headOf(branch, 'now');
       if (!head) return true;
-      const standing = { task, changes: commitsOf(task), siteId, head };
-      const left = await filesLeft(database, repository, standing);
+      const brought = await broughtTo(database, siteId);
+      const standing = { task, changes: commitsOf(task), siteId, brought, head };
+      const left = await filesLeft(repository, standing);
       if (!left.length) return true;
       if (await isUnderWay(database, siteId)) return false;
       const artifact = await artifactAt(source, head, new Set(left));
@@ -98,6 +100,13 @@ async function order(database: Database, { task, userId, place, artifact }: Orde
       .where('site_id', '=', site_id)
       .where('user_id', '=', userId)
       .executeTakeFirst();
+    const known = waiting?.delivery?.artifact;
+    if (known)
+      await open
+        .updateTable('tasks')
+        .set({ delivery: JSON.stringify({ ...delivery, artifact: withFiles(known, artifact) }) })
+        .where('id', '=', waiting.id)
+        .execute();
     const removal =
       waiting ??
       (await open
@@ -151,10 +160,9 @@ const waitingRemovals = (open: Database, siteId: string) =>
     .forUpdate();
 
 /** Another delivery has brought a website these files, and with them what some removals were to bring. */
-export async function endNeedless(open: Database, siteId: string, delivery: Task['delivery']) {
-  const brought = pathsOf(delivery);
-  for (const removal of await waitingRemovals(open, siteId).execute())
-    if (pathsOf(removal.delivery).every((path) => brought.includes(path)))
+export async function endNeedless(open: Database, { site_id, source }: Attempt) {
+  for (const removal of await waitingRemovals(open, site_id).execute())
+    if (pathsOf(removal.delivery).every((path) => source?.paths?.includes(path)))
       await changeTask(open, removal, 'progress', { to: 'complete', live: null }, { note: TAKEN });
 }
 

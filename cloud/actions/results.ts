@@ -129,7 +129,7 @@ export async function acceptReport(
         const done = { outcome, live: await allLive(open, task, attempt) };
         if (changedSince.length) return bringAgain(open, task, { ...done, files: changedSince });
         await changeTask(open, task, 'implemented', done, { note: summary });
-        await endNeedless(open, attempt.site_id, task.delivery);
+        await endNeedless(open, attempt);
         return;
       }
       case 'qa':

@@ -85,6 +85,11 @@ export interface Repository {
   holds(commit: string, earlier: string): Promise<boolean>;
   /** The files that differ between two commits. */
   changedBetween(one: string, other: string): Promise<string[]>;
+  /** Those files that a commit has otherwise than an earlier one, which may be gone. However many there are, Git begins once. */
+  changedSince(
+    commit: string,
+    files: readonly { path: string; earlier: string }[],
+  ): Promise<string[]>;
   /** By their paths, the Git ids of all that files have been, in the history of commits but for that of another one. */
   versionsIn(history: History): Promise<Record<string, string[]>>;
   /** The commit that another one, which may be named by its first letters, was made on. */
@@ -268,6 +273,25 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
     async changedBetween(one, other) {
       const order = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', one, other];
       return (await git(folder, ...order)).split('\0').filter(Boolean);
+    },
+
+    async changedSince(commit, files) {
+      const names = files.flatMap(({ path, earlier }) => [
+        `${commit}:${path}`,
+        `${earlier}:${path}`,
+        earlier,
+      ]);
+      const order = ['cat-file', '--batch-check=%(objectname)'];
+      const told = names.length ? await gitWith(folder, `${names.join('\n')}\n`, ...order) : '';
+      const ids = told
+        .toString()
+        .split('\n')
+        .map((line) => (COMMIT.test(line) ? line : undefined));
+      const changed = files.filter((_, at) => {
+        const [now, before, isThere] = ids.slice(3 * at);
+        return !isThere || now !== before;
+      });
+      return changed.map(({ path }) => path);
     },
 
     async versionsIn({ of, without, paths = [] }) {

@@ -473,7 +473,10 @@ async function decideAtRandom(
 }
 
 /** By a command, as all files come to a website. */
-async function noteCommand({ cloud: { database }, org, site }: PublishingWorld, attempt = '') {
+export async function noteCommand(
+  { cloud: { database }, org, site }: PublishingWorld,
+  attempt = '',
+) {
   const { user_id } = await database
     .selectFrom('task_attempts')
     .select('user_id')

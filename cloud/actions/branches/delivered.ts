@@ -65,6 +65,8 @@ interface Standing {
   /** Its own, oldest first. */
   changes: Commits;
   siteId: string;
+  /** What that website was brought. */
+  brought: ReadonlyMap<string, Brought>;
   /** The commit from which the website gets its files. */
   head: string;
 }
@@ -74,11 +76,9 @@ interface Standing {
  * last delivery, whoever has brought it.
  */
 export async function filesLeft(
-  database: Database,
   repository: Repository,
-  { task, changes, siteId, head }: Standing,
+  { task, changes, siteId, brought, head }: Standing,
 ): Promise<string[]> {
-  const brought = await broughtTo(database, siteId);
   const { live } = task;
   const revisionsOf = (path: string): string[] => {
     const { at, revisions = [] } = brought.get(path) ?? {};
@@ -129,58 +129,67 @@ interface Delivery {
   task: Pick<Task, 'id' | 'site_id' | 'delivery'>;
   siteId: string;
   head: string;
+  /** What somebody else has changed on the website itself since. */
+  edited?: readonly string[] | undefined;
 }
 
 /**
  * All that an Action has to bring to a website with its own files, so that this has nothing by halves: one file of a change
- * without another may take it down. These are the files of declined work that still stand there, and those of changes of
- * which it brings a part.
+ * without another may take it down. These are the files of changes of which it brings a part, and of declined work that still
+ * stands there. Where somebody has edited one of those, that work stays as it is, unless the Action needs a file of it.
  */
 export async function filesToBring(
   database: Database,
   repository: Repository,
-  { task, siteId, head }: Delivery,
+  { task, siteId, head, edited = [] }: Delivery,
 ): Promise<Set<string>> {
   const role = roleOf(task);
   const all = await changedBy(database, task);
   const brought = await broughtTo(database, siteId);
   const paths = all.flatMap((action) => action.paths);
   const otherwise = await differing(repository, brought, { paths, head });
-  const files = new Set(pathsOf(task.delivery));
+  const own = new Set(pathsOf(task.delivery));
   const wholes: string[][] = [];
+  const declined: string[][] = [];
   for (const { status, open_changes, changes, paths, ...action } of all) {
-    if (!paths.some((path) => otherwise.has(path))) continue;
+    // Most Actions of an old website have nothing to add, and Git takes long to tell about each.
+    if (!paths.some((path) => otherwise.has(path) && !own.has(path))) continue;
     const isHeld = open_changes?.some(({ on }) => on.includes(role));
-    const standing = { task: action, changes, siteId, head };
-    if (isHeld || (status !== 'declined' && !open_changes?.length))
-      wholes.push(await filesOf(repository, changes));
+    if (isHeld || (status !== 'declined' && !open_changes?.length)) wholes.push(paths);
     else if (status === 'declined')
-      for (const path of await filesLeft(database, repository, standing)) files.add(path);
+      declined.push(await filesLeft(repository, { task: action, changes, siteId, brought, head }));
   }
-  for (let before = -1; before < files.size; ) {
-    before = files.size;
-    for (const whole of wholes)
-      if (whole.some((path) => files.has(path)))
-        for (const path of whole) if (otherwise.has(path)) files.add(path);
+  wholes.push(...declined);
+  for (const path of declined.flat()) otherwise.add(path);
+  const withWholes = (some: Iterable<string>) => {
+    const files = new Set(some);
+    for (let before = -1; before < files.size; ) {
+      before = files.size;
+      for (const whole of wholes)
+        if (whole.some((path) => files.has(path)))
+          for (const path of whole) if (otherwise.has(path)) files.add(path);
+    }
+    return files;
+  };
+  let files = withWholes(own);
+  for (const left of declined) {
+    const more = withWholes([...files, ...left]);
+    if (!edited.some((path) => more.has(path))) files = more;
   }
   return files;
 }
 
-/** Those of the files that a website may have otherwise than a commit, or that nobody has brought there. */
+/** Those of the files that a website may have otherwise than a commit, or that nobody has brought there for certain. */
 async function differing(
   repository: Repository,
   brought: ReadonlyMap<string, Brought>,
   { paths, head }: { paths: readonly string[]; head: string },
 ): Promise<Set<string>> {
-  const revisionsOf = (path: string) => brought.get(path)?.revisions ?? [];
-  const found = new Set(paths.filter((path) => !revisionsOf(path).length));
-  const look = async (revision: string) => {
-    const isKnown = await repository.has(revision);
-    const changed = isKnown ? await repository.changedBetween(revision, head) : paths;
-    for (const path of changed) if (revisionsOf(path).includes(revision)) found.add(path);
-  };
-  await Promise.all([...new Set(paths.flatMap(revisionsOf))].map(look));
-  return found;
+  const known = [...new Set(paths)].flatMap((path) =>
+    (brought.get(path)?.revisions ?? []).map((earlier) => ({ path, earlier })),
+  );
+  const unsure = paths.filter((path) => !brought.get(path)?.at);
+  return new Set([...unsure, ...(await repository.changedSince(head, known))]);
 }
 
 /** What a website's Actions have changed in its repository. */

@@ -2,7 +2,7 @@ import type { Move, Store } from '../../github/index.ts';
 import { type Artifact, artifactAt, pathsOf } from '../artifact.ts';
 import type { Task } from '../tasks.ts';
 import { type ActionsChange, type BranchRole, openChanges, roleOf, rolesOf } from './changes.ts';
-import { filesLeft } from './delivered.ts';
+import { broughtTo, filesLeft } from './delivered.ts';
 import { madeAnew } from './publish.ts';
 import {
   moveBranches,
@@ -38,8 +38,9 @@ async function leave(
   const siteId = (role === roleOf(task) && task.delivery?.targetSiteId) || task.site_id;
   if (!from) return true;
   const { head, builtUpon } = await takeBackOn(branches, from, own);
-  const standing = { task, changes: own, siteId, head };
-  if ((await filesLeft(store.database, repository, standing)).length) return true;
+  const brought = await broughtTo(store.database, siteId);
+  if ((await filesLeft(repository, { task, changes: own, siteId, brought, head })).length)
+    return true;
   const isGone = (change: ActionsChange) => own.includes(change) && !builtUpon.includes(change);
   const openAfter = open.map((change) => (isGone(change) ? without(change, role) : change));
   const isOnStaging = openAfter.some(

@@ -77,7 +77,7 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
       throw new Error('Follow-up limit reached; review the conversation before retrying.');
     // An AI tool that was stopped has forgotten the rest.
     prompt = question
-      ? firstPrompt({ ...facts, task: { ...task, question } }, followUps)
+      ? firstPrompt({ ...facts, task: { ...facts.task, question } }, followUps)
       : followUpPrompt(facts, report, followUps);
     previousMessageId = question ? undefined : view.id();
   }

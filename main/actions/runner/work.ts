@@ -42,6 +42,8 @@ export async function carryOut(attempt: Attempt) {
   }
   attempt.access = access;
   const session = access.granted;
+  // Somebody may have changed the website since it was claimed.
+  const delivery = session.delivery ?? task.delivery;
   signal.throwIfAborted();
   const setUp = { id: 'setup', name: 'prepare_workspace' };
   view.note({ step: { ...setUp, state: 'running' } });
@@ -55,8 +57,7 @@ export async function carryOut(attempt: Attempt) {
     : await ownFolder(attempt);
   const reviewed = phase === 'prepare' ? await readReviewed(attempt) : undefined;
   const source = reviewed && (await layOutSource(attempt, folder, reviewed));
-  if (executes || phase === 'qa')
-    await layOutReviewed(folder, (session.delivery ?? task.delivery)?.artifact);
+  if (executes || phase === 'qa') await layOutReviewed(folder, delivery?.artifact);
   const websiteName = String(Object(session.context.website).name ?? '');
   const pinnedProcedures = await pinProcedures(folder, task.source, websiteName);
   const asker = { orgId: options.orgId, website: websiteName, title: task.title };
@@ -86,7 +87,7 @@ export async function carryOut(attempt: Attempt) {
     asker,
     note: backedUp.note,
     facts: {
-      task,
+      task: { ...task, delivery },
       website: session.context,
       pinnedProcedures,
       localRuntime: source?.local?.runtime,
