@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, cpSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
@@ -100,11 +100,18 @@ export async function startPlaces() {
       manner = now;
     },
 
+    /** Somebody changes it there, past everybody else. */
+    changeByHand(url: string, path: string, line: string) {
+      const marks = files.find((one) => one.url === url)?.file;
+      if (marks) appendFileSync(join(dirname(marks), THEME, path), line);
+    },
+
     clear() {
       manner = 'at once';
       endCommands();
       for (const { file } of files) {
         rmSync(file, { force: true });
+        rmSync(join(dirname(file), THEME, 'parts'), { recursive: true, force: true });
         cpSync('shared/example-theme', join(dirname(file), THEME), { recursive: true });
       }
     },

@@ -1,6 +1,7 @@
 import { IN_REVIEW, localRoute } from '../../shared/cloud/index.ts';
 import type { LeftOut } from './left-out.ts';
 import type { Action, Now } from './now.ts';
+import { FUNCTIONS, requiredBy } from './steps/code.ts';
 import { orderFor, type World } from './world.ts';
 
 interface Truth {
@@ -31,6 +32,15 @@ export const TRUTHS: readonly Truth[] = [
               ),
           )
           .map((mark) => `${mark} on ${name}`),
+      ),
+  },
+  {
+    sentence: 'A website has every file that its code requires.',
+    against: ({ websites }, { places }) =>
+      websites.flatMap(({ name, url }) =>
+        requiredBy(places.codeOn(url, FUNCTIONS))
+          .filter((path) => !places.codeOn(url, path))
+          .map((path) => `${path} on ${name}`),
       ),
   },
   {

@@ -1,16 +1,33 @@
 import { sourceOfWebsite } from '../../../cloud/github/index.ts';
 import type { Work, World } from '../world.ts';
 
-/** All Actions that are about code change these three, as one change. People change the first by hand, too. */
+/** Actions that are about code change these three, as one change, or only the first. People change that by hand, too. */
 export const SOURCE_FILES = ['style.css', 'functions.php', 'templates/index.html'] as const;
-export const [SOURCE_FILE] = SOURCE_FILES;
+export const [SOURCE_FILE, FUNCTIONS] = SOURCE_FILES;
+
+type Change = Pick<Work['task'], 'id' | 'title'>;
+const numberIn = (title: string) => Number(/\d+/.exec(title)?.[0] ?? 0);
+
+/** Those of them that an Action changes. */
+export const filesOf = ({ title }: Pick<Change, 'title'>): readonly string[] =>
+  numberIn(title) % 3 ? SOURCE_FILES : [SOURCE_FILE];
+
+/** The file that it brings besides, which its line in the functions requires. */
+export const partOf = ({ id }: Pick<Change, 'id'>) => `parts/${id}.php`;
+export const requiredBy = (functions: string) => functions.match(/parts\/\S+\.php/g) ?? [];
 
 /** With one line of this work, wherever that belongs: others change the same file. */
-export function withLine(content: string, { id, title }: Pick<Work['task'], 'id' | 'title'>) {
+export function withLine(content: string, { id, title }: Change, path = '') {
   const lines = content.split('\n').filter((line) => !line.includes(id));
-  const place = Number(/\d+/.exec(title)?.[0] ?? 0) % lines.length;
-  return lines.toSpliced(place, 0, `/* ${id}: ${title} */`).join('\n');
+  const requires = path === FUNCTIONS ? ` requires ${partOf({ id })}` : '';
+  const line = `/* ${id}: ${title}${requires} */`;
+  return lines.toSpliced(numberIn(title) % lines.length, 0, line).join('\n');
 }
+
+/** What people have changed on a website itself stays there, with all else of what was declined since. */
+export const BY_HAND = 'On the website itself';
+export const staysByHand = ({ files }: ReturnType<typeof codeOn>, { id }: { id: string }) =>
+  [...files.values()].some((content) => content.includes(BY_HAND) && content.includes(id));
 
 /** Those files as a branch holds them now, by their paths, and all of it in one text. */
 export async function readSource({ cloud }: World, siteId: string, branch?: string) {

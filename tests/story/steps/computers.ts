@@ -5,7 +5,7 @@ import type { Drawing } from '../drawing.ts';
 import { lookAround } from '../now.ts';
 import { THEME } from '../places.ts';
 import { type Computer, orderFor, type Person, type Work, type World } from '../world.ts';
-import { SOURCE_FILE, SOURCE_FILES, withLine } from './code.ts';
+import { FUNCTIONS, filesOf, partOf, SOURCE_FILE, withLine } from './code.ts';
 import { runOnWebsite } from './command.ts';
 import { demandDelivered, isBroughtAgain, rememberLive } from './deliveries.ts';
 import { SELECTION, step } from './step.ts';
@@ -65,9 +65,11 @@ async function prepare(world: World, computer: Computer) {
   });
   const known = source.content?.files ?? [];
   const files = known
-    .filter(({ path }) => SOURCE_FILES.some((one) => one === path))
-    .map(({ path, content }) => ({ path, content: withLine(content, work.task) }));
+    .filter(({ path }) => filesOf(work.task).includes(path))
+    .map(({ path, content }) => ({ path, content: withLine(content, work.task, path) }));
   if (!files.length) return fail(world, computer, source.error ?? 'The files are gone.');
+  if (files.some(({ path }) => path === FUNCTIONS))
+    files.push({ path: partOf(work.task), content: `<?php // ${work.task.title}\n` });
   const body = { attempt, files };
   const answer = await world.ask(person, attemptRequests.deliverPrepared, { ...place, body });
   if (!answer.content) return fail(world, computer, answer.error ?? '');
@@ -76,13 +78,19 @@ async function prepare(world: World, computer: Computer) {
 }
 
 /** Brings the prepared files to the website. */
-const deliver = ({ task }: Work) =>
-  (task.delivery?.artifact?.files ?? []).map(
-    ({ path, content }) =>
-      `printf %s '${Buffer.from(content).toString('base64')}' | base64 -d > '${THEME}/${path}'`,
-  );
+const deliver = (delivery: Work['task']['delivery']) => {
+  const { files = [], removed = [] } = delivery?.artifact ?? {};
+  return [
+    `mkdir -p '${THEME}/parts'`,
+    ...files.map(
+      ({ path, content }) =>
+        `printf %s '${Buffer.from(content).toString('base64')}' | base64 -d > '${THEME}/${path}'`,
+    ),
+    ...removed.map((path) => `rm -f '${THEME}/${path}'`),
+  ];
+};
 
-async function change(world: World, computer: Computer) {
+async function change(world: World, computer: Computer, isLook = false) {
   const { work, person } = computer;
   if (!work) return;
   const { org, task } = work;
@@ -95,7 +103,12 @@ async function change(world: World, computer: Computer) {
   }
   work.run = opened.content.id;
   const access = { org, run: work.run };
-  const command = [...deliver(work), markOf(task.title)].join(' && ');
+  if (isLook) {
+    await runOnWebsite(world, person, access, 'true');
+    return opened;
+  }
+  const delivery = opened.content.delivery ?? task.delivery;
+  const command = [...deliver(delivery), markOf(task.title)].join(' && ');
   work.isWritten = await runOnWebsite(world, person, access, command);
   return work.isWritten ? opened : { error: `${computer.name} could not reach the website` };
 }
@@ -215,6 +228,13 @@ export const COMPUTERS = [
     to: busy(({ task, isWritten }) => task.phase === 'execute' && !isWritten),
     expected: () => 'either',
     does: ({ world, thing }) => change(world, thing),
+  }),
+  step<Computer>({
+    name: 'only looks at the website, before it changes anything',
+    often: 3,
+    to: busy(({ task, isWritten, run }) => task.phase === 'execute' && !isWritten && !run),
+    expected: () => 'either',
+    does: ({ world, thing }) => change(world, thing, true),
   }),
   step<Computer>({
     name: 'hands over its report',

@@ -2,7 +2,7 @@ import { branchesOf, sourceOfWebsite } from '../../../cloud/github/index.ts';
 import { Broken } from '../broken.ts';
 import { type Action, lookAround, type Now, type Website } from '../now.ts';
 import type { World } from '../world.ts';
-import { codeOn, readSource, SOURCE_FILES } from './code.ts';
+import { codeOn, readSource, SOURCE_FILES, staysByHand } from './code.ts';
 
 const AT_REST = ['needs_approval', 'backlog', 'declined', 'waiting_for_user', 'impossible'];
 const rests = ({ status, error, waiting }: Action) =>
@@ -45,7 +45,9 @@ export async function demandDelivered(world: World, id: string) {
   const { head, files } = await readSource(world, site.id, branch);
   if (!head) return;
   const live = codeOn(world, target.url);
-  const there = now.actions.filter((one) => one.site === site && shows(world, target, one));
+  const there = now.actions.filter(
+    (one) => one.site === site && shows(world, target, one) && !staysByHand(live, one),
+  );
   for (const action of there) {
     const other = SOURCE_FILES.find(
       (path) => live.files.get(path)?.includes(action.id) && !files.get(path)?.includes(action.id),

@@ -11,7 +11,17 @@ import {
 import { Broken } from '../broken.ts';
 import type { Now, Website } from '../now.ts';
 import type { Person, World } from '../world.ts';
-import { codeOn, readSource, SOURCE_FILE, SOURCE_FILES, withLine } from './code.ts';
+import {
+  BY_HAND,
+  codeOn,
+  FUNCTIONS,
+  filesOf,
+  readSource,
+  SOURCE_FILE,
+  SOURCE_FILES,
+  staysByHand,
+  withLine,
+} from './code.ts';
 import { step } from './step.ts';
 
 /** What people do with the code of websites beside their Actions. */
@@ -48,6 +58,15 @@ export const REPOSITORIES = [
     },
   }),
   step<Website>({
+    name: 'gets a line by hand that no repository has',
+    to: ({ websites }) => websites.filter(({ hasCode, isDisabled }) => hasCode && !isDisabled),
+    async does({ world: { places }, thing: { url }, drawing }) {
+      const line = `\n/* ${BY_HAND} ${drawing.lot('line')} */\n`;
+      if (places.codeOn(url, FUNCTIONS)) places.changeByHand(url, FUNCTIONS, line);
+      return undefined;
+    },
+  }),
+  step<Website>({
     name: 'makes another repository for',
     often: 0.5,
     who: 'edit',
@@ -77,9 +96,9 @@ export async function demandPublished(world: World, { actions, websites }: Now) 
     for (const action of actions) {
       const isLive = PUBLISHED.includes(action.status);
       if (action.site !== site || !action.hasSource || !isLive) continue;
-      const times = content.split(action.id).length - 1;
+      const times = content.split('\n').filter((line) => line.includes(action.id)).length;
       const needsNone = world.done.has(action.id) && !tried.content.includes(action.id);
-      if (times !== SOURCE_FILES.length && !needsNone)
+      if (times !== filesOf(action).length && !needsNone)
         throw new Broken(
           'What is published is live, once.',
           `${action.name} is ${times} times in the code of ${site.name}`,
@@ -99,10 +118,11 @@ export async function demandWhole(world: World, { actions, websites }: Now) {
     ] as const) {
       if (!place) continue;
       const held = (await readSource(world, site.id, branch)).files;
-      const shown = codeOn(world, place.url).files;
+      const there = codeOn(world, place.url);
+      const shown = there.files;
       const has = (files: typeof held, path: string, id: string) => files.get(path)?.includes(id);
       for (const path of SOURCE_FILES)
-        for (const { id, name, status } of own)
+        for (const { id, name, status } of own.filter((action) => !staysByHand(there, action)))
           if (Boolean(has(held, path, id)) !== has(shown, path, id))
             throw new Broken(
               'A website ends as its branch holds it.',

@@ -148,7 +148,8 @@ async function decide(world: World, person: Person, id: string, action: ActionDe
   const known = (await lookAround(world)).actions.find((one) => one.id === id);
   if (!known) return false;
   const { org, revision } = known;
-  const body = { action, revision };
+  // What somebody has changed on the website itself would be in the way for ever.
+  const body = { action, revision, ...(action === 'retry' && { replaces: true }) };
   const answer = await world.ask(person, actionRequests.decide, { org, task: id, body });
   if (answer.content && ['approve', 'retry', 'publish'].includes(action)) world.note('ordered', id);
   return answer.content !== undefined;
