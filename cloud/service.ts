@@ -35,7 +35,6 @@ import {
   CLIENT_ADDRESS,
   createSignIn,
   newPasswordLinks,
-  plainSecrets,
   type SignIn,
   signingSecret,
 } from './sign-in/index.ts';
@@ -186,14 +185,12 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ],
       fault: options.fault,
     });
-    const forgetPlainSecrets = plainSecrets(database);
     const dueWork = setInterval(() => {
       if (health.state !== 'ready') return;
       startDueWork(services).catch((error) => console.error('Due work:', error));
       takeOffLeft(services).catch((error) => console.error('Declined changes:', error));
       endPastAccess(services).catch((error) => console.error('Past accesses:', error));
       withdrawKeys(services).catch((error) => console.error('Keys of former websites:', error));
-      forgetPlainSecrets().catch((error) => console.error('Former secrets:', error));
       mailSupportMessages(services).catch((error) => console.error('Mail to support:', error));
     }, 60_000).unref();
     // Somebody may wait for it.

@@ -5,10 +5,8 @@ import type {
   ActionSource,
   ActionStatus,
   AiLimits,
-  AnswerOf,
   AttemptBackup,
   AuthorizationAttempt,
-  appOperationRequests,
   Behind,
   Cadence,
   CloudwaysApplication,
@@ -428,8 +426,6 @@ export interface Tables {
     user_id: string;
     request_id: string;
     body_hash: string;
-    /** Of former builds. */
-    outcome: Json<AnswerOf<typeof appOperationRequests.run> | null>;
     sealed_outcome: string | null;
     created_at: Time;
   };
@@ -739,12 +735,7 @@ export interface Tables {
     start_id: string | null;
   };
   ssh_channels: { id: string; run_id: string; instance_id: string | null };
-  service_instances: {
-    id: string;
-    address: string;
-    seen_at: Date;
-    seals_secrets: Generated<boolean>;
-  };
+  service_instances: { id: string; address: string; seen_at: Date };
   running_work: { key: string; holder: string; until: Date };
   sent_invitations: { user_id: string; count: number; until: Date };
   failed_sign_ins: { key: string; count: number; until: Date };

@@ -86,7 +86,7 @@ export class Instances {
     const { port } = this.#peers.address() as AddressInfo;
     const address = `${listen.host}:${port}`;
     const beat = async () => {
-      const state = { seen_at: sql<Date>`now()`, seals_secrets: true };
+      const state = { seen_at: sql<Date>`now()` };
       await database
         .insertInto('service_instances')
         .values({ id: this.id, address, ...state })

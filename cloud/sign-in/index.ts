@@ -20,7 +20,7 @@ import { endOfFormerComputers } from './lost-computer.ts';
 import { personOf, sessionEnd } from './session.ts';
 
 export { askForNewPassword, newPasswordLinks } from './new-password.ts';
-export { plainSecrets, signingSecret } from './signing-secret.ts';
+export { signingSecret } from './signing-secret.ts';
 
 /** The address that a request really came from; set by the server. */
 export const CLIENT_ADDRESS = 'x-trellane-client-address';

@@ -1,4 +1,4 @@
-import { createHmac, randomBytes } from 'node:crypto';
+import { createHmac } from 'node:crypto';
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,7 +7,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { accountRequests } from '../../shared/cloud/index.ts';
 import { secretsWithKeyIn } from '../base/secrets.ts';
 import { startTestCloud, type TestCloud } from '../test-cloud.ts';
-import { plainSecrets, signingSecret } from './signing-secret.ts';
+import { signingSecret } from './signing-secret.ts';
 
 // Services are started in them, which takes a busy machine its time.
 vi.setConfig({ testTimeout: 180_000 });
@@ -31,34 +31,10 @@ async function whoeverReads({ database, caller }: TestCloud) {
   return (await Promise.all(users)).filter(Boolean);
 }
 
-test('everybody stays signed in when the secret is sealed, and then a copy of the database opens nothing', async () => {
+test('a copy of the database opens nothing', async () => {
   cloud = await startTestCloud();
-  const { database, secrets } = cloud;
-  const { ask } = await cloud.person('owner@example.com');
-  // As a former build has left it, and an instance of it goes on.
-  const value = await signingSecret(database, secrets);
-  await database.insertInto('service_settings').values({ name: 'signing-secret', value }).execute();
-  const former = { id: crypto.randomUUID(), address: 'a.example:1', seen_at: new Date() };
-  await database.insertInto('service_instances').values(former).execute();
-  expect(await whoeverReads(cloud)).toEqual(['owner@example.com']);
-
-  vi.useFakeTimers({ toFake: ['Date'] });
-  try {
-    const forget = plainSecrets(database);
-    const after = async (minutes: number) => {
-      vi.setSystemTime(Date.now() + minutes * 60_000);
-      await forget();
-      return whoeverReads(cloud);
-    };
-    expect(await after(30)).toHaveLength(1);
-    await database.deleteFrom('service_instances').where('id', '=', former.id).execute();
-    // The update may still go back to it.
-    expect(await after(10)).toHaveLength(1);
-    expect(await after(10)).toEqual([]);
-  } finally {
-    vi.useRealTimers();
-  }
-  expect(await ask(accountRequests.me, {})).toMatchObject({ user: { email: 'owner@example.com' } });
+  await cloud.person('owner@example.com');
+  expect(await whoeverReads(cloud)).toEqual([]);
 });
 
 test('whoever starts without the server key signs nobody out for good', async () => {
@@ -75,16 +51,6 @@ test('whoever starts without the server key signs nobody out for good', async ()
   expect(log).toHaveBeenCalledWith(expect.stringContaining('TRELLANE_SERVER_KEY'));
   log.mockRestore();
   expect(await signingSecret(database, secrets)).toBe(first);
-});
-
-test('a secret that a former build has made anew counts for all instances', async () => {
-  cloud = await startTestCloud();
-  const { database, secrets } = cloud;
-  const value = randomBytes(32).toString('hex');
-  await database.insertInto('service_settings').values({ name: 'signing-secret', value }).execute();
-  expect(await signingSecret(database, secrets)).toBe(value);
-  await database.deleteFrom('service_settings').where('name', '=', 'signing-secret').execute();
-  expect(await signingSecret(database, secrets)).toBe(value);
 });
 
 test('no link for a new password lies in the database', async () => {

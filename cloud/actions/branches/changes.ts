@@ -67,10 +67,8 @@ export async function openChanges(
   for (const { open_changes, ...task } of tasks) {
     // One that begins anew on another route has none, and may have left something on the staging branch.
     const artifact = task.delivery?.artifact;
-    if (artifact ? artifact.repository !== name : !open_changes) continue;
-    const changes = open_changes ?? (await formerChanges(database, task.id, repository));
-    if (!open_changes) await save(database, task.id, changes);
-    for (const change of changes) all.push({ ...(await asItIs(repository, change)), task });
+    if (!open_changes || (artifact && artifact.repository !== name)) continue;
+    for (const change of open_changes) all.push({ ...(await asItIs(repository, change)), task });
   }
   return all.sort((one, other) => (one.at < other.at ? -1 : 1));
 }
@@ -86,34 +84,6 @@ async function asItIs(
   const isThere =
     !on.length || ((await repository.has(change.from)) && (await repository.has(change.to)));
   return isThere ? { ...change, on } : { ...change, on: [], isLost: true };
-}
-
-/** Before changes waited on the staging branch, they were committed to production. Their history names the commits. */
-async function formerChanges(
-  database: Database,
-  taskId: string,
-  repository: Repository,
-): Promise<OpenChange[]> {
-  const events = await database
-    .selectFrom('task_events')
-    .select(['details', 'created_at'])
-    .where('task_id', '=', taskId)
-    .where('kind', '=', 'prepared')
-    .orderBy('position')
-    .execute();
-  const changes: OpenChange[] = [];
-  for (const { details, created_at } of events) {
-    const [, named] = /^Commit ([0-9a-f]{10})$/.exec(details.note ?? '') ?? [];
-    const made = named && (await repository.parentOf(named));
-    if (made)
-      changes.push({
-        from: made.parent,
-        to: made.commit,
-        at: created_at.toISOString(),
-        on: ['staging', 'production'],
-      });
-  }
-  return changes;
 }
 
 /**

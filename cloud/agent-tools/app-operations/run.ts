@@ -91,13 +91,13 @@ async function once(store: Store, request: Request, work: () => Promise<unknown>
 async function known({ database, secrets }: Store, request: Request): Promise<Outcome | null> {
   const earlier = await database
     .selectFrom('app_operations')
-    .select(['body_hash', 'outcome', 'sealed_outcome'])
+    .select(['body_hash', 'sealed_outcome'])
     .where('user_id', '=', request.user_id)
     .where('request_id', '=', request.request_id)
     .executeTakeFirst();
   if (earlier && earlier.body_hash !== request.body_hash) throw requestReused();
   const sealed = earlier?.sealed_outcome && secrets.open(earlier.sealed_outcome);
-  return sealed ? JSON.parse(sealed) : (earlier?.outcome ?? null);
+  return sealed ? JSON.parse(sealed) : null;
 }
 
 async function perform(

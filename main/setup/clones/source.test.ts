@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { hashOf } from '../../../shared/hash.ts';
 import { describeCloneSource, isOf } from './source.ts';
 
 const site = { id: 's', name: 'Bakery', url: 'https://bakery.example', status: 'verified' };
@@ -26,27 +25,9 @@ const marked = (environment: string, revision: number, url = site.url) =>
 
 test('choosing a workflow marks a website as live, which leaves its copies the website’s', async () => {
   const before = await marked('unclassified', 1);
-  // As the first versions wrote it.
-  const kept = {
-    binding: hashOf(
-      JSON.stringify({
-        actorId: 'ann',
-        orgId: 'o',
-        siteId: 's',
-        url: site.url,
-        hostingId: 'h',
-        environment: 'unclassified',
-        environmentRevision: 1,
-        serverId: 'v',
-        grantRevision: null,
-        enforcement: null,
-      }),
-    ),
-  };
-  for (const copy of [before, kept])
-    expect([
-      isOf(copy, await marked('production', 2)),
-      isOf(copy, await marked('staging', 3)),
-      isOf(copy, await marked('production', 2, 'https://other.example')),
-    ]).toEqual([true, false, false]);
+  expect([
+    isOf(before, await marked('production', 2)),
+    isOf(before, await marked('staging', 3)),
+    isOf(before, await marked('production', 2, 'https://other.example')),
+  ]).toEqual([true, false, false]);
 });

@@ -17,8 +17,6 @@ import { CloneRefusal } from './problems.ts';
 export interface CloneSource {
   /** Changes with the website's address, server or access, and where it becomes a staging website. */
   binding: string;
-  /** As earlier versions wrote it, which also counted how often the website was marked. */
-  formerBindings: readonly string[];
   environment: z.output<typeof environment>;
   problem: 'hosting-access' | null;
   website: { id: string; name: string; url: string; kind: string; platform: string | null };
@@ -79,8 +77,8 @@ const settings = reading(
 /** Whether a clone that was begun with this binding shows the website as it is connected now. */
 export const isOf = (
   { binding }: { binding: string },
-  source: Pick<CloneSource, 'binding' | 'formerBindings'>,
-): boolean => binding === source.binding || source.formerBindings.includes(binding);
+  source: Pick<CloneSource, 'binding'>,
+): boolean => binding === source.binding;
 
 export async function describeCloneSource(
   api: CloudCall,
@@ -108,27 +106,19 @@ export async function describeCloneSource(
   const kind = environment.parse(kept?.environment);
   // Whoever chooses a workflow marks the website as live, which changes nothing about it.
   const mark = kind === 'staging' ? 'staging' : 'production';
-  const formerMarks = kind === 'staging' ? ['staging'] : ['production', 'unclassified'];
-  const bindingOf = (marked: object) =>
-    hashOf(
-      JSON.stringify({
-        actorId,
-        orgId,
-        siteId,
-        url: site.url,
-        hostingId: hosting.id,
-        ...marked,
-        serverId: kept?.server_id ?? grant?.server_id ?? null,
-        grantRevision: grant?.revision ?? null,
-        enforcement: grant?.enforcement ?? null,
-      }),
-    );
-  const times = [null, ...Array.from({ length: kept?.revision ?? 0 }, (_, before) => before + 1)];
+  const connectedAs = {
+    actorId,
+    orgId,
+    siteId,
+    url: site.url,
+    hostingId: hosting.id,
+    environment: mark,
+    serverId: kept?.server_id ?? grant?.server_id ?? null,
+    grantRevision: grant?.revision ?? null,
+    enforcement: grant?.enforcement ?? null,
+  };
   return {
-    binding: bindingOf({ environment: mark }),
-    formerBindings: formerMarks.flatMap((environment) =>
-      times.map((environmentRevision) => bindingOf({ environment, environmentRevision })),
-    ),
+    binding: hashOf(JSON.stringify(connectedAs)),
     environment: kind,
     problem: mayClone && isUsable ? null : 'hosting-access',
     website: {
