@@ -3,7 +3,6 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import type { WorkflowTask } from '../../shared/cloud/index.ts';
-import { keepWords, keptName } from '../window/index.ts';
 import { afterFailure, useTaskDraft } from './use-task-draft.ts';
 
 vi.mock('../window/contexts.tsx', async (original) => ({
@@ -37,15 +36,10 @@ test('what was typed in an Action is no conflict after a restart, until somebody
     act(async () => root.render(<Action {...action} />));
   await show({ id: 'now', revision: 2 });
   await act(async () => written.edit({ title: 'Mine' }));
-  // As an earlier version kept it.
-  const earlier = JSON.stringify({ ...before, title: 'Mine', revision: 2 });
-  await keepWords(keptName('ada', 'form:action:org:earlier'), earlier);
 
-  for (const id of ['now', 'earlier']) {
-    await act(async () => root.render(null));
-    await show({ id, revision: 2 });
-    expect(written).toMatchObject({ changes: { title: 'Mine' }, collides: false });
-    await show({ id, revision: 3, title: 'Theirs' });
-    expect(written).toMatchObject({ changes: { title: 'Mine' }, collides: true });
-  }
+  await act(async () => root.render(null));
+  await show({ id: 'now', revision: 2 });
+  expect(written).toMatchObject({ changes: { title: 'Mine' }, collides: false });
+  await show({ id: 'now', revision: 3, title: 'Theirs' });
+  expect(written).toMatchObject({ changes: { title: 'Mine' }, collides: true });
 });

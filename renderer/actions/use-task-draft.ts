@@ -9,21 +9,14 @@ type Kept = {
   /** What the Action said when the first of them was typed. */
   begunOn?: Changes;
 };
-/** Earlier versions kept the whole Action, with the revision that it was begun on. */
-type Earlier = Changes & { revision?: number };
 
 const unlike = (changes: Changes, task: ActionFields) =>
   ACTION_FIELDS.filter((name) => changes[name] !== undefined && changes[name] !== task[name]);
 
-function readKept({ typed, begunOn, revision, ...earlier }: Kept & Earlier, task?: WorkflowTask) {
-  const isSame = task !== undefined && task.revision === revision;
-  return { typed: typed ?? earlier, begunOn: begunOn ?? (isSame ? fields(task) : {}) };
-}
-
 /** What a person has typed in an Action and not saved. It lies on top of the newest version, field by field. */
 export function useTaskDraft(orgId: string, task: WorkflowTask | undefined, taskId: string) {
   const { edit, ...kept } = useDraft<Kept>(`action:${orgId}:${taskId}`, () => ({}));
-  const { typed, begunOn } = readKept(kept.fields, task);
+  const { typed = {}, begunOn = {} } = kept.fields;
   const names = task ? unlike(typed, task) : [];
   const changes: Changes = Object.fromEntries(names.map((name) => [name, typed[name]]));
 
@@ -42,14 +35,10 @@ export function useTaskDraft(orgId: string, task: WorkflowTask | undefined, task
     collides: task !== undefined && names.some((name) => begunOn[name] !== task[name]),
     edit: (next: Changes) =>
       task &&
-      edit((latest) => {
-        const known = readKept(latest, task);
-        const isFirst = Object.keys(known.typed).length === 0;
-        return {
-          typed: { ...known.typed, ...next },
-          begunOn: isFirst ? fields(task) : known.begunOn,
-        };
-      }),
+      edit((latest) => ({
+        typed: { ...latest.typed, ...next },
+        begunOn: latest.begunOn ?? fields(task),
+      })),
     discard: kept.discard,
   };
 }

@@ -26,9 +26,8 @@ type UnsentWords = {
   onUnkept: () => void;
 };
 
-/** Messages as they lie on the disk, with the names of their pictures; earlier versions had those themselves. */
-type Sent = Written<Picture> & { id: string };
-type Picture = string | ChatImage;
+/** Messages as they lie on the disk, with the names of their pictures. */
+type Sent = Kept & { id: string };
 
 /** Keeps words for the next time, also after the app has been quit. The answered function ends it. */
 export function keepUnsentWords(words: UnsentWords): () => void {
@@ -96,7 +95,7 @@ export const lastOnTheWay = (name: string) => listIn<Sent>(sentOf(name)).at(-1)?
 /** Puts the words of one place behind those of another. */
 export function moveUnsentWords(from: string, to: string) {
   const all = [to, from].flatMap((name) => [...listIn<Sent>(sentOf(name)), writtenIn(name)]);
-  void keepTogether([...emptied(from), ...filled(to, joined<Picture>(all), [])]);
+  void keepTogether([...emptied(from), ...filled(to, joined<string>(all), [])]);
 }
 
 /** The name under which a conversation's words are kept. */
@@ -113,7 +112,7 @@ export const waitingKey = (personId: string, orgId: string, siteId?: string) =>
 const picturesOf = (name: string) => `${name}:pictures`;
 const sentOf = (name: string) => `${name}:sent`;
 
-type Kept = Written<Picture>;
+type Kept = Written<string>;
 
 const filled = (name: string, { text, images }: Kept, sent: readonly Sent[]) =>
   [
@@ -126,13 +125,11 @@ const emptied = (name: string) => filled(name, { text: '', images: [] }, []);
 const listIn = <Item>(name: string): Item[] => JSON.parse(keptWords(name) || '[]');
 const writtenIn = (name: string): Kept => ({
   text: keptWords(name),
-  images: listIn<Picture>(picturesOf(name)),
+  images: listIn<string>(picturesOf(name)),
 });
 
 const keptPictures = (name: string) =>
-  [...listIn<Sent>(sentOf(name)), writtenIn(name)]
-    .flatMap(({ images }) => images)
-    .filter((picture) => typeof picture === 'string');
+  [...listIn<Sent>(sentOf(name)), writtenIn(name)].flatMap(({ images }) => images);
 
 const withPictures = ({ text, images }: Kept): Written => ({
   text,
@@ -140,8 +137,7 @@ const withPictures = ({ text, images }: Kept): Written => ({
 });
 
 /** The app may have been ended before a picture was written. */
-function pictureIn(picture: Picture): ChatImage[] {
-  if (typeof picture !== 'string') return [picture];
+function pictureIn(picture: string): ChatImage[] {
   const text = keptWords(picture);
   return text ? [JSON.parse(text)] : [];
 }
