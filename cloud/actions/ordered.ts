@@ -218,8 +218,8 @@ export async function withdrawScheduled(
 }
 
 /**
- * A schedule runs on another computer from now on. What waits there by it follows; to another person also what waits for any
- * computer of the one before. What they may not do is left to the next run, which says why.
+ * A schedule runs on another computer from now on. What waits there by it, also for an answer, follows; to another person
+ * also what waits for any computer of the one before. What they may not do is left to the next run, which says why.
  */
 export async function moveScheduled(
   open: Database,
@@ -234,15 +234,14 @@ export async function moveScheduled(
     .where('id', 'in', (run) =>
       run.selectFrom('schedule_runs').select('task_id').where('schedule_id', '=', id),
     )
-    .where('waiting', '=', true)
+    .where(({ or, eb }) => or([eb('waiting', '=', true), eb('status', '=', 'waiting_for_user')]))
     .where('user_id', '=', user_id)
     .$if(isTheirs, (run) => run.where('device_id', '=', device_id))
     .returningAll()
     .execute();
-  const work = moved.map((task) => ({
-    ...task,
-    other_site_id: task.delivery?.targetSiteId ?? null,
-  }));
+  const work = moved
+    .filter(({ waiting }) => waiting)
+    .map((task) => ({ ...task, other_site_id: task.delivery?.targetSiteId ?? null }));
   for (const { other_site_id: _, ...task } of await workWithoutAccess(open, workspace_id, work))
     await setAside(open, task, { note: NEEDS_STAGING });
 }

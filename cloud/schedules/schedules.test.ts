@@ -267,6 +267,19 @@ test.each(['their new computer', 'a colleague who takes it over'])(
   },
 );
 
+test('an answer goes to the computer that runs the schedule by now', async () => {
+  const { id } = await save({ startAt: '2030-03-01T09:00:00Z' });
+  await lookAt('2030-03-01T10:00:00Z');
+  const { id: task = '', attempt = '' } = (await claim(owner, laptop)) ?? {};
+  const report = { summary: 'I looked.', disposition: 'waiting_for_user', question: 'Which ones?' };
+  await owner.ask(attemptRequests.report, { org, task, body: { attempt, report } });
+  await save({ id, revision: 1, deviceId: desk }, colleague);
+  const body = { action: 'retry' as const, revision: 1, answer: 'All.' };
+  await owner.ask(actionRequests.decide, { org, task, body });
+  expect(await claim(owner, laptop)).toBeNull();
+  expect(await claim(colleague, desk)).toMatchObject({ id: task, question: { answer: 'All.' } });
+});
+
 test('a look at the website that still waits ends with its schedule, unless somebody has asked for it', async () => {
   await cloud.database.deleteFrom('site_skills').execute();
   await configure(0, 'daily');
