@@ -85,9 +85,11 @@ foreach ( array( "elsewhere" => false, "linked" => true ) as $kind => $is_linked
 }
 krsort( $parts ); // what lies in another one first
 
-// What the backup lacks, as nobody could read it, stays where it is now. What lies behind a link stays with that.
+// What the backup lacks, as nobody could read it, stays where it is now: what only had no legible name comes along as a copy,
+// and everything else is exchanged around the rest. What lies behind a link stays with that.
 krsort( $held, SORT_STRING );
-$keeps = "";
+$copies = "";
+$keeps  = "";
 $lacks = array( "here" => array(), "missing" => array() );
 $names = array();
 foreach ( $receipt["unread"] ?? array() as $path ) {
@@ -110,6 +112,10 @@ foreach ( $receipt["unread"] ?? array() as $path ) {
 	}
 	$now = $names[ $folder ][ $legible( $folder . strrchr( "/$path", "/" ) ) ] ?? array();
 	foreach ( $now as $name ) {
+		if ( $legible( $name ) !== $name && is_readable( "$folder/$name" ) ) {
+			$copies .= "$folder/$name\t" . dirname( "website/$path" ) . "\n";
+			continue;
+		}
 		$others[] = "$folder/$name";
 		if ( "" === $part || ( "" !== $only && 0 === strpos( "$folder/", "$target/" ) ) ) {
 			$keeps .= ltrim( dirname( "/$path" ) . "/$name", "/" ) . "|";
@@ -149,6 +155,7 @@ $database = "" === $only ? 3 * ( $receipt["database"]["bytes"] ?? 0 ) : 0; // th
 file_put_contents( "$new/bytes", implode( " ", array( $files + $database, $files ) ) );
 file_put_contents( "$new/target", $target );
 file_put_contents( "$new/origin", $origin );
+file_put_contents( "$new/copies", $copies );
 file_put_contents( "$new/keeps", $keeps );
 $lacks["here"] && print "The backup lacks what nobody could read, which stays as it is: " . $named( $lacks["here"] );
 $lacks["missing"] && print "Missing here and in the backup, as nobody could read it: " . $named( $lacks["missing"] );

@@ -80,6 +80,9 @@ restore() {
   look $(cat "$new/bytes")
   if [ ! "$undo" ]; then
     tar -xf - -C "$new" <&3 || stop "The backup did not arrive as a whole."
+    while IFS="	" read -r former place; do
+      mkdir -p "$new/$place" && chmod u+w "$new/$place" && cp -a -- "$former" "$new/$place/" || stop "There is no copy of $former."
+    done <"$new/copies"
     receipt arrival || stop
     [ ! "$only" ] || ! is_elsewhere || leave_cache
     target=$(cat "$new/target")
