@@ -1,6 +1,7 @@
 import { execFile, execFileSync, spawnSync } from 'node:child_process';
 import {
   appendFileSync,
+  chmodSync,
   copyFileSync,
   existsSync,
   lstatSync,
@@ -16,7 +17,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { createRestoreCheck } from '../main/copies/database/index.ts';
 import { RECEIPT } from '../main/copies/jobs/tree.ts';
 import { localPrograms } from '../main/local/app/index.ts';
@@ -261,6 +262,50 @@ test('what nobody could read for the backup stays as it is, and nothing else', (
   expect(readFileSync(join(home, 'plugins/forms.php'), 'utf8')).toBe('then');
   expect(readdirSync(join(home, 'plugins/log'))).toEqual(['1']);
 });
+
+test.runIf(process.getuid?.() === 0)(
+  'comes back around what PHP has made as another account, of which some could not be read',
+  () => {
+    // A test's own temporary folder lets no other account in.
+    const home = mkdtempSync('/tmp/account-');
+    onTestFinished(() => rmSync(home, { recursive: true }));
+    const write = (file: string, text: string) => {
+      mkdirSync(dirname(join(home, file)), { recursive: true });
+      writeFileSync(join(home, file), text);
+    };
+    const own = ['plugins/forms.php', 'cache/index.php'];
+    const foreign = ['uploads/bread.jpg', 'log/config.php', 'cache/pages/1'];
+    for (const file of [...own, ...foreign]) write(`website/wp-content/${file}`, 'now');
+    const files = [...own, 'uploads/bread.jpg'].map((file) => {
+      const path = `website/wp-content/${file}`;
+      write(`backup/${path}`, 'then');
+      return { path, sha256: hashOf('then') };
+    });
+    const unread = ['wp-content/log/config.php', 'wp-content/cache/pages'];
+    write(`backup/${RECEIPT}`, JSON.stringify({ files, unread }));
+    copyFileSync(placeGuide(), join(home, 'guide.md'));
+    const account = { uid: 65534, gid: 65534 };
+    execFileSync('chown', ['-R', `${account.uid}:${account.gid}`, home]);
+    for (const folder of ['uploads', 'log', 'cache/pages'])
+      execFileSync('chown', ['-R', '1', join(home, 'website/wp-content', folder)]);
+    chmodSync(join(home, 'website/wp-content/log/config.php'), 0o600);
+    chmodSync(join(home, 'website/wp-content/cache/pages'), 0o700);
+
+    const values = { guide: join(home, 'guide.md'), backup: join(home, 'backup'), to: 'website' };
+    const set = withValues(BRING, { ...values, server: '"sh -c"', only: 'wp-content' });
+    const env = { ...process.env, HOME: home, TMPDIR: home };
+    const ended = spawnSync('bash', ['-c', set], { cwd: home, env, ...account });
+    expect({ ...ended, stderr: ended.stderr.toString() }).toMatchObject({ status: 0 });
+    expect(ended.stdout.toString()).toMatch(
+      /another account may replace beside it: \S+\/log, \S+\/uploads/,
+    );
+    const now = (file: string) => readFileSync(join(home, 'website/wp-content', file), 'utf8');
+    expect([own.map(now), foreign.map(now)]).toEqual([
+      ['then', 'then'],
+      ['now', 'now', 'now'],
+    ]);
+  },
+);
 
 describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
   let website: WholeWebsite;

@@ -49,7 +49,7 @@ foreach ( $parts as $path => list( $place, $is_linked ) ) {
 	// Several links may lead to one place.
 	foreach ( isset( $placed[ $place ] ) ? array() : $around( $place, $from ) as $at => $part ) {
 		if ( null === $part ) {
-			echo "$at belongs to another website, and stays as it is.\n";
+			echo "$at belongs to another website or account, and stays as it is.\n";
 		} else {
 			$come .= "$part\t$at\n";
 		}

@@ -1,6 +1,6 @@
 # What the receipt says of the wanted files: the "plan" for them, and on their "arrival" whether they are exactly what was
 # backed up. STEP
-receipt() { { unread; receipt_places; "receipt_$1"; } | TO=$to ONLY=$only php -- "$new" "$work"; }
+receipt() { { unread; receipt_places; around_unread; "receipt_$1"; } | TO=$to ONLY=$only php -- "$new" "$work"; }
 
 receipt_places() {
   cat <<"PHP"
@@ -84,45 +84,6 @@ foreach ( array( "elsewhere" => false, "linked" => true ) as $kind => $is_linked
 	}
 }
 krsort( $parts ); // what lies in another one first
-
-// What the backup lacks, as nobody could read it, stays where it is now: what only had no legible name comes along as a copy,
-// and everything else is exchanged around the rest. What lies behind a link stays with that.
-krsort( $held, SORT_STRING );
-$copies = "";
-$keeps  = "";
-$lacks = array( "here" => array(), "missing" => array() );
-$names = array();
-foreach ( $receipt["unread"] ?? array() as $path ) {
-	if ( ! $wanted( "website/$path" ) ) {
-		continue;
-	}
-	foreach ( $held as $part => $place ) {
-		if ( "" === $part || 0 === strpos( $path, "$part/" ) ) {
-			break;
-		}
-	}
-	$within = dirname( "" === $part ? "/$path" : substr( $path, strlen( $part ) ) );
-	$folder = rtrim( $place . $within, "/" );
-	if ( ! isset( $names[ $folder ] ) ) {
-		$names[ $folder ] = array();
-		$is_linked        = realpath( $folder ) !== rtrim( realpath( $place ) . $within, "/" );
-		foreach ( $is_linked ? array() : scandir( $folder ) as $name ) {
-			$names[ $folder ][ $legible( "$folder/$name" ) ][] = $name;
-		}
-	}
-	$now = $names[ $folder ][ $legible( $folder . strrchr( "/$path", "/" ) ) ] ?? array();
-	foreach ( $now as $name ) {
-		if ( $legible( $name ) !== $name && is_readable( "$folder/$name" ) ) {
-			$copies .= "$folder/$name\t" . dirname( "website/$path" ) . "\n";
-			continue;
-		}
-		$others[] = "$folder/$name";
-		if ( "" === $part || ( "" !== $only && 0 === strpos( "$folder/", "$target/" ) ) ) {
-			$keeps .= ltrim( dirname( "/$path" ) . "/$name", "/" ) . "|";
-		}
-	}
-	$lacks[ $now ? "here" : "missing" ][] = $path;
-}
 PHP
 }
 
@@ -158,6 +119,7 @@ file_put_contents( "$new/origin", $origin );
 file_put_contents( "$new/copies", $copies );
 file_put_contents( "$new/keeps", $keeps );
 $lacks["here"] && print "The backup lacks what nobody could read, which stays as it is: " . $named( $lacks["here"] );
+$beside && print "So does what only another account may replace beside it: " . $named( $beside );
 $lacks["missing"] && print "Missing here and in the backup, as nobody could read it: " . $named( $lacks["missing"] );
 $places = "";
 foreach ( ( "$to/$only" === $target ? array() : array( "" => array( $target ) ) ) + $parts as list( $place ) ) {

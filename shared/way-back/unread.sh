@@ -12,3 +12,63 @@ $named   = function ( $paths ) {
 };
 PHP
 }
+
+# What the backup lacks stays where it is now. What only has no legible name comes along as a copy. Everything else is exchanged
+# around the rest, and around what only another account may move beside that.
+around_unread() {
+  cat <<"PHP"
+$entries    = function ( $folder ) {
+	$at = function ( $name ) use ( $folder ) {
+		return "$folder/$name";
+	};
+	return array_map( $at, array_diff( scandir( $folder ), array( ".", ".." ) ) );
+};
+$is_foreign = function ( $place ) use ( $new ) {
+	return is_dir( $place ) && ! is_link( $place ) && ! is_writable( $place ) && fileowner( $place ) !== fileowner( $new );
+};
+$copies     = "";
+$keeps      = "";
+$lacks      = array( "here" => array(), "missing" => array() );
+$known      = array();
+$beside     = array();
+krsort( $held, SORT_STRING ); // what lies in another one first
+foreach ( array_filter( $receipt["unread"] ?? array(), function ( $path ) use ( $wanted ) { return $wanted( "website/$path" ); } ) as $path ) {
+	foreach ( $held as $part => $place ) {
+		if ( "" === $part || 0 === strpos( $path, "$part/" ) ) {
+			break;
+		}
+	}
+	$within = dirname( "" === $part ? "/$path" : substr( $path, strlen( $part ) ) );
+	$folder = rtrim( $place . $within, "/" );
+	if ( is_dir( $folder ) && realpath( $folder ) !== rtrim( realpath( $place ) . $within, "/" ) ) {
+		continue; // it stays behind its link
+	}
+	if ( ! isset( $known[ $folder ] ) ) {
+		$known[ $folder ] = array();
+		foreach ( is_dir( $folder ) ? $entries( $folder ) : array() as $at ) {
+			$known[ $folder ][ $legible( $at ) ][] = $at;
+		}
+	}
+	$now = $known[ $folder ][ $legible( $folder . strrchr( "/$path", "/" ) ) ] ?? array();
+	$lacks[ $now ? "here" : "missing" ][] = $path;
+	foreach ( $now as $at ) {
+		if ( $legible( $at ) !== $at && is_readable( $at ) ) {
+			$copies .= "$at\t" . dirname( "website/$path" ) . "\n";
+			continue;
+		}
+		$is_own = "" === $part || ( "" !== $only && 0 === strpos( "$folder/", "$target/" ) );
+		$top    = $is_own ? rtrim( $target, "/" ) : $place;
+		$stay   = array( $at );
+		for ( $up = $folder; 0 === strpos( "$up/", "$top/" ) && ! isset( $beside[ $up ] ); $up = dirname( $up ) ) {
+			$beside[ $up ] = array_diff( array_filter( array_merge( array( $up ), $entries( $up ) ), $is_foreign ), array( $top, $at ) );
+			$stay          = array_merge( $stay, $beside[ $up ] );
+		}
+		foreach ( $stay as $one ) {
+			$others[] = $one;
+			$keeps   .= $is_own ? ltrim( $part . substr( $one, strlen( $place ) ), "/" ) . "|" : "";
+		}
+	}
+}
+$beside = array_unique( array_merge( array(), ...array_values( $beside ) ) );
+PHP
+}
