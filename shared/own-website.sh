@@ -74,9 +74,14 @@ other_websites_by_address() {
 }
 # PHP’s messages may come first, and an empty line last.
 own_prefix() { wp config get table_prefix 2>/dev/null | tail -n 1; }
-home_address() {
-  wp db query "SELECT SUBSTRING_INDEX(option_value, \"//\", -1) FROM $(own_prefix)options WHERE option_name = \"home\"" \
-    --skip-column-names 2>/dev/null | sed -n "/./p" | tail -n 1
+# As its database has it: "home" or "siteurl".
+own_option() {
+  wp db query "SELECT option_value FROM $(own_prefix)options WHERE option_name = \"$1\"" --skip-column-names 2>/dev/null | sed -n "/./p" | tail -n 1
+}
+home_address() { own_option home | sed "s|.*//||"; }
+# As visitors have it, unless its settings only take over what a visitor asks for: "home" or "siteurl".
+own_address() {
+  wp config get "WP_$(echo "$1" | tr "[:lower:]" "[:upper:]")" 2>/dev/null | grep "^https*://[^/]" || own_option "$1"
 }
 
 # Reads the names of a database’s tables, and says before each whose it is: "own", "other", "free" where no website’s prefix

@@ -15,6 +15,9 @@ export const OWN_WEBSITE = ownWebsite;
 /** Names the tables of other websites in the same database, with commas between them. */
 export const OTHER_TABLES = `${ownWebsite}\nother_tables`;
 
+/** Says the address by which visitors have the website, also where WordPress is down. */
+export const OWN_ADDRESS = `${ownWebsite}\nown_address home`;
+
 /**
  * Run in a website's folder, it tells of each link what it is and where it leads. What lies elsewhere in the account is a
  * "folder" or a "file" that belongs to the website, and is looked through in its turn. "inside" is what a copy holds

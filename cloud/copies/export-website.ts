@@ -3,6 +3,7 @@ import type { CopyExport, CopyManifest } from '../../shared/cloud/index.ts';
 import {
   EXPORT_OPTIONS,
   OTHER_TABLES,
+  OWN_ADDRESS,
   TIDY_REPLACED,
   tablesIn,
   UNREAD_ROUTINES,
@@ -94,6 +95,7 @@ export async function exportWebsite(
   );
   const after = await readTables(run, php);
   const unreadRoutines = await readUnreadRoutines(run, php);
+  const address = await readAddress(run, php);
   // What came or went meanwhile may be in the export or not.
   // A network of websites has tens of thousands of tables.
   const [still, foreign] = [new Set(after), new Set(others)];
@@ -107,6 +109,7 @@ export async function exportWebsite(
     ...(unread.length && { unread }),
     places: tree.places,
     folder: website.folder,
+    ...(address && { address }),
     database: { bytes: database.bytes, sha256: database.sha256 },
     tables,
     ...(unreadRoutines.length && { unreadRoutines }),
@@ -157,6 +160,11 @@ async function readTables(run: Run, php: string): Promise<string[]> {
   const names = tablesIn(answer);
   demandDone(ended, names.length > 0);
   return names;
+}
+
+async function readAddress(run: Run, php: string): Promise<string | undefined> {
+  const { answer } = await answerOf(run({ command: `${wpCli(php)}\n${OWN_ADDRESS}` }));
+  return /^https?:\/\/\S{1,2000}$/m.exec(answer)?.[0];
 }
 
 /** The functions and procedures that the export lacks, because the website's account may not read one of them. */

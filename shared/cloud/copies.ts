@@ -78,6 +78,8 @@ export const copyNotes = z.object({
   places: copyPlaces.nullish(),
   /** The website's own folder on its server, also where WordPress is down. */
   folder: z.string().max(4096).optional(),
+  /** By which its visitors have it. */
+  address: z.string().max(2048).optional(),
   /** The permissions of files and folders in the order of their lists, as in "644*120 600 644*3". */
   modes: z.object({ files: z.string(), folders: z.string() }).optional(),
   /**
