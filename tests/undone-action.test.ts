@@ -94,7 +94,7 @@ describe.skipIf(!files || !hasSshServer)('an Action that a person undoes', () =>
     expect(existsSync(join(website, 'later.txt'))).toBe(true);
 
     await undo();
-    await page.getByText(/is as it was\. For 30 days/).waitFor(patience);
+    await page.getByText(/is as the backup has it\. For 30 days/).waitFor(patience);
     expect(await visitors()).toBe(200);
     expect(version()).toBe(former);
 

@@ -112,7 +112,7 @@ describe.skipIf(!hasWholeWebsite)('the backup of a live website', () => {
     );
 
   const refused = async (folder: string, why: string) =>
-    expect(await website.bring({ to: folder })).toMatchObject({
+    expect(await website.bring({ to: folder, own: 'no' })).toMatchObject({
       code: 1,
       output: expect.stringMatching(new RegExp(`${why}.*Nothing was changed\\.$`, 's')),
     });
@@ -135,7 +135,7 @@ describe.skipIf(!hasWholeWebsite)('the backup of a live website', () => {
     const before = await live();
     // So far both work in one database, which knows the live one's address alone.
     await writeLogin(`${STAGING}/public_html`);
-    expect(await website.bring({ to })).toMatchObject({
+    expect(await website.bring({ to, own: 'no' })).toMatchObject({
       code: 0,
       output: expect.stringMatching(
         `It still has the address of .*\n.*${STAGING}/public_html is as the backup has it\\.`,
@@ -149,7 +149,7 @@ describe.skipIf(!hasWholeWebsite)('the backup of a live website', () => {
     await there('wp post create --post_title=Rehearsal --post_status=publish');
     const titles = 'wp post list --field=post_title';
     const rehearsed = await there(titles);
-    const { output } = await website.bring({ to: `./${to}/` });
+    const { output } = await website.bring({ to: `./${to}/`, own: 'no' });
     expect(await there(titles)).not.toContain('Rehearsal');
     expect(await there('wp post get 5 --field=guid; wp option get siteurl')).toBe(
       `http://${STAGING}/?page_id=5\nhttp://${STAGING}`,

@@ -470,7 +470,7 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
     expect(statSync(join(website.home, plugin, 'simple-forms.php')).mode & 0o777).toBe(0o644);
     expect(await website.bring({ only: 'wp-login.php' })).toMatchObject({
       code: 0,
-      output: expect.stringContaining('wp-login.php is as it was.'),
+      output: expect.stringContaining('wp-login.php is as the backup has it.'),
     });
     expect(readFileSync(join(website.siteFolder, 'wp-login.php'), 'utf8')).not.toContain('half');
     expect(existsSync(join(website.siteFolder, 'sale.php'))).toBe(true);
@@ -501,7 +501,7 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
     expect(await website.bring()).toMatchObject({
       code: 0,
       output: expect.stringMatching(
-        /still in the database: sale\.\nplugin-simple-forms 2\.4\.1 is not .*\n.* is as it was\./,
+        /still in the database: sale\.\nplugin-simple-forms 2\.4\.1 is not .*\n.* is as the backup has it\./,
       ),
     });
     writeFileSync(program, wp);
@@ -589,7 +589,7 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
         `mkdir -p ~/trellane-restore && { sed -n "s/^[A-Z][a-z]*: //p" database.txt; echo ${folder}; } > ~/trellane-restore/database`,
       );
     await done(writeLogin(to));
-    const values = { server: `"${login}"`, to };
+    const values = { server: `"${login}"`, to, own: 'yes' };
     expect(await website.bring(values)).toMatchObject({
       code: 1,
       output: expect.stringMatching(/needs .*new-website\/vendor, which the backup does not hold/),
@@ -608,7 +608,7 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
     await done(writeLogin(to));
     expect(await website.bring(values)).toMatchObject({
       code: 0,
-      output: expect.stringContaining('is as it was.'),
+      output: expect.stringContaining('is as the backup has it.'),
     });
     expect((await there('cat ~/trellane-restore/database')).code).not.toBe(0);
     expect(await website.facts((command) => there(`cd ${to} && ${command}`))).toBe(

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
+import { addressIdentity } from '../../shared/website-address.ts';
 import type { Secrets } from '../base/secrets.ts';
 import { type Database, isSamePlace, type SiteId } from '../database/index.ts';
 import { backupIn, bringsBack } from './commands.ts';
@@ -16,6 +17,24 @@ export interface HostingWork {
 
 /** As much of a command as somebody may have to be told of it. */
 const LONGEST = 2000;
+
+/**
+ * Whether a backup is that of the website onto which it comes. Nobody knows it of a website that Trellane has no more, nor
+ * where another place has the same address: that website may have moved.
+ */
+async function isOwnBackup(database: Database, siteId: string, of: string) {
+  const sites = await database
+    .selectFrom('websites')
+    .select(['id', 'url', 'verification', isSamePlace(sql.ref('id'), siteId).as('isHere')])
+    .where('id', 'in', [siteId, of])
+    .execute();
+  const backedUp = sites.find(({ id }) => id === of);
+  if (!backedUp || backedUp.isHere) return backedUp?.isHere;
+  const [one, other] = sites.map(({ url, verification }) =>
+    addressIdentity(verification?.address ?? url),
+  );
+  return one === other ? undefined : false;
+}
 
 export type CommandRecord = ReturnType<typeof commandRecord>;
 
@@ -66,7 +85,10 @@ export function commandRecord(
     /** Commands of which there is more to write. */
     open: () => [...told.keys()],
 
-    /** Before it runs. Fails where the work has no access any more. */
+    /**
+     * Before it runs. Fails where the work has no access any more. Says of a command that brings a backup whether that is the
+     * website's own, as far as it is known.
+     */
     async begin(id: string, work: { accessId: string } | HostingWork, command: string) {
       const begun = {
         id,
@@ -106,19 +128,24 @@ export function commandRecord(
               }));
       // Another website's backup may be tried here.
       const backup = backupIn(command);
-      const isOwn = backup && 'site_id' in place && place.site_id === backup.siteId;
+      const isOwn =
+        backup && 'site_id' in place
+          ? await isOwnBackup(database, place.site_id, backup.siteId)
+          : undefined;
       await database
         .insertInto('server_commands')
         .values({
           ...begun,
           ...place,
-          ...(isOwn && {
-            backup_at: backup.at,
-            brings_part: !backup.isWhole,
-            undoes_work: backup.isWhole,
-          }),
+          ...(backup &&
+            isOwn && {
+              backup_at: backup.at,
+              brings_part: !backup.isWhole,
+              undoes_work: backup.isWhole,
+            }),
         })
         .execute();
+      return isOwn;
     },
 
     /** Its computer is away, or there again. One that was asked to end may first put back what it has begun. */

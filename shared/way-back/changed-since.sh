@@ -1,8 +1,10 @@
 . own-website.sh
+. way-back/held.sh
 . way-back/unread.sh
 
 since=$(grep -o "\"capturedAt\": *\"[^.Z]*" "$RECEIPT" | head -n 1 | cut -d "\"" -f 4)
-{ unread; cat <<"PHP"; } | OTHERS=$(other_websites) php
+wordpress=$(own_wordpress "$RECEIPT")
+{ unread; cat <<"PHP"; } | OTHERS=$(other_websites_beside "$RECEIPT") php
 $receipt   = json_decode( file_get_contents( getenv( "RECEIPT" ) ), true );
 unlink( getenv( "RECEIPT" ) );
 $others    = array_fill_keys( array_filter( explode( "\n", getenv( "OTHERS" ) ) ), true );
@@ -48,6 +50,7 @@ $unread && print "The backup lacks what nobody could read, and a restore leaves 
 PHP
 
 wrote() { wp db query "SET time_zone = \"+00:00\", group_concat_max_len = 1000000; $1" --skip-column-names </dev/null 2>/dev/null | sed -n "/./p"; }
+cd "./$wordpress" || exit
 prefix=$(own_prefix)
 wrote "SELECT CONCAT(\"now:  \", post_type, \" \", ID, \" “\", post_title, \"”\") FROM ${prefix}posts
   WHERE post_modified_gmt > \"$since\" AND post_type != \"revision\" AND post_status != \"auto-draft\" ORDER BY post_modified_gmt DESC LIMIT 200"

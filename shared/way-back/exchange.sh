@@ -58,6 +58,6 @@ name_newer() {
   newer=$({
     sed -n "s/^\(own\|free\)	//p" "$new/whose"
     sql -e "SELECT routine_name FROM information_schema.routines WHERE routine_schema = DATABASE(); SELECT event_name FROM information_schema.events WHERE event_schema = DATABASE()"
-  } | grep -vxF -e "" -f <(LC_ALL=C grep -a "^\(CREATE\|/[*]!\|DROP\)" "$new/database.sql" | LC_ALL=C grep -ao "\`[^\`]*\`" | tr -d "\`") | paste -sd " " - || true)
+  } | grep -vxF -e "" -f <(cut -f 1 "$kept/tables"; LC_ALL=C grep -a "^\(CREATE\|/[*]!\|DROP\)" "$new/database.sql" | LC_ALL=C grep -ao "\`[^\`]*\`" | tr -d "\`") | paste -sd " " - || true)
   [ -z "$newer" ] || echo "Newer than the backup, and still in the database: $newer."
 }

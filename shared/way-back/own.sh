@@ -1,16 +1,40 @@
 # A backup may be put onto another website than its own, as onto the staging website of a live one, or into a folder beside it.
 # What comes there leads nobody to that one, and no command into its database.
-is_elsewhere() { [ "$origin" ] && ! [ "$origin" -ef "$to" ]; }
+is_elsewhere() { [ "$is_own" = no ]; }
 
+# Of this website as it is now. COMMAND
+now() { (cd "$wordpress" && has_settings && "$@") 2>/dev/null; }
 # Those of a website above this folder are found here, too.
 has_settings() {
   case $(own_settings) in "") return 1 ;; "$to"/*) ;; *) [ -f wp-load.php ] ;; esac
 }
 
-# As visitors have it, unless its settings only take over what a visitor asks for: "home" or "siteurl".
-address() {
-  wp config get "WP_${1^^}" 2>/dev/null | grep "://[^/]" ||
-    wp db query "SELECT option_value FROM $(own_prefix)options WHERE option_name = \"$1\"" --skip-column-names 2>/dev/null | sed -n "/./p" | tail -n 1
+# Trellane knows whose backup it is, or the person says it. Nothing here tells a website that has got another one’s settings
+# from that one, or one that has moved from a copy of it.
+note_whose() {
+  local address
+  is_own=${TRELLANE_IS_OWN:-$own}
+  if [[ $is_own != @(yes|no) ]]; then
+    if [ ! "$origin" ] || [ "$origin" -ef "$to" ]; then is_own=yes; else is_own=no; fi
+    # What a part could do to another website is refused by itself.
+    [ "$only" ] || address=$(now own_address home) || true
+    [ "$only" ] || { [ "$is_own" = yes ] && { [ ! "$former_home" ] || is_same "$address" "$former_home"; }; } ||
+      stop "$to has ${address:-no address}, and its database is $(now login_in_settings | sed -n "1p;4p" | paste -sd @ - | grep . || echo unknown). The backup is of ${former_home:-the website} in $origin, whose database was ${database:-unknown}. Set own=yes if these are the same website, which may have moved, or own=no if this is another one, such as its staging website."
+  fi
+  ! is_elsewhere || ! [ "$origin" -ef "$to" ] || origin="$origin on another server"
+}
+
+# Whatever the scheme, and with or without "www.". ADDRESS ADDRESS
+is_same() {
+  local one=${1#*//} other=${2#*//}
+  one=${one#www.} other=${other#www.}
+  [ "${one%/}" = "${other%/}" ]
+}
+
+# Of what has arrived, as older receipts do not say it.
+address_in_backup() {
+  wp config get WP_HOME 2>/dev/null | grep "^https*://[^/]" ||
+    LC_ALL=C sed -n "/^INSERT INTO .$(own_prefix)options. /,/;\$/s/.*([^,]*,.home.,.\(http[^,]*\).,.*/\1/p" "$new/database.sql"
 }
 
 # Which database a login opens, if any. LOGIN
@@ -18,12 +42,12 @@ opened() {
   for_client "$1" >"$new/client" 2>/dev/null &&
     login=$new/client sql -e "SELECT DATABASE(), @@hostname, @@port, @@datadir" 2>/dev/null
 }
-# [WHY IT NEEDS ONE]
-demand_own() { stop "${1:-$to has the database of the website in $origin.} Write the login of an empty one into $work/database: name, user, password and host, and $to, each on a line of its own."; }
+# [WHY IT NEEDS ONE] [WHICH]
+demand_own() { stop "${1:-$to has the database of the website in $origin.} Write the login of ${2:-an empty one} into $work/database: name, user, password and host, and $to, each on a line of its own."; }
 
 # Parts of the backup by which another website would work in the database, or the cache, of its own one.
 demand_harmless() {
-  case $only in wp-config.php | wp-content/object-cache.php | wp-content/advanced-cache.php) ! is_elsewhere || stop "$only belongs to the website in $origin alone." ;; esac
+  case /$only in */wp-config.php | */wp-content/object-cache.php | */wp-content/advanced-cache.php) ! is_elsewhere || stop "$only belongs to the website in $origin alone." ;; esac
 }
 
 # The login that somebody has written down for this website, or without which another one’s would be taken.
@@ -36,7 +60,7 @@ note_own() {
     head -n 4 "$work/database" >"$new/own"
     opened "$new/own" >/dev/null || stop "The database of $work/database cannot be reached."
   elif ! [ "$origin" -ef "$to" ]; then
-    ! has_settings || login_in_settings >"$new/own" 2>/dev/null || true
+    now login_in_settings >"$new/own" || true
     opened "$new/own" >/dev/null || demand_own "$to has no database of its own."
   fi
   # That website may have another one by now than the backup names.
@@ -49,40 +73,59 @@ note_own() {
 
 leave_cache() {
   local file
-  for file in "$new"/{website/wp-content,part-*}/{object,advanced}-cache.php; do
+  for file in "$new"/{website{,/*}/wp-content,part-*}/{object,advanced}-cache.php; do
     [ ! -e "$file" ] || { rm "$file" && echo "${file##*/} stays away: its cache could be that of another website."; }
   done
 }
 
 # The backup’s settings come with a login, too.
 keep_own() {
-  local own theirs values settings=wp-config.php
+  local mine theirs is_one address values settings=wp-config.php
   if [ ! -f "$settings" ]; then
     settings=../wp-config.php
     ! is_elsewhere || [ ! -L "$settings" ] || stop "WordPress was down at the backup, which has no wp-config.php: only the website in $origin can come back from it."
   fi
   login_in_settings >"$new/theirs"
-  [ -s "$new/own" ] || cmp -s "$to/$settings" "$settings" || (cd "$to" && has_settings && login_in_settings) >"$new/own" 2>/dev/null || true
-  own=$(opened "$new/own") || { mv "$new/theirs" "$new/own" && return; }
+  [ "$former_home" ] || { former_home=$(address_in_backup) || true; note_whose; }
+  [ -s "$new/own" ] || now login_in_settings >"$new/own" || true
+  mine=$(opened "$new/own") || { mv "$new/theirs" "$new/own" && return; }
   theirs=$(opened "$new/theirs") || true
   # The same database may have another password by now.
-  if [ "$own" = "$theirs" ] || { [ ! "$theirs" ] && [ -d "$origin" ] && [ "$(head -n 1 "$new/own")" = "$(head -n 1 "$new/theirs")" ]; }; then
-    ! is_elsewhere || demand_own
-  else
+  is_one=
+  [ "$mine" != "$theirs" ] && { [ "$theirs" ] || [ ! -d "$origin" ] || [ "$(head -n 1 "$new/own")" != "$(head -n 1 "$new/theirs")" ]; } || is_one=1
+  if is_elsewhere; then
+    [ ! "$is_one" ] || { [ "$theirs" ] && is_for_this_one; } || demand_own
     is_another=1
-    (cd "$to" && has_settings && address home && address siteurl) >"$new/address" || true
-    [ -f "$work/database" ] || prefix=$(cd "$to" && own_prefix) || true
+    { now own_address home && now own_address siteurl; } >"$new/address" || true
+    [ -f "$work/database" ] || prefix=$(now own_prefix) || true
     leave_cache
     own_cache "$to"
+  elif [ ! -f "$work/database" ]; then
+    address=$(now own_address home) || true
+    if ! is_same "$address" "$former_home"; then
+      [ ! "$address" ] || [ ! -L "$settings" ] || demand_own "$to has the settings of $address, and the backup has none." "its own database"
+      [ "$is_one" ] || { mv "$new/theirs" "$new/own" && return; }
+    fi
   fi
   cmp -s "$new/own" "$new/theirs" && return
   mapfile -t values <"$new/own"
   own_constants DB_NAME "${values[0]}" DB_USER "${values[1]}" DB_PASSWORD "${values[2]}" DB_HOST "${values[3]}"
 }
 
+# A copy of a whole server has the same login, to a database of its own: one that is empty, or knows this website’s address.
+is_for_this_one() {
+  local home
+  if [ -f "$work/database" ]; then
+    [ ! "$(login=$new/client sql -e "SHOW TABLES")" ]
+  else
+    home=$(now own_option home)
+    [ "$home" ] && [ "$former_home" ] && is_same "$home" "$(now own_address home)" && ! is_same "$home" "$former_home"
+  fi
+}
+
 # The prefix of the tables comes with the backup, and may be that of a third website there.
 demand_free() {
-  ! is_elsewhere || [ "$prefix" = "$(wp config get table_prefix)" ] || [ ! -s "$new/tables" ] ||
+  ! is_elsewhere || [ "$prefix" = "$(wp config get table_prefix)" ] || ! grep -qxF -f "$new/came" <(cut -f 1 "$new/tables") ||
     demand_own "The database for $to holds the tables of another website."
 }
 
@@ -94,8 +137,8 @@ lead_here() {
   local own=() then former now names
   [ ! "$is_another" ] || mapfile -t own <"$new/address"
   if [ "${own[1]-}" ]; then
-    then=$(address home)
-    ! wp config get WP_HOME >/dev/null 2>&1 || own_constants WP_HOME "${own[0]}" WP_SITEURL "${own[1]}"
+    then=$(own_address home)
+    ! wp config get WP_HOME >/dev/null 2>&1 || (cd "./$(own_wordpress "$new/receipt")" && own_constants WP_HOME "${own[0]}" WP_SITEURL "${own[1]}")
     former=${then#*:} now=${own[0]#*:}
     {
       [ "$former" = "$now" ] || moves "$former" "$now"
@@ -108,7 +151,7 @@ lead_here() {
   done <"$new/moved"
   [ ! "${own[1]-}" ] ||
     sql -e "UPDATE \`$(own_prefix)options\` SET option_value = IF(option_name = \"home\", \"${own[0]}\", \"${own[1]}\") WHERE option_name IN (\"home\", \"siteurl\")"
-  if is_elsewhere && [ "$(address home)" = "$(cd "$origin" 2>/dev/null && address home)" ]; then
+  if is_elsewhere && is_same "$(own_address home)" "$former_home"; then
     echo "It still has the address of the website in $origin, and leads its visitors there. Give it its own with wp search-replace."
   fi
 }

@@ -1,6 +1,6 @@
 # What the receipt says of the wanted files: the "plan" for them, and on their "arrival" whether they are exactly what was
 # backed up. STEP
-receipt() { { unread; receipt_places; around_unread; "receipt_$1"; } | TO=$to ONLY=$only php -- "$new" "$work"; }
+receipt() { { unread; receipt_places; around_unread; "receipt_$1"; } | TO=$to ONLY=$only IS_OWN=$is_own php -- "$new" "$work"; }
 
 receipt_places() {
   cat <<"PHP"
@@ -31,7 +31,7 @@ $here   = function ( $place ) use ( $former, $to ) {
 // As long as the backup’s own website is there, a copy of it gets nothing that lies in its place.
 $is_theirs = function ( $place ) use ( $former, $to, $here ) {
 	$now = $here( $place );
-	return ! in_array( realpath( $former ), array( false, $to ), true ) && 0 !== strpos( "$now/", "$to/" ) &&
+	return "no" === getenv( "IS_OWN" ) && ! in_array( realpath( $former ), array( false, $to ), true ) && 0 !== strpos( "$now/", "$to/" ) &&
 		( $now === $place || 0 === strpos( "$now/", "$former/" ) );
 };
 $can_be = function ( $place ) {
@@ -87,6 +87,13 @@ krsort( $parts ); // what lies in another one first
 PHP
 }
 
+# The folder and the address of the backup’s website. Older receipts say no address.
+receipt_origin() {
+  cat <<"PHP"
+echo $origin, "\n", $receipt["address"] ?? "", "\n";
+PHP
+}
+
 # What belongs to others outside of the website’s folder. A link may lead into another website, as that of a staging website
 # to the pictures of the live one, or to a folder that holds one.
 places_of_others() {
@@ -115,7 +122,6 @@ foreach ( $receipt["files"] as $file ) {
 $database = "" === $only ? 3 * ( $receipt["database"]["bytes"] ?? 0 ) : 0; // the export, and its tables with their indexes
 file_put_contents( "$new/bytes", implode( " ", array( $files + $database, $files ) ) );
 file_put_contents( "$new/target", $target );
-file_put_contents( "$new/origin", $origin );
 file_put_contents( "$new/copies", $copies );
 file_put_contents( "$new/keeps", $keeps );
 $lacks["here"] && print "The backup lacks what nobody could read, which stays as it is: " . $named( $lacks["here"] );

@@ -17,6 +17,7 @@ there() { [ -e "$1" ] || [ -L "$1" ]; }
 . way-back/tables.sh
 . way-back/put-back.sh
 . way-back/versions.sh
+. way-back/held.sh
 . way-back/own.sh
 . way-back/unread.sh
 . way-back/receipt.sh
@@ -30,9 +31,11 @@ restore() {
   local former place target
   umask 022
   origin=
+  is_own=
   is_another=
   prefix=
   to=$(pwd -P)
+  wordpress=$to
   [ "$to" != "$(cd && pwd -P)" ] || stop "Name the website’s folder in \"to\"."
   (umask 077 && mkdir -p "$work/php")
   exec 9>>"$work/lock"
@@ -69,13 +72,18 @@ restore() {
     echo "0 $(($(du -sk "$former" | cut -f 1) * 1024))" >"$new/bytes"
   else
     head -c "$bytes" <&3 >"$new/receipt"
+    touch "$new/others"
+    receipt origin >"$new/origin" || stop
+    { IFS= read -r origin && IFS= read -r former_home; } <"$new/origin"
+    wordpress=$(own_wordpress "$new/receipt")
+    wordpress=$to${wordpress:+/$wordpress}
+    note_whose
     places_of_others >"$new/others" || stop
     receipt plan || stop
-    origin=$(cat "$new/origin")
     if [ "$only" ]; then demand_harmless; else note_own; fi
   fi
   # Another disk stays in its place, and what is on it goes by itself.
-  stays="|.maintenance|.well-known|$(cat "$new/keeps" 2>/dev/null)$(awk -v at="$to/" "index(\$2, at) == 1 { printf \"%s/.|\", substr(\$2, length(at) + 1) }" /proc/mounts)$(other_websites | while IFS= read -r place; do case $only/ in "$place"/*) ;; *) printf "%s|" "$place" ;; esac; done)"
+  stays="|.maintenance|.well-known|$(cat "$new/keeps" 2>/dev/null)$(awk -v at="$to/" "index(\$2, at) == 1 { printf \"%s/.|\", substr(\$2, length(at) + 1) }" /proc/mounts)$(other_websites_beside "$new/receipt" | while IFS= read -r place; do case $only/ in "$place"/*) ;; *) printf "%s|" "$place" ;; esac; done)"
   # shellcheck disable=SC2046 # two numbers
   look $(cat "$new/bytes")
   if [ ! "$undo" ]; then
@@ -95,6 +103,7 @@ restore() {
     if [ "$undo" ]; then login_in_settings >"$new/own"; else
       ln -s "$(dirname "$to")"/* "$new/" 2>/dev/null || true
       cd "$new/website"
+      cd "./$(own_wordpress "$new/receipt")"
       keep_own
     fi
     login=$new/login
@@ -119,7 +128,7 @@ restore() {
   [ "$only$undo" ] || { name_newer; rm -f "$work/database"; }
   [ ! "$undo" ] || remove "$work/$undo"
   stay_away
-  echo "${only:-$(wp option get home || echo "$to")}$(! is_elsewhere || echo " in $to") is as $([ -s "$new/address" ] && echo "the backup has it" || echo "it was"). For 30 days, what it replaces lies in $kept."
+  echo "${only:-$(wp option get home || echo "$to")}$(! is_elsewhere || echo " in $to") is as $([ "$undo" ] && echo "it was" || echo "the backup has it"). For 30 days, what it replaces lies in $kept."
 }
 
 restore 3<&0 </dev/null; exit

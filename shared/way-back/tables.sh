@@ -83,6 +83,8 @@ plan_tables() {
       echo "Another website of this database may use these, so they stay as they are: $(paste -sd " " - <<<"$free")."
     fi
     grep -vxF -f "$new/left-out" "$new/held" >"$new/came" || stop "The export holds no table of this website."
+    # Its former ones go, too, where they have another prefix.
+    case $prefix in "" | "$(wp config get table_prefix)") ;; *) whose_tables "$prefix" <<<"$live" | sed -n "s/^own	//p" >>"$new/held" ;; esac
   fi
   { sort -u "$new/held" | grep -xF -f <(echo "${live:-/}") | grep -vxF -f <(cat "$new/left-out" 2>/dev/null) || true; } |
     awk -v name="replaced_$(date -u +%Y%m%d%H%M%S)_" "{ print \$0 \"\t\" name NR }" >"$new/tables"

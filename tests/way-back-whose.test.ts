@@ -1,0 +1,207 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { RECEIPT } from '../main/copies/jobs/tree.ts';
+import { done } from './support/real-website.ts';
+import {
+  COMPARE,
+  hasWholeWebsite,
+  placeGuide,
+  startWholeWebsite,
+  type WholeWebsite,
+} from './support/way-back.ts';
+
+const STAGING = 'http://staging.harborbakery.example';
+const MOVED = '/former/harbor';
+
+/** As a terminal runs it that Trellane has not opened: nobody says there whose backup it is. */
+function guideWithoutTrellane() {
+  const guide = join(mkdtempSync(join(tmpdir(), 'guide-')), 'way-back.md');
+  const text = readFileSync(placeGuide(), 'utf8');
+  writeFileSync(guide, text.replace('[ "$to" != . ] ||', 'true ||'));
+  return guide;
+}
+
+describe.skipIf(!hasWholeWebsite)('a backup', () => {
+  let website: WholeWebsite;
+  /** Of the other database, which belongs to another account: name, user, password and host. */
+  let login: string[];
+  let home = '';
+  let facts = '';
+  const guide = guideWithoutTrellane();
+  const run = (command: string, input?: string) => done(website.run(command, input));
+  const database = () => run('wp config get DB_NAME');
+  const address = () => run('wp option get home');
+  const setAddress = async (to: string) => {
+    for (const option of ['home', 'siteurl']) await website.wp(`option update ${option} ${to}`);
+  };
+  const inOther = (query: string) =>
+    run(
+      `"$(command -v mariadb || command -v mysql)" --user=${login[1]} --password=${login[2]} --socket=${login[3]?.split(':')[1]} ${login[0]} --force -N 2>/dev/null; true`,
+      query,
+    );
+  const writeLogin = () =>
+    run(
+      'mkdir -p ~/trellane-restore && cat >~/trellane-restore/database',
+      [...login, website.siteFolder].join('\n'),
+    );
+
+  /** The backup with another receipt. */
+  function backupWith(former: string, now: string) {
+    const folder = website.backupWith('');
+    const file = join(folder.slice(1, -1), RECEIPT);
+    writeFileSync(file, readFileSync(file, 'utf8').replaceAll(former, now));
+    return folder;
+  }
+  /** Of another website that Trellane knows, in a folder of the same path. */
+  async function backupOfAnother() {
+    const other = await website.cloud.database
+      .selectFrom('websites')
+      .select('id')
+      .where('id', '!=', website.site.id)
+      .executeTakeFirstOrThrow();
+    return backupWith(website.site.id, other.id);
+  }
+
+  /** The settings lead into the other database, whose website has this address. */
+  async function leadElsewhere(to: string) {
+    await inOther(`DROP DATABASE ${login[0]}; CREATE DATABASE ${login[0]}`);
+    const exported = await run('wp db export - 2>/dev/null');
+    await inOther(exported.replace(/DEFINER=`[^`]*`@`[^`]*`|`harbor_bakery`\./g, ''));
+    const sets = ['NAME', 'USER', 'PASSWORD', 'HOST'].map(
+      (one, at) => `-e "s|'DB_${one}', *'[^']*'|'DB_${one}', '${login[at]}'|"`,
+    );
+    await run(`chmod u+w ../wp-config.php; sed -i ${sets.join(' ')} ../wp-config.php`);
+    expect(await database()).toBe(login[0]);
+    await setAddress(to);
+  }
+
+  beforeAll(async () => {
+    website = await startWholeWebsite();
+    home = await address();
+    await run('cat >.htaccess', '# then');
+    facts = await website.facts();
+    await website.backUp(async () => 'Restored elsewhere.');
+    await run('cp ../wp-config.php ../kept-config');
+    const note = readFileSync(
+      resolve(website.home, '../../home-gb12.hosting.example/database.txt'),
+      'utf8',
+    );
+    login = [...note.matchAll(/^\w+: (.*)$/gm)].map(([, value = '']) => value);
+  }, 600_000);
+  beforeEach(async () => {
+    await run('cp -f ../kept-config ../wp-config.php; rm -f ~/trellane-restore/database');
+    await setAddress(home);
+    await run('cat >.htaccess', '# now');
+  }, 600_000);
+  afterAll(() => website?.close());
+
+  test('brings back a website that has another one’s settings, once the person says that it is its own', async () => {
+    await leadElsewhere(STAGING);
+    const other = 'SHOW TABLES; CHECKSUM TABLE wp_options, wp_posts';
+    const before = await inOther(other);
+    const refused = await website.bring({ guide });
+    expect(refused).toMatchObject({ code: 1 });
+    for (const named of [STAGING, login[0], home, 'harbor_bakery@', 'own=no'])
+      expect(refused.output).toContain(named);
+
+    expect(await website.bring({ guide, own: 'yes' })).toMatchObject({
+      code: 0,
+      output: expect.stringContaining(`${home} is as the backup has it.`),
+    });
+    expect(await database()).toBe('harbor_bakery');
+    expect(await address()).toBe(home);
+    expect(await website.facts()).toBe(facts);
+    expect(await inOther(other)).toBe(before);
+  }, 600_000);
+
+  test('leaves a website the database to which it has moved, though the former one still answers', async () => {
+    await leadElsewhere(home.replace('://', '://www.'));
+    // An older receipt says no address.
+    const backup = backupWith(`"address":"${home}",`, '');
+    expect(await website.bring({ guide, backup })).toMatchObject({ code: 0 });
+    expect(await database()).toBe(login[0]);
+    expect(await address()).toBe(home);
+    expect(await website.facts()).toBe(facts);
+  }, 600_000);
+
+  test('brings all of a website back whose folder has another name', async () => {
+    const backup = backupWith(website.home, MOVED);
+    expect(await website.bring({ guide, backup })).toMatchObject({
+      code: 1,
+      output: expect.stringContaining(`in ${MOVED}/`),
+    });
+    expect(await website.bring({ backup })).toMatchObject({ code: 0 });
+    expect(await run('cat .htaccess')).toBe('# then');
+    expect(await database()).toBe('harbor_bakery');
+    expect(await website.facts()).toBe(facts);
+  }, 600_000);
+
+  test('comes to a new server with the login that is written down there', async () => {
+    await inOther(`DROP DATABASE ${login[0]}; CREATE DATABASE ${login[0]}`);
+    await writeLogin();
+    const backup = backupWith(website.home, MOVED);
+    expect(await website.bring({ guide, backup, own: 'yes' })).toMatchObject({ code: 0 });
+    expect(await run('cat .htaccess')).toBe('# then');
+    expect(await database()).toBe(login[0]);
+    expect(await website.facts()).toBe(facts);
+  }, 600_000);
+
+  test('leaves a staging website its database, address and protections, in a folder of the same path', async () => {
+    await leadElsewhere(STAGING);
+    const tables = (await inOther("SHOW TABLES LIKE 'wp\\_%'")).split('\n');
+    const renamed = tables.map((name) => `${name} TO stg_${name.slice(3)}`);
+    await inOther(`DROP VIEW doubled; RENAME TABLE ${renamed}`);
+    await run(`sed -i "s/= 'wp_'/= 'stg_'/" ../wp-config.php`);
+    expect(await address()).toBe(STAGING);
+
+    const { code, output } = await website.bring({ backup: await backupOfAnother() });
+    expect(code).toBe(0);
+    // What undo needs is no litter.
+    expect(output).not.toContain('stg_');
+    expect(await database()).toBe(login[0]);
+    expect(await address()).toBe(STAGING);
+    expect(await run('cat .htaccess')).toBe('# now');
+    const [, undo = ''] = /(replaced-[\d-]+)\.$/.exec(output) ?? [];
+    expect(await website.bring({ undo })).toMatchObject({
+      code: 0,
+      output: expect.stringContaining(`${STAGING} is as it was.`),
+    });
+    expect(await run('wp config get table_prefix')).toBe('stg_');
+  }, 600_000);
+
+  test('leaves them, too, to a copy of the whole server, whose login is the same', async () => {
+    await setAddress(STAGING);
+    expect(await website.bring({ backup: await backupOfAnother() })).toMatchObject({ code: 0 });
+    expect(await address()).toBe(STAGING);
+    expect(await run('cat .htaccess')).toBe('# now');
+  }, 600_000);
+
+  test('comes to no staging website of another server that works in the live database', async () => {
+    expect(await website.bring({ backup: await backupOfAnother() })).toMatchObject({
+      code: 1,
+      output: expect.stringMatching(/has the database of the website in .* on another server/),
+    });
+  }, 600_000);
+
+  test('brings WordPress back in a subfolder, to which the first page does not lead any more', async () => {
+    await run(`mkdir wp && mv wp-admin wp-includes wp-*.php wp/ && mv ../wp-config.php ../contents wp/ && cp -r ../vendor wp/
+sed -i "s|/wp-blog-header|/wp&|" index.php`);
+    expect(await address()).toBe(home);
+    const { backupDirectory } = await website.backUp(async () => 'Restored elsewhere.');
+    const then = readFileSync(join(website.siteFolder, 'index.php'), 'utf8');
+    await website.wp('post create --post_title=Croissants --post_status=publish');
+    await run(
+      'echo defaced >index.php; rm -r wp/contents/themes; echo planted >wp/contents/shell.php; mkdir -p wp/contents/mu-plugins; echo closed >wp/contents/mu-plugins/closed-on-request.php',
+    );
+    const changes = await website.runHere(COMPARE);
+    expect(changes.output).toContain('now:  ./wp/contents/shell.php');
+    expect(changes.output).toContain('“Croissants”');
+    expect(await website.bring({ backup: `"${backupDirectory}"` })).toMatchObject({ code: 0 });
+    expect(readFileSync(join(website.siteFolder, 'index.php'), 'utf8')).toBe(then);
+    expect(await run('ls wp/contents')).toMatch(/^(?!.*shell).*themes/s);
+    // That was the person's own wish.
+    expect(await run('cat wp/contents/mu-plugins/closed-on-request.php')).toBe('closed');
+  }, 600_000);
+});
