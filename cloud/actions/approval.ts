@@ -41,7 +41,7 @@ export async function editAsAgent(
 ) {
   const { isOrder, changes, error } = changesTo(task, given);
   const edited = { ...changes, revision: task.revision + 1 };
-  const event = { writerId: isOrder ? userId : null };
+  const event = { behind: 'person', writerId: isOrder ? userId : null } as const;
   const wouldRun = isOrder && (await isAwaited(open, task));
   return wouldRun && task.status !== 'declined'
     ? changeTask(open, task, 'ask_anew', edited, event)

@@ -31,8 +31,8 @@ export type Occasion = Extract<Behind, 'Schedule' | 'Run now'>;
 /** A look that waits for its computer also stands with what the one before has asked. */
 const NOT_BEGUN: readonly ActionStatus[] = ['queued', 'waiting_for_user'];
 
-/** Who has an Action done now: a person who has decided so, or a schedule or Auto-run. */
-export async function beginnerOf(database: Database, taskId: string): Promise<'person' | 'round'> {
+/** Who has ordered an Action last. */
+export async function ordererOf(database: Database, taskId: string): Promise<Behind> {
   const order = await database
     .selectFrom('task_events')
     .select('behind')
@@ -41,7 +41,13 @@ export async function beginnerOf(database: Database, taskId: string): Promise<'p
     .orderBy('position', 'desc')
     .limit(1)
     .executeTakeFirst();
-  return order?.behind === 'Schedule' || order?.behind === 'Auto-run' ? 'round' : 'person';
+  return order?.behind ?? 'person';
+}
+
+/** Who has an Action done now: a person who wants it at once, or a schedule or Auto-run. */
+export async function beginnerOf(database: Database, taskId: string): Promise<'person' | 'round'> {
+  const orderer = await ordererOf(database, taskId);
+  return orderer === 'Schedule' || orderer === 'Auto-run' ? 'round' : 'person';
 }
 
 /** The same of what somebody's computer wants on a website: for the Action that it carries out there, or for themselves. */

@@ -310,6 +310,8 @@ async function withProgress({ services: { database } }: AgentProject, tasks: rea
         .where((event) => event(event.ref('details', '->>').key('note'), 'is not', null))
         // These notes tell people of other Actions, by whatever somebody has called those.
         .where('kind', 'not in', ['queued', 'publish'])
+        // Nor do those that only say who was behind it.
+        .where(sql<boolean>`details->>'note' is distinct from behind`)
         .orderBy('task_id')
         .orderBy('position', 'desc')
         .execute()

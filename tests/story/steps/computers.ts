@@ -1,5 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { type ActionQuestion, attemptRequests } from '../../../shared/cloud/index.ts';
+import {
+  type ActionQuestion,
+  actionRequests,
+  attemptRequests,
+} from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
 import type { Drawing } from '../drawing.ts';
 import { lookAround } from '../now.ts';
@@ -196,6 +200,14 @@ function earlierIn({ recovery }: Work['task']) {
   return earlier.map((action) => ({ ...action, name: action.title }));
 }
 
+/** It waits for them, or they have put it off. */
+const isPeoples = ({ status }: { status: string }) =>
+  status === 'needs_approval' || status === 'backlog';
+
+/** In other words. Of an update, its agent knows the version. */
+const rewordedOf = (known: { title: string } | undefined, drawing: Drawing) =>
+  `Known thing ${Math.floor(drawing.lot('words') * 100_000)}${known?.title.match(/ to 2\.\d+$/)?.[0] ?? ''}`;
+
 const isAtEnd = ({ isWritten, task }: Work) => isWritten || task.phase === 'qa';
 
 /** What people's computers do by themselves, as the service's requests have it. */
@@ -280,12 +292,30 @@ export const COMPUTERS = [
     does: ({ world, thing, drawing }) => {
       const earlier = thing.work ? earlierIn(thing.work.task) : [];
       const known = drawing.one(earlier);
-      // Of an update, people know the version.
-      const version = known?.title.match(/ to 2\.\d+$/)?.[0] ?? '';
-      const title = `Known thing ${Math.floor(drawing.lot('words') * 100_000)}${version}`;
+      const title = rewordedOf(known, drawing);
       if (known?.status === 'declined') world.settled.add(title);
       const findings = [{ title, details: title, target: SOURCE_FILE, repeats: known?.id }];
       return report(world, thing, { summary: 'Looked', findings });
+    },
+  }),
+  step<Computer>({
+    name: 'finds that something has become urgent which waits for people',
+    often: 4,
+    to: busy(({ task }) => task.phase === 'generate' && earlierIn(task).some(isPeoples)),
+    expected: () => 'either',
+    async does({ world, thing, drawing }) {
+      const { person, work } = thing;
+      const known = work && drawing.one(earlierIn(work.task).filter(isPeoples));
+      if (!work || !known) return;
+      const title = rewordedOf(known, drawing);
+      const finding = { title, details: title, target: SOURCE_FILE, repeats: known.id };
+      const findings = [{ ...finding, priority: 'urgent' }];
+      const answer = await report(world, thing, { summary: 'Looked', findings });
+      const page = { org: work.org, task: known.id };
+      const { task } = (await world.ask(person, actionRequests.read, page)).content ?? {};
+      if (answer?.content && task && isPeoples(task) && task.priority !== 'urgent')
+        throw new Broken('What has become urgent reaches a person.', known.title);
+      return answer;
     },
   }),
   step<Computer>({
