@@ -28,6 +28,8 @@ const done = (id: string, title: string, at = day(3)): Repair => ({
   at,
 });
 
+const LIKE_A = { returned: { why: 'like', at: '', like: { id: 'a', title: '' } } } as const;
+
 const INTRUDER = 'Remove the unknown administrator';
 const FORMS = 'Update Simple Forms to 1.6';
 const SET = 'Update Simple Forms to 1.6 and Picture Gallery to 3.1';
@@ -65,14 +67,29 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'the same version again, in other words, while that waits',
+    {
+      title: 'Bring the form plugin to 1.6',
+      repeats: 'a',
+      before: [declined('a', 'Update Simple Forms'), earlier('b', FORMS, LIKE_A)],
+      is: { known: 'b' },
+    },
+  ],
+  [
+    'another part of a declined set, while the first one waits',
+    {
+      title: 'Update Picture Gallery to 3.1',
+      repeats: 'a',
+      before: [declined('a', SET), earlier('b', FORMS, LIKE_A)],
+      is: { like: 'a' },
+    },
+  ],
+  [
     'the next version, while nobody has approved the one before',
     {
       title: 'Update Simple Forms to 1.7',
       repeats: 'b',
-      before: [
-        declined('a', 'Update Simple Forms'),
-        earlier('b', FORMS, { returned: { why: 'like', at: '', like: { id: 'a', title: '' } } }),
-      ],
+      before: [declined('a', 'Update Simple Forms'), earlier('b', FORMS, LIKE_A)],
       is: { like: 'a', replaces: 'b' },
     },
   ],

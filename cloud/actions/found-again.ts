@@ -15,10 +15,10 @@ import type { Task } from './tasks.ts';
 /** In `repeats` its agent names the earlier Action about the same thing, or none. */
 type Finding = Pick<ActionReport['findings'][number], 'title' | 'priority' | 'repeats'>;
 
-type Named = Pick<Task, 'id' | 'about' | 'title' | 'created_at'>;
+type Named = Pick<Task, 'id' | 'about' | 'title' | 'created_at'> & Partial<Pick<Task, 'returned'>>;
 
 /** What is on the website's list, and what people have declined. */
-export interface Earlier extends Named, Pick<Task, 'status' | 'priority' | 'returned'> {
+export interface Earlier extends Named, Pick<Task, 'status' | 'priority'> {
   declined_at: Date | null;
   /** A computer has taken it up. */
   is_begun: boolean;
@@ -63,9 +63,13 @@ export function judge<Action extends Earlier>(
   /** Older apps ask for no name, and what was proposed since the look began is in no agent's list. */
   const isUnread = ({ created_at }: Named) =>
     repeats === undefined || look === null || created_at > look;
+  /** Its agent may as well name the one that both are like. */
+  const isAsLike = ({ title: other, returned }: Named) =>
+    named !== undefined && returned?.like?.id === named.id && isWithin(title, other);
   const isSame = (other: Named) =>
     namesAsMany(title, other.title) &&
     ((named !== undefined && thingOf(other) === thingOf(named)) ||
+      isAsLike(other) ||
       ((leadsToVersion(title) || isUnread(other)) && isSameByName(title, other.title)));
   const isRepeated = (other: Named) => isSame(other) && !isNewer(title, other.title);
   const isOutdated = (other: Named) => isSame(other) && isNewer(title, other.title);
