@@ -30,7 +30,7 @@ import { type Instances, joinInstances } from './instances/index.ts';
 import { tidyGitFolders } from './repositories/index.ts';
 import { holdBackAfterRestore, reportLacking } from './restored.ts';
 import { ROUTES } from './routes/index.ts';
-import { startDueWork } from './schedules/index.ts';
+import { startDueWork, tryForWaiting } from './schedules/index.ts';
 import {
   CLIENT_ADDRESS,
   createSignIn,
@@ -188,6 +188,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     const dueWork = setInterval(() => {
       if (health.state !== 'ready') return;
       startDueWork(services).catch((error) => console.error('Due work:', error));
+      tryForWaiting(services).catch((error) => console.error('Lost logins:', error));
       takeOffLeft(services).catch((error) => console.error('Declined changes:', error));
       endPastAccess(services).catch((error) => console.error('Past accesses:', error));
       withdrawKeys(services).catch((error) => console.error('Keys of former websites:', error));

@@ -712,8 +712,12 @@ test.skipIf(!hasSshServer)(
     expect(String((await ssh(relay.config, ['pwd'])).output)).toContain('orchardlane.example');
     relay.close();
 
-    // Whoever begins something there tries it once more, and places nothing.
-    const begin = async () => (await world.openRelay({}, site)).close();
+    // Whoever begins something there tries it once more, ten minutes later, and places nothing.
+    const begin = async () => {
+      const checked_at = new Date(Date.now() - 10 * 60_000);
+      await world.cloud.database.updateTable('website_keys').set({ checked_at }).execute();
+      (await world.openRelay({}, site)).close();
+    };
     await begin();
     expect([await keyState(), readFileSync(keys, 'utf8')]).toEqual(['failed', '']);
     writeFileSync(keys, placed);

@@ -14,7 +14,7 @@ export {
 } from './attempts.ts';
 export { lacksFor } from './beforehand.ts';
 export { isHeldBy, isUnpublishedOn, type OpenChange } from './branches/index.ts';
-export { exclusionOf, placesOf } from './claimable.ts';
+export { changedWebsite, exclusionOf, placesOf } from './claimable.ts';
 export {
   type Computer,
   computersOf,

@@ -54,7 +54,7 @@ export const withdrawRefused =
 async function withdrawKey(database: Database, siteId: string, username: string, reason: string) {
   await database
     .updateTable('website_keys')
-    .set({ state: 'failed', reason, checked_at: new Date() })
+    .set({ state: 'failed', reason, reaches: null, checked_at: new Date() })
     .where('site_id', '=', siteId)
     .where('username', '=', username)
     .where('state', 'in', WORKING_KEYS)
@@ -180,7 +180,7 @@ export async function leaveFormerServer(
   if (!isSameServer)
     await open
       .updateTable('website_keys')
-      .set({ state: 'failed', reason: ELSEWHERE, checked_at: new Date() })
+      .set({ state: 'failed', reason: ELSEWHERE, reaches: null, checked_at: new Date() })
       .where('state', 'in', WORKING_KEYS)
       .where('site_id', 'in', websitesBy(open, place))
       .execute();

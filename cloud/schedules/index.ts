@@ -1,6 +1,6 @@
 export { skipMissedRuns } from './after-restore.ts';
 export { startDueWork } from './due.ts';
-export { goOnWhereLetIn } from './let-in.ts';
+export { goOnWhereLetIn, tryForWaiting } from './let-in.ts';
 export { ownSchedules } from './own.ts';
 export { planReviews } from './planned.ts';
 export { savedScheduleRows } from './rows.ts';

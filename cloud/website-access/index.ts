@@ -80,7 +80,8 @@ async function letInAgain(
   access: Access,
   site: { id: string; hosting_id: string },
 ) {
-  if (atLeast(access.toSite(site), 'operate')) await tryRefused(services, site.id, 'person');
+  if (!atLeast(access.toSite(site), 'operate')) return;
+  await tryRefused(services, site.id, access.opens(site.hosting_id) ? 'person' : 'guest');
 }
 
 /** Where the staging website of a route lies, for whoever may work there. */

@@ -62,7 +62,15 @@ export async function readSnapshot(
       keys: database
         .selectFrom('website_keys')
         .innerJoin('websites', 'websites.id', 'site_id')
-        .select(['site_id', 'state', 'reaches', 'reason', 'checked_at', 'look_again_at'])
+        .select([
+          'site_id',
+          'state',
+          'reaches',
+          'reason',
+          'checked_at',
+          'look_again_at',
+          'hosting_id',
+        ])
         .where('workspace_id', '=', workspace),
       schedules: savedScheduleRows(database)
         .where('schedules.workspace_id', '=', workspace)
@@ -114,11 +122,11 @@ export async function readSnapshot(
     website_keys: lists.keys.filter(ofSeenSite).map((key) => {
       const { site_id, checked_at } = key;
       const reaches = reachOfKey(key);
-      const reason = reasonOfKey(key);
+      const reason = reasonOfKey(key, access.opens(key.hosting_id));
       return {
         site_id,
         state: keyState(key),
-        ...(reaches !== null && { reaches }),
+        ...(reaches && { reaches }),
         ...(reason !== null && { reason }),
         ...(checked_at !== null && { checked_at }),
       };

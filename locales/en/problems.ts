@@ -420,6 +420,9 @@ export default {
   keyReplaced: 'This key was replaced. Prepare it again and place the new one.',
   keyLoginOther: 'This login belongs to another website.',
   keyShared: 'This website shares its server account with others.',
+  keyReadsOthers: 'This website’s login can also read another website’s folder on its server.',
+  keyOpenFolders:
+    'Have an agent close {names} to the server’s other accounts, and look at a page there afterwards.',
   keyAdministrator: 'The website’s files belong to an account that manages the whole server.',
   keyReadOnly: 'The login can’t change the website’s files.',
   keyNotSeen: 'The server could not be looked at.',

@@ -306,20 +306,19 @@ export async function createWorld(
     /** The service does so every minute, and looks for the commands that end with it by itself. */
     endPast: () => endPastAccess({ ...cloud, servers: { endLapsed() {} } as never }),
 
-    /** The website gets a login of its own, by which its server's is known, too, or loses it. */
-    async setLogin({ id: site_id }: Website, isThere: boolean) {
+    /** What a look has found of the website's own login, by which its server's is known, too. */
+    async setLogin({ id: site_id }: Website, state: 'verified' | 'failed' | 'too-wide') {
       const { database, secrets } = cloud;
       await database.deleteFrom('website_keys').where('site_id', '=', site_id).execute();
-      const { signIn } = (isThere && (await serverOf(cloud, site_id))) || {};
+      const { signIn } = (await serverOf(cloud, site_id)) ?? {};
       if (signIn && 'privateKey' in signIn.secret)
         await database
           .insertInto('website_keys')
           .values({
-            ...{ site_id, state: 'verified', username: signIn.username },
+            ...{ site_id, state, username: signIn.username, checked_at: new Date() },
             sealed: secrets.seal(signIn.secret.privateKey),
           })
           .execute();
-      await world.endPast();
     },
 
     /** Everything that the service remembers lies further back; who works goes on telling so. */

@@ -17,7 +17,7 @@ import {
   type SitePlace,
   takeBack,
 } from './on-server.ts';
-import { inItsTurn, type KeyOutcome } from './outcome.ts';
+import { inItsTurn, type KeyOutcome, told } from './outcome.ts';
 import { loginName, placeOf } from './place.ts';
 import { type SavedKey, savedKey, saveKey } from './saved.ts';
 import { closeOrUndo, leaveKey, undo } from './withdrawal.ts';
@@ -129,7 +129,7 @@ function refusedBy(error: unknown): never {
 /** For an agent, which sets the login up itself. */
 export async function prepareKey(services: Services, siteId: string) {
   const key = await prepared(services, siteId, await placeOf(services, siteId));
-  if (!('login' in key)) return key;
+  if (!('login' in key)) return told(key);
   const { state, revision: keyRevision, login } = key;
   return { state, keyRevision, username: login.username, publicKey: login.publicKey };
 }
@@ -157,9 +157,11 @@ export async function verifyKey(
   if (asked.removeLine) return undo(services, siteId, place, login, failed(TAKEN_BACK));
   const problem = await problemOf(services, place, login);
   if (problem && works)
-    return isOther || (await isBlameless(services, place, problem))
-      ? problem
-      : closeOrUndo(services, siteId, place, { ...known, login }, problem);
+    return told(
+      isOther || (await isBlameless(services, place, problem))
+        ? problem
+        : await closeOrUndo(services, siteId, place, { ...known, login }, problem),
+    );
   if (!problem) await keep(services, place, login);
   await saveKey(services, siteId, place, { state: 'verified', ...problem, login }).catch(
     async (error) => {
@@ -167,7 +169,7 @@ export async function verifyKey(
       throw error;
     },
   );
-  return problem ?? { state: 'verified' };
+  return told(problem ?? { state: 'verified' });
 }
 
 /** For a website that leaves its place: its former server is tidied in the background, once nothing runs there. */

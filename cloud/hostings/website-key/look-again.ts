@@ -20,9 +20,9 @@ const STILL_LOOKING =
 const TOO_WIDE = 'This website’s own key opens more than the website, so nothing was shared.';
 
 /**
- * Judges a website's own login by what the server shows now. It signs in, and places nothing: one that was refused before
- * counts again if it works. Where it reaches more than the website, or nothing can be seen, it lets in nobody who has the
- * website alone.
+ * Judges a website's own login by what the server shows now. It signs in, places nothing and takes nothing away: one that
+ * was refused or opened more before counts again if it works. Where it opens more than the website, or nothing can be seen,
+ * it lets in nobody who has the website alone.
  */
 export const lookAgain = (services: Services, siteId: string): Promise<KeyOutcome> =>
   inItsTurn(services.database, siteId, () => looked(services, siteId));
@@ -72,12 +72,17 @@ export async function judgeAnew(services: Services, siteId: string): Promise<voi
     );
 }
 
-/** Why a login counts as it does, for the people who manage its website. */
-export const reasonOfKey = ({ reason, ...key }: KeyState & { reason: string | null }) =>
-  key.state === 'verified' && keyState(key) !== 'verified'
-    ? `${reason ?? DOUBTED} ${CLOSED}`
-    : reason;
+/** Why a login counts as it does. Only who opens the hosting reads which folders there are open to it. */
+export function reasonOfKey(
+  { reason, reaches, ...key }: KeyState & Record<'reason' | 'reaches', string | null>,
+  opensHosting: boolean,
+) {
+  if (key.state === 'verified' && keyState(key) !== 'verified')
+    return `${reason ?? DOUBTED} ${CLOSED}`;
+  if (!reaches || !opensHosting) return reason;
+  const cure = `Have an agent close ${reaches} to the server’s other accounts, and look at a page there afterwards.`;
+  return `${reason} ${cure}`;
+}
 
-/** What it opens; that it is still worked by where it opens more than its website. */
-export const reachOfKey = ({ state, reaches }: { state: string; reaches: string | null }) =>
-  state === 'too-wide' ? GOES_ON : reaches;
+/** That work goes on by one that opens more than its website. */
+export const reachOfKey = ({ state }: KeyState) => (state === 'too-wide' ? GOES_ON : undefined);

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { Access } from '../../rights/index.ts';
+import { tryForWaiting } from '../../schedules/index.ts';
 import { seedExample } from '../../seed/index.ts';
 import { PASSWORD, startTestCloud, type TestCloud } from '../../test-cloud.ts';
 import {
@@ -12,6 +13,7 @@ import {
   serverFor,
   serverOf,
 } from '../../website-server/index.ts';
+import { tryRefused } from '../refused-access.ts';
 import { checkKey, lookAgain, reasonOfKey } from './index.ts';
 
 const system = mkdtempSync(join(tmpdir(), 'server-'));
@@ -27,6 +29,9 @@ function onServer(username: string, command: string) {
   const { status, stdout, stderr } = spawnSync('unshare', args, { encoding: 'utf8' });
   return { exitCode: status, stdout, stderr };
 }
+
+/** A look goes on where nobody waits for it any more. */
+const LATE = { timeout: 30_000 };
 
 let cloud: TestCloud;
 let services: Parameters<typeof checkKey>[0];
@@ -97,6 +102,16 @@ describe.runIf(mayTry)('the login that was made for a website on a server', () =
   }
   const own = 'trellane-shop-example';
 
+  /** What people with the hosting read of it, and others. */
+  async function reasons() {
+    const key = await cloud.database
+      .selectFrom('website_keys')
+      .selectAll()
+      .where('site_id', '=', site.id)
+      .executeTakeFirstOrThrow();
+    return [true, false].map((opensHosting) => reasonOfKey(key, opensHosting));
+  }
+
   test('goes on where people with the website alone have put something beside it, and lets only them out', async () => {
     expect(await checkKey(services, site.id)).toEqual({ state: 'verified' });
     expect(await logins()).toEqual([own, own]);
@@ -106,19 +121,67 @@ describe.runIf(mayTry)('the login that was made for a website on a server', () =
       expect(await look(services, site.id)).toMatchObject({ state: 'not-isolated' });
       expect(await logins()).toEqual([own, undefined]);
     }
-    const key = await cloud.database
-      .selectFrom('website_keys')
-      .selectAll()
-      .where('site_id', '=', site.id)
-      .executeTakeFirstOrThrow();
-    expect(reasonOfKey(key)).toBe('This website shares its server account with others.');
-    // It was away for a while, and is still there once it opens the website alone again.
-    await cloud.database.updateTable('website_keys').set({ state: 'failed' }).execute();
-    expect(await lookAgain(services, site.id)).toMatchObject({ state: 'not-isolated' });
-    expect(await logins()).toEqual(['root', undefined]);
+    expect(await reasons()).toEqual(
+      Array(2).fill('This website shares its server account with others.'),
+    );
     onServer('shop', 'rm -r /home/shop/old');
     expect(await lookAgain(services, site.id)).toEqual({ state: 'verified' });
     expect(await logins()).toEqual([own, own]);
+  });
+
+  test('comes back by itself for people with the website alone once a neighbour’s folder is closed again', async () => {
+    const { database } = cloud;
+    const open = { state: 'not-isolated', reason: expect.stringContaining('can also read') };
+    const after = async (minutes: number, look: () => Promise<unknown>) => {
+      const checked_at = new Date(Date.now() - minutes * 60_000);
+      await database.updateTable('website_keys').set({ checked_at }).execute();
+      await look();
+    };
+    const begin = () => tryRefused(services, site.id, 'guest');
+    const waiting = () => tryForWaiting(services);
+    onServer('root', 'chmod 755 /home/other');
+    expect(await lookAgain(services, site.id)).toEqual(open);
+    expect(await logins()).toEqual([own, undefined]);
+    const [managers, others] = await reasons();
+    expect([managers, others]).toEqual([
+      expect.stringContaining('close /home/other/site to'),
+      expect.not.stringContaining('/home'),
+    ]);
+
+    // It was away meanwhile, which is no reason to take it from the server.
+    await database.updateTable('website_keys').set({ state: 'failed' }).execute();
+    expect(await lookAgain(services, site.id)).toEqual(open);
+    expect(await logins()).toEqual(['root', undefined]);
+
+    onServer('root', 'chmod 750 /home/other');
+    await after(9, begin);
+    expect(await logins()).toEqual(['root', undefined]);
+    await after(11, begin);
+    await expect.poll(logins, LATE).toEqual([own, own]);
+
+    await database.updateTable('website_keys').set({ state: 'too-wide' }).execute();
+    await after(61, waiting);
+    expect(await logins()).toEqual([own, undefined]);
+    const place = { workspace_id: site.workspace_id, site_id: site.id };
+    const { user_id } = await database
+      .selectFrom('members')
+      .select('user_id')
+      .executeTakeFirstOrThrow();
+    await database
+      .insertInto('resource_grants')
+      .values({ ...place, user_id, access: 'operate' })
+      .execute();
+    await database
+      .insertInto('tasks')
+      .values({
+        ...{ ...place, user_id, title: 'Hours', origin: 'human', status: 'queued', waiting: true },
+        source: JSON.stringify({ kind: 'conversation' }),
+      })
+      .execute();
+    await after(59, waiting);
+    expect(await logins()).toEqual([own, undefined]);
+    await after(61, waiting);
+    await expect.poll(logins, LATE).toEqual([own, own]);
   });
 
   test('is never that of another website to which its folder leads by now', async () => {

@@ -31,6 +31,7 @@ export interface SitePlace extends ServerPlace {
 }
 
 const SHARED = 'This website shares its server account with others.';
+const READS_OTHERS = 'This website’s login can also read another website’s folder on its server.';
 const ADMINISTRATOR = 'The website’s files belong to an account that manages the whole server.';
 const READ_ONLY = 'The login can’t change the website’s files.';
 const NOT_SEEN = 'The server could not be looked at.';
@@ -40,6 +41,8 @@ export const NOT_LET_IN = 'The server did not let the website’s own login in.'
 export interface Problem {
   state: 'not-isolated' | 'failed';
   reason: string;
+  /** The folders of other accounts that let the login read them. */
+  reaches?: string;
 }
 
 /**
@@ -72,12 +75,20 @@ export async function lookAround(
     others: others('other: '),
   };
   if (exitCode !== 0) return { ...seen, problem: failed(stderr.trim() || NOT_SEEN) };
+  const open = others('open: ');
+  if (open.length && open.length === seen.others.length) {
+    const reaches = open.filter(isPath).slice(0, 10).join(', ');
+    return { ...seen, problem: { state: 'not-isolated', reason: READS_OTHERS, reaches } };
+  }
   const reason =
     (seen.others.length && SHARED) ||
     (tells('administrator: yes') && ADMINISTRATOR) ||
     (tells('writes: no') && READ_ONLY);
   return { ...seen, problem: reason ? { state: 'not-isolated', reason } : undefined };
 }
+
+/** Agents read it: a path has no room for a sentence. */
+const isPath = (name: string) => /^\S{1,300}$/.test(name);
 
 export const failed = (reason: string): Problem => ({ state: 'failed', reason });
 

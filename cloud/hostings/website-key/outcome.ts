@@ -3,7 +3,11 @@ import { inTurn } from '../../base/one-at-a-time.ts';
 import type { Database } from '../../database/index.ts';
 import type { Problem } from './on-server.ts';
 
-export type KeyOutcome = { state: 'verified' | 'checking' } | Problem;
+export type KeyOutcome = { state: 'verified' | 'checking' } | Omit<Problem, 'reaches'>;
+
+/** Whoever may check a login may have the website alone, and then reads no other folder's name. */
+export const told = ({ reaches: _, ...outcome }: KeyOutcome & { reaches?: string }): KeyOutcome =>
+  outcome;
 
 /** In the time that a request has. */
 const PATIENCE = 15_000;
@@ -14,7 +18,7 @@ export function inItsTurn(
   siteId: string,
   look: () => Promise<KeyOutcome>,
 ): Promise<KeyOutcome> {
-  const work = inTurn(database, `login of website ${siteId}`, look);
+  const work = inTurn(database, `login of website ${siteId}`, async () => told(await look()));
   // Whoever waits is told; there may be nobody left.
   work.catch(() => {});
   return Promise.race([work, pause(PATIENCE, { state: 'checking' } as const, { ref: false })]);

@@ -40,16 +40,22 @@ export async function savedKey(
   };
 }
 
+interface SavedState extends Partial<Pick<Problem, 'reason' | 'reaches'>> {
+  state: string;
+  login?: SiteLogin;
+}
+
 /** Refuses for a website that has left the place where the key was looked at. */
 export async function saveKey(
   { database, secrets }: Keeping,
   siteId: string,
   { revision: placeRevision, folder, lookAgainAt }: SitePlace,
-  { state, reason, login }: { state: string; reason?: string; login?: SiteLogin },
+  { state, reason, reaches, login }: SavedState,
 ): Promise<SavedKey> {
   const values = {
     state,
     reason: reason ?? null,
+    reaches: reaches ?? null,
     checked_at: state === 'checking' ? null : new Date(),
     username: login?.username ?? null,
     public_key: login?.publicKey ?? null,

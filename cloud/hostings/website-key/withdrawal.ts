@@ -80,8 +80,11 @@ export async function closeOrUndo(
   await keep(services, place, login);
   const isAway = state === 'failed' || found.reason === NOT_LET_IN;
   if (!isAway && found.state === 'failed') return doubt(services.database, siteId, found);
-  const { reason } = found;
-  await saveKey(services, siteId, place, { state: isAway ? 'failed' : 'too-wide', reason, login });
+  await saveKey(services, siteId, place, {
+    ...found,
+    state: isAway ? 'failed' : 'too-wide',
+    login,
+  });
   services.servers.endLapsed();
   return found;
 }
@@ -94,10 +97,10 @@ export async function undo(
   login: SiteLogin,
   found: Problem,
 ): Promise<Problem> {
-  const { state, reason } = await doubt(services.database, siteId, found);
+  const { reason } = await doubt(services.database, siteId, found);
   const left = await takeBack(services, place, login);
   const leftBehind = `Its key may still be on the server, in the line that ends with trellane-site:${siteId}.`;
-  const problem = { state, reason: left ? `${reason} ${leftBehind}` : reason };
+  const problem = { ...found, reason: left ? `${reason} ${leftBehind}` : reason };
   await saveKey(services, siteId, place, problem);
   // Whoever has this website alone worked by it.
   services.servers.endLapsed();

@@ -146,7 +146,7 @@ export const TEAM = [
           .map((on) => ({ name: `${person.name}, who sees ${on.name},`, on, to: person })),
       ),
     async does({ world, thing: { on, to } }) {
-      await world.setLogin(on, true);
+      await world.setLogin(on, 'verified');
       const grant = { workspace_id: on.org, user_id: to.id, site_id: on.id, hosting_id: null };
       await world.cloud.database
         .insertInto('resource_grants')

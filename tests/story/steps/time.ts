@@ -77,6 +77,9 @@ export async function finishAll(world: World) {
   for (const outsider of OUTSIDERS) world.setManner(outsider, 'at once');
   for (const computer of world.computers)
     Object.assign(computer, { state: 'on', reply: undefined });
+  // Then what was due for people with one website alone is made up for.
+  for (const site of (await lookAround(world)).websites)
+    if (site.hasServer && !site.hasLogin) await world.setLogin(site, 'verified');
   // By then each reply and attempt that nobody goes on with is over.
   await world.letPass(HOUR);
   await doAll(world);
@@ -98,8 +101,8 @@ async function waitingInVain(world: World): Promise<string | undefined> {
   for (const { id, name, org, orderedBy } of actions.filter(({ waiting }) => waiting)) {
     if (!orderedBy) continue;
     const page = await world.ask(orderedBy, actionRequests.read, { org, task: id });
-    const { computer, reason } = page.content?.waitsFor ?? {};
-    if (computer === undefined || reason === 'moment')
+    const { computer, reason, newerReason } = page.content?.waitsFor ?? {};
+    if (computer === undefined || reason === 'moment' || newerReason === 'login')
       return `${name} waits for ${computer ?? 'no computer'} of ${orderedBy.name}, which has nothing else to do`;
   }
   return undefined;

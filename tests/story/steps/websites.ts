@@ -122,13 +122,19 @@ export const WEBSITES = [
       return world.ask(person, deliverySetupRequests.change, { org, site: site.id, body });
     },
   }),
-  ...[true, false].map((isThere) =>
+  ...(
+    [
+      { name: 'has a login of its own again', login: 'verified', often: 3 },
+      { name: 'loses its own login', login: 'failed', often: 1 },
+      { name: 'has a neighbour whose folder can be read', login: 'too-wide', often: 1 },
+    ] as const
+  ).map(({ name, login, often }) =>
     step<Website>({
-      name: isThere ? 'has a login of its own again' : 'loses its own login',
-      often: isThere ? 3 : 1,
-      to: those(({ hasLogin, hasServer }) => hasServer && hasLogin !== isThere),
+      name,
+      often,
+      to: those(({ hasLogin, hasServer }) => hasServer && hasLogin !== (login === 'verified')),
       async does({ world, thing }) {
-        await world.setLogin(thing, isThere);
+        await world.setLogin(thing, login);
         return undefined;
       },
     }),

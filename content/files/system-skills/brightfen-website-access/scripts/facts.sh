@@ -59,7 +59,11 @@ done)
 look='
 if [ "$(id -u)" = 0 ] || sudo -n true 2>/dev/null; then echo "administrator: yes"; else echo "administrator: no"; fi
 if [ -w "$1" ]; then echo "writes: yes"; else echo "writes: no"; fi
-sh -c "$0" websites "$@" | sed "s/^/other: /"
+sh -c "$0" websites "$@" | while IFS= read -r other; do
+  echo "other: $other"
+  # Of another account, which lets everybody read it.
+  if [ ! -w "$other" ]; then echo "open: $other"; fi
+done
 '
 
 # shellcheck source=/dev/null
