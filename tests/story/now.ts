@@ -43,6 +43,8 @@ export interface Schedule {
   revision: number;
   /** Those on whose computers its work may be done. */
   runBy: readonly Person[];
+  /** For whose computers waits what it has queued by itself. */
+  waitsFor: readonly Person[];
   /** Its last look has asked something that stands nowhere. */
   hasLostQuestion: boolean;
 }
@@ -162,6 +164,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     setups,
     accesses,
     runs,
+    waits,
     looks,
     servers,
     secrets,
@@ -219,6 +222,21 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .select('incident_id')
       .where('renewed_at', '>', sql<Date>`now() - interval '15 minutes'`),
     runs: database.selectFrom('schedule_runs').select(['schedule_id', 'task_id']),
+    waits: database
+      .selectFrom('schedule_runs')
+      .innerJoin('tasks', 'tasks.id', 'task_id')
+      .select(['schedule_id', 'user_id'])
+      .distinct()
+      .where('waiting', '=', true)
+      .where(
+        sql`(
+          select behind from task_events
+          where task_id = tasks.id and kind in ('generated', 'approve', 'retry', 'queued')
+          order by position desc limit 1
+        )`,
+        '=',
+        'Schedule',
+      ),
     // What has become last of each schedule's looks: one has asked something, has seen all, or was answered.
     looks: database
       .selectFrom('task_events')
@@ -361,8 +379,12 @@ export async function lookAround({ cloud: { database }, people }: World) {
       const hasLostQuestion =
         looks.some((look) => look.schedule_id === id && look.kind === 'waiting_for_user') &&
         !tasks.some((task) => task.question && own.some(({ task_id }) => task_id === task.id));
+      const waitsFor = waits
+        .filter(({ schedule_id }) => schedule_id === id)
+        .flatMap(({ user_id }) => person(user_id) ?? []);
       const name = `${subject} at ${site?.name}`;
-      return site ? [{ id, name, org, site, kind, status, revision, runBy, hasLostQuestion }] : [];
+      const plain = { id, name, org, kind, status, revision, runBy, waitsFor, hasLostQuestion };
+      return site ? [{ ...plain, site }] : [];
     }),
     setups: setups.flatMap(({ id, site_id, user_id, device_id: device, revision }): Setup[] => {
       const site = website(site_id);

@@ -117,6 +117,13 @@ export const TRUTHS: readonly Truth[] = [
         .map(({ name }) => name),
   },
   {
+    sentence: 'What a schedule has queued waits for whoever runs it.',
+    against: ({ schedules }) =>
+      schedules
+        .filter(({ runBy, waitsFor }) => waitsFor.some((person) => !runBy.includes(person)))
+        .map(({ name }) => name),
+  },
+  {
     sentence: 'Nobody holds up a website’s route who may not go on with it.',
     against: ({ setups, may }) =>
       setups
