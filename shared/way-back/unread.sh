@@ -13,7 +13,7 @@ $named   = function ( $paths ) {
 PHP
 }
 
-# What the backup lacks stays where it is now. What only has no legible name comes along as a copy. Everything else is exchanged
+# What the backup lacks stays where it is now. What this account can read comes along as a copy. Everything else is exchanged
 # around the rest, and around what only another account may move beside that.
 around_unread() {
   cat <<"PHP"
@@ -30,6 +30,7 @@ $copies     = "";
 $keeps      = "";
 $lacks      = array( "here" => array(), "missing" => array() );
 $known      = array();
+$seen       = array();
 $beside     = array();
 krsort( $held, SORT_STRING ); // what lies in another one first
 foreach ( array_filter( $receipt["unread"] ?? array(), function ( $path ) use ( $wanted ) { return $wanted( "website/$path" ); } ) as $path ) {
@@ -49,10 +50,13 @@ foreach ( array_filter( $receipt["unread"] ?? array(), function ( $path ) use ( 
 			$known[ $folder ][ $legible( $at ) ][] = $at;
 		}
 	}
-	$now = $known[ $folder ][ $legible( $folder . strrchr( "/$path", "/" ) ) ] ?? array();
+	$name = $legible( $folder . strrchr( "/$path", "/" ) );
+	$now  = $known[ $folder ][ $name ] ?? array();
 	$lacks[ $now ? "here" : "missing" ][] = $path;
-	foreach ( $now as $at ) {
-		if ( $legible( $at ) !== $at && is_readable( $at ) ) {
+	// Many may look alike, and were all found with the first.
+	foreach ( isset( $seen[ $name ] ) ? array() : $now as $at ) {
+		$seen[ $name ] = true;
+		if ( is_readable( $at ) && ( is_file( $at ) || $legible( $at ) !== $at ) ) {
 			$copies .= "$at\t" . dirname( "website/$path" ) . "\n";
 			continue;
 		}
