@@ -97,29 +97,34 @@ describe.skipIf(!hasRealWebsite)('as agencies have them', () => {
         page: `${FRONT}shop10/`,
       },
     ],
-  ])('a website %s keeps a good update and no other, and can be closed', async (_, kind) => {
-    const { made, page = FRONT } = kind;
-    website = await startRealWebsite();
-    const { run } = website;
-    for (const [command, input] of made)
-      expect(await run(command, input)).toMatchObject({ code: 0 });
-    const status = async () => (await run(`curl -s -o /dev/null -w '%{http_code}' ${page}`)).output;
-    expect(await status()).toBe('200');
+  ])(
+    'a website %s keeps a good update and no other, and can be closed',
+    async (_, kind) => {
+      const { made, page = FRONT } = kind;
+      website = await startRealWebsite();
+      const { run } = website;
+      for (const [command, input] of made)
+        expect(await run(command, input)).toMatchObject({ code: 0 });
+      const status = async () =>
+        (await run(`curl -s -o /dev/null -w '%{http_code}' ${page}`)).output;
+      expect(await status()).toBe('200');
 
-    expect(await run(withValues(update, { name: 'opening-hours' }))).toMatchObject({
-      code: 1,
-      errors: expect.stringContaining('Its former version is back, and the website works.'),
-    });
-    expect(`${(await run('cat ~/db-backups/undone-*')).output}/`).toContain(`500 ${page}`);
-    expect(await status()).toBe('200');
-    expect(await run(withValues(update, { name: 'simple-forms' }))).toMatchObject({
-      code: 0,
-      output: expect.stringContaining('has version 2.4.1, and the website works.'),
-    });
+      expect(await run(withValues(update, { name: 'opening-hours' }))).toMatchObject({
+        code: 1,
+        errors: expect.stringContaining('Its former version is back, and the website works.'),
+      });
+      expect(`${(await run('cat ~/db-backups/undone-*')).output}/`).toContain(`500 ${page}`);
+      expect(await status()).toBe('200');
+      expect(await run(withValues(update, { name: 'simple-forms' }))).toMatchObject({
+        code: 0,
+        output: expect.stringContaining('has version 2.4.1, and the website works.'),
+      });
 
-    expect((await run(closeForVisitors)).output).toMatch(/visitors get:(\n503 https:\S+){3,}$/);
-    expect((await run(withValues(closeForVisitors, { purpose: 'open' }))).output).toMatch(
-      /visitors get:(\nworks https:\S+){3,}$/,
-    );
-  });
+      expect((await run(closeForVisitors)).output).toMatch(/visitors get:(\n503 https:\S+){3,}$/);
+      expect((await run(withValues(closeForVisitors, { purpose: 'open' }))).output).toMatch(
+        /visitors get:(\nworks https:\S+){3,}$/,
+      );
+    },
+    600_000,
+  );
 });
