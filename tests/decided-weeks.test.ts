@@ -162,6 +162,15 @@ test('twelve weeks of rounds do nothing that a person has settled, and all that 
     theme: ['restored'],
     forms: ['ready_for_review', 'complete', 'complete'],
   });
+  const { outcome } = await database
+    .selectFrom('tasks')
+    .select('outcome')
+    .where('site_id', '=', site)
+    .where('phase', '=', 'generate')
+    .orderBy('created_at', 'desc')
+    .limit(1)
+    .executeTakeFirstOrThrow();
+  expect(outcome?.left).toMatchObject([{ title: THINGS.pictures[1], status: 'backlog' }]);
 }, 120_000);
 
 /** Each has versions of its own, by their first number. */

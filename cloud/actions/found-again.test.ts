@@ -162,6 +162,16 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'the account that was kept, while another one waits',
+    {
+      title: INTRUDER,
+      repeats: 'a',
+      isUrgent: true,
+      before: [declined('a', INTRUDER), earlier('b', INTRUDER, LIKE_A)],
+      is: { known: 'a' },
+    },
+  ],
+  [
     'another intruder, while one waits',
     { title: INTRUDER, repeats: '', isUrgent: true, before: [earlier('a', INTRUDER)], is: {} },
   ],

@@ -63,9 +63,12 @@ export function judge<Action extends Earlier>(
   /** Older apps ask for no name, and what was proposed since the look began is in no agent's list. */
   const isUnread = ({ created_at }: Named) =>
     repeats === undefined || look === null || created_at > look;
-  /** Its agent may as well name the one that both are like. */
+  /** Its agent may as well name the one that both are like, and neither repeats. */
   const isAsLike = ({ title: other, returned }: Named) =>
-    named !== undefined && returned?.like?.id === named.id && isWithin(title, other);
+    named !== undefined &&
+    !namesAsMany(title, named.title) &&
+    returned?.like?.id === named.id &&
+    isWithin(title, other);
   const isSame = (other: Named) =>
     namesAsMany(title, other.title) &&
     ((named !== undefined && thingOf(other) === thingOf(named)) ||
