@@ -249,16 +249,17 @@ test('in half a year a "no" settles what it was said to, and nothing else', asyn
       .execute();
 
   for (let week = 1; week <= 26; week++) {
-    lots = new Drawing('weeks', week);
+    lots = new Drawing(1, week);
     for (const [at, name] of PLUGINS.entries())
       if (chance(name, 0.3)) {
         const version = (newest.get(name) ?? 0) + 1;
         for (const part of there.keys()) if (nameOf(part) === name) there.delete(part);
         newest.set(name, version);
-        there.set(`${name} ${at + 1}.${version}`, chance(`${name} hole`, 0.3));
+        there.set(`${name} ${at + 1}.${version}`, false);
       }
     for (const name of ACCOUNTS) if (chance(name, 0.15)) there.set(name, true);
-    for (const name of UNTIDY) if (chance(name, 0.3)) there.set(name, chance(`${name} full`, 0.1));
+    for (const name of UNTIDY) if (chance(name, 0.3) && !there.has(name)) there.set(name, false);
+    for (const part of there.keys()) if (chance(`${part} is urgent`, 0.15)) there.set(part, true);
     await execute(chance('runs by itself', 0.5));
     await pass(database, 7 * DAY);
     await work();
