@@ -239,9 +239,17 @@ test.skipIf(!hasSshServer || !existsSync(localApp))(
     await heading('Set up this computer');
     await press('Prepare workspace & continue');
     await page.getByRole('progressbar', { name: 'Database backup' }).waitFor();
-    // It goes on by itself as soon as the copy is proven.
+    // It goes on by itself as soon as the copy is proven, and leaves the cursor to whoever writes in the chat beside it.
+    await page.getByRole('button', { name: 'Local copy', expanded: true }).waitFor();
+    const message = page
+      .getByRole('region', { name: 'Setup conversation' })
+      .getByLabel('Message Trellane');
+    await message.fill('Half a ');
     const study = page.getByRole('heading', { name: 'Learn how your website works', exact: true });
     await study.waitFor({ timeout: 60_000 });
+    await page.keyboard.type('thought');
+    expect(await message.inputValue()).toBe('Half a thought');
+    await message.fill('');
     await page.reload();
     const copy = page.getByRole('heading', { name: 'Set up this computer', exact: true });
     await copy.or(page.getByRole('button', { name: 'Study website', exact: true })).waitFor();

@@ -10,6 +10,7 @@ import { useT } from '../language/index.ts';
 import { SetupChats, useSetupChats } from '../setup-chats/index.ts';
 import { WebsiteStudy } from '../study/index.ts';
 import {
+  offerFocus,
   useAi,
   useOperation,
   useSelectedWebsite,
@@ -92,7 +93,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
     if (hasGitHub) readAccess().catch(() => {});
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step is read from the heading on
-  useEffect(() => heading.current?.focus(), [step]);
+  useEffect(() => offerFocus(heading.current), [step]);
 
   return (
     <SetupChats chats={setupChats}>

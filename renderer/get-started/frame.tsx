@@ -5,7 +5,7 @@ import { Button, Failure, Loading, PageTop, WithAi } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { STUDIED_PARTS } from '../study/index.ts';
 import { thisComputer } from '../this-computer/index.ts';
-import { PrimaryActionPlace } from '../window/index.ts';
+import { offerFocus, PrimaryActionPlace } from '../window/index.ts';
 import { SetupProgress } from './setup-progress.tsx';
 import {
   isAccountStep,
@@ -59,7 +59,7 @@ export function Frame(props: FrameProps) {
   const isLocked = isBusy || isChecking;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each step is read from its heading on
-  useEffect(() => heading.current?.focus(), [shown]);
+  useEffect(() => offerFocus(heading.current), [shown]);
   const follow = useEffectEvent(onVisit);
   useEffect(() => {
     if (shown !== asked && shown !== 'ready') follow(shown);

@@ -24,7 +24,7 @@ import {
 import { ownedCopy, useT } from '../language/index.ts';
 import { OpenToOthers, ResourceSharing } from '../sharing/index.tsx';
 import { isConnectable, isLedByAi, thisComputer } from '../this-computer/index.ts';
-import { useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
+import { offerFocus, useNavigation, useWindowStore, useWorkspace } from '../window/index.ts';
 import { AdmToolsSetup } from './adm-tools-setup.tsx';
 import { ConnectionChat, useHostingStart } from './connection-chat.tsx';
 import { ConnectionOverview } from './connection-overview.tsx';
@@ -86,7 +86,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
   }, [isConnected]);
   const [isRemoving, setRemoving] = useState(false);
   const heading = useRef<HTMLHeadingElement>(null);
-  useEffect(() => heading.current?.focus(), []);
+  useEffect(() => offerFocus(heading.current), []);
   const isUntouched =
     hosting.status !== 'verified' &&
     !data.sites.some(({ hosting_id }) => hosting_id === hosting.id);

@@ -2,6 +2,7 @@ import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import type { TerminalSize } from '../../shared/bridge/index.ts';
+import { offerFocus } from '../window/index.ts';
 import { createOutputQueue } from './output-queue.ts';
 
 /** What draws a terminal and takes the keys that are pressed in it. */
@@ -11,6 +12,7 @@ export interface Emulator {
   isVisible(): boolean;
   /** Takes the size of its area. */
   fit(): void;
+  /** Leads the person here, unless they write elsewhere. */
   focus(): void;
   /** `written` is called once the text is drawn and everything before it. */
   write(text: string, written?: () => void): void;
@@ -49,7 +51,7 @@ export function openEmulator(area: HTMLElement): Emulator {
       area.clientHeight > 0 &&
       area.checkVisibility({ visibilityProperty: true }),
     fit: () => fitting.fit(),
-    focus: () => terminal.focus(),
+    focus: () => offerFocus(terminal),
     write: output.write,
     clear() {
       output.clear();

@@ -42,7 +42,7 @@ export {
   useSetupVisit,
 } from './setup-visit.ts';
 export { tellSkillsChanged } from './skills-changed.ts';
-export { noticeTyping, pauseInTyping, untilNothingIsWritten } from './typing.ts';
+export { noticeTyping, offerFocus, pauseInTyping, untilNothingIsWritten } from './typing.ts';
 export { type Draft, type DraftStore, useDraft } from './use-draft.ts';
 export { useIsOpen } from './use-is-open.ts';
 export { useLoad, useTriedLoad } from './use-load.ts';

@@ -34,6 +34,17 @@ export async function untilNothingIsWritten(isWanted: () => boolean) {
   }
 }
 
+/**
+ * Gives the focus to what gets ready or changes by itself. Whoever has the cursor in a field elsewhere keeps it: what they
+ * type or paste next, perhaps a password, is meant for that field.
+ */
+export function offerFocus(place: { focus(): void } | null) {
+  const focused = document.activeElement;
+  const isInField =
+    focused?.matches(FIELDS) && focused.checkVisibility({ visibilityProperty: true });
+  if (!isInField) place?.focus();
+}
+
 function isWriting() {
   const field = document.activeElement;
   if (field instanceof HTMLTextAreaElement) return field.value.trim() !== '';
