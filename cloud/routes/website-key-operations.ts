@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { type CloudRequest, id } from '../../shared/cloud/index.ts';
 import { appOperation } from '../agent-tools/index.ts';
 import { keyState } from '../base/records.ts';
-import { KEY_PROVIDERS, prepareKey, verifyKey } from '../hostings/index.ts';
+import { KEY_PROVIDERS, prepareKey, reasonOfKey, verifyKey } from '../hostings/index.ts';
 import type { Route } from '../http/route.ts';
 import { inWorkspace, touchesNothing } from '../rights/index.ts';
 import { asRequest } from './as-request.ts';
@@ -18,19 +18,21 @@ const placed = z.strictObject({
   removeLine: z.boolean().default(false),
 });
 
-const status: KeyRoute<typeof nothing> = inWorkspace('edit', async ({ database, parts }) => {
-  const { provider, state, reason, username, checked_at, look_again_at } = await database
+const status: KeyRoute<typeof nothing> = inWorkspace('edit', async (request) => {
+  const { database, access, parts } = request;
+  const { provider, hosting_id, state, username, checked_at, ...key } = await database
     .selectFrom('websites')
     .innerJoin('hostings', 'hostings.id', 'hosting_id')
     .leftJoin('website_keys', 'site_id', 'websites.id')
-    .select(['provider', 'state', 'reason', 'username', 'checked_at', 'look_again_at'])
+    .select(['provider', 'hosting_id', 'state', 'username', 'checked_at'])
+    .select(['reason', 'reaches', 'look_again_at'])
     .where('websites.id', '=', parts.site)
     .executeTakeFirstOrThrow();
   const available = KEY_PROVIDERS.includes(provider);
   return {
-    state: state ? keyState({ state, look_again_at }) : 'none',
+    state: state ? keyState({ ...key, state }) : 'none',
     available,
-    reason,
+    reason: state && reasonOfKey({ ...key, state }, access.opens(hosting_id)),
     username,
     checkedAt: checked_at,
   };
