@@ -25,7 +25,7 @@ export {
 export { activityOf, chatOf, readInputs, showActivity, writeToWorker } from './conversation.ts';
 export { decidedChanges } from './decided-changes.ts';
 export { decide, GOING_ON, goOnByItself, queue } from './decisions.ts';
-export { declined, takeOffLeft, takeOffNow } from './declined.ts';
+export { declined, takeOff, takeOffLeft } from './declined.ts';
 export { deliveryFor } from './delivered-files.ts';
 export { endedAccounts } from './ended-accounts.ts';
 export { failAttempt } from './failed.ts';

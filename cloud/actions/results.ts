@@ -14,7 +14,7 @@ import { type Attempt, heldAttempt } from './attempts.ts';
 import { isLeftOnStaging } from './branches/index.ts';
 import { uncheckedWork } from './checked-again.ts';
 import { goOnByItself } from './decisions.ts';
-import { takeOffNow } from './declined.ts';
+import { takeOff } from './declined.ts';
 import { filesChangedSince } from './delivered-files.ts';
 import { endAttempt } from './failed.ts';
 import { completeOlder, propose } from './findings.ts';
@@ -49,7 +49,7 @@ export const acceptOnce = (
     const { database } = store;
     if (!(await isDelivered(database, held))) await accept(await heldAttempt(database, held));
     if (stopped) await restAfter(database, held);
-    await takeOffNow(store, held.taskId);
+    await takeOff(store, held.taskId);
   });
 
 const isDelivered = async (

@@ -44,7 +44,7 @@ import {
   setExecution,
   showActivity,
   silenceOf,
-  takeOffNow,
+  takeOff,
   taskOf,
   taskRecord,
   useReadTool,
@@ -388,7 +388,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   fail: inWorkspace('work', async ({ parts, user, body, ...store }) => {
     const { database } = store;
     await failAttempt(database, await heldAttempt(database, held(parts, user, body)), body);
-    await takeOffNow(store, parts.task);
+    await takeOff(store, parts.task);
     return {};
   }),
 };

@@ -8,6 +8,6 @@ export {
   rolesOf,
 } from './changes.ts';
 export { broughtTo, filesLeft, filesOf, filesToBring } from './delivered.ts';
-export { publish, takeBack } from './publish.ts';
-export { joinAgain, takeAside } from './resting.ts';
+export { publish } from './publish.ts';
+export { joinAgain, takeOffBranches } from './resting.ts';
 export { commitPrepared, reviewedHead } from './review.ts';

@@ -9,7 +9,6 @@ import {
   nextStaging,
   onBranches,
   type Staging,
-  takeBackOn,
   takenOff,
   titlesOf,
   type WebsiteBranches,
@@ -237,25 +236,3 @@ async function standsOnForeign(
   const differing = await repository.changedBetween(next.production, next.head);
   return conflicts.some((path) => differing.includes(path));
 }
-
-/** Takes what a declined Action has changed off the branches. */
-export const takeBack = (store: Store, task: Pick<Task, 'id' | 'site_id'>, userId: string) =>
-  onBranches(store, { siteId: task.site_id, userId }, async (branches) => {
-    const { repository, names } = branches;
-    const open = await openChanges(store.database, task.site_id, branches);
-    const moves: Move[] = [];
-    let openAfter = open;
-    for (const role of ['staging', 'production'] as const) {
-      const declined = openAfter.filter(
-        (change) => change.task.id === task.id && change.on.includes(role),
-      );
-      const from = declined.length ? await repository.headOf(names[role], 'history') : undefined;
-      if (!from) continue;
-      const { head, builtUpon } = await takeBackOn(branches, from, declined);
-      const isGone = (change: ActionsChange) =>
-        declined.includes(change) && !builtUpon.includes(change);
-      openAfter = openAfter.map((change) => (isGone(change) ? without(change, role) : change));
-      if (head !== from) moves.push({ branch: names[role], from, to: head });
-    }
-    await moveBranches(store, branches, { moves, open, openAfter });
-  });

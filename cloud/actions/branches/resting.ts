@@ -1,7 +1,8 @@
-import type { Move, Store } from '../../github/index.ts';
+import { isMovedOn, type Move, type Store } from '../../github/index.ts';
+import { isAnswer } from '../../http/refusal.ts';
 import { type Artifact, artifactAt, pathsOf } from '../artifact.ts';
 import type { Task } from '../tasks.ts';
-import { type ActionsChange, type BranchRole, openChanges, roleOf, rolesOf } from './changes.ts';
+import { type ActionsChange, openChanges, roleOf, rolesOf } from './changes.ts';
 import { broughtTo, filesLeft } from './delivered.ts';
 import { madeAnew } from './publish.ts';
 import {
@@ -13,46 +14,53 @@ import {
   without,
 } from './website-branches.ts';
 
-/**
- * Takes what a resting Action has changed off the branch from which others deliver. It stays noted until the Action goes on.
- * What is live stays on the branch, or the next delivery would remove it. Answers false where others have built on the same
- * lines, which they may take back themselves.
- */
-export const takeAside = (store: Store, task: Task, userId: string) =>
-  onBranches(store, { siteId: task.site_id, userId }, async (branches) => {
-    let isGone = true;
-    for (const role of rolesOf(task)) isGone = (await leave(store, branches, task, role)) && isGone;
-    return isGone;
-  });
-
-async function leave(
-  store: Store,
-  branches: WebsiteBranches,
-  task: Task,
-  role: BranchRole,
-): Promise<boolean> {
-  const { repository, names } = branches;
-  const open = await openChanges(store.database, task.site_id, branches);
-  const own = open.filter((change) => change.task.id === task.id && change.on.includes(role));
-  const from = own.length ? await repository.headOf(names[role], 'history') : undefined;
-  const siteId = (role === roleOf(task) && task.delivery?.targetSiteId) || task.site_id;
-  if (!from) return true;
-  const { head, builtUpon } = await takeBackOn(branches, from, own);
-  const brought = await broughtTo(store.database, siteId);
-  if ((await filesLeft(repository, { task, changes: own, siteId, brought, head })).length)
-    return true;
-  const isGone = (change: ActionsChange) => own.includes(change) && !builtUpon.includes(change);
-  const openAfter = open.map((change) => (isGone(change) ? without(change, role) : change));
-  const isOnStaging = openAfter.some(
-    (change) => own.some(({ to }) => to === change.to) && change.on.length,
-  );
-  const moves: Move[] = [];
-  if (head !== from && role === 'production')
-    moves.push(...(await offProduction(branches, { own, from, head, isOnStaging })));
-  else if (head !== from) moves.push({ branch: names[role], from, to: head });
-  await moveBranches(store, branches, { moves, open, openAfter });
-  return !builtUpon.length;
+interface Leaving {
+  task: Task;
+  userId: string;
+  /** Nobody wants it any more, on any branch. */
+  isForGood: boolean;
 }
+
+/**
+ * Takes what an Action has changed off its branches, from which others deliver. While it rests, all of it stays noted until it
+ * goes on, and what is live stays on the branch, or the next delivery would remove it. Answers false where others have built
+ * on the same lines, which they may take back themselves, and nothing where the person may not change the repository.
+ */
+export const takeOffBranches = (store: Store, { task, userId, isForGood }: Leaving) =>
+  onBranches(store, { siteId: task.site_id, userId }, async (branches) => {
+    const { repository, names } = branches;
+    let isGone = true;
+    for (const role of isForGood ? (['staging', 'production'] as const) : rolesOf(task)) {
+      const open = await openChanges(store.database, task.site_id, branches);
+      const own = open.filter((change) => change.task.id === task.id && change.on.includes(role));
+      const from = own.length ? await repository.headOf(names[role], 'history') : undefined;
+      if (!from) continue;
+      const { head, builtUpon } = await takeBackOn(branches, from, own);
+      const siteId = (role === roleOf(task) && task.delivery?.targetSiteId) || task.site_id;
+      const left = async () => {
+        const brought = await broughtTo(store.database, siteId);
+        return filesLeft(repository, { task, changes: own, siteId, brought, head });
+      };
+      if (!isForGood && (await left()).length) continue;
+      const hasLeft = (change: ActionsChange) =>
+        own.includes(change) && !builtUpon.includes(change);
+      const openAfter = open.map((change) => (hasLeft(change) ? without(change, role) : change));
+      const isOnStaging = openAfter.some(
+        (change) => own.some(({ to }) => to === change.to) && change.on.length,
+      );
+      const moves: Move[] = [];
+      if (head !== from && role === 'production' && !isForGood)
+        moves.push(...(await offProduction(branches, { own, from, head, isOnStaging })));
+      else if (head !== from) moves.push({ branch: names[role], from, to: head });
+      await moveBranches(store, branches, { moves, open, openAfter });
+      isGone &&= !builtUpon.length;
+    }
+    return isGone;
+  }).catch((error) => {
+    // Nobody has to be able to change it to decide so. Whoever pushes all the time has it tried again.
+    if (!isAnswer(error) || isMovedOn(error)) throw error;
+    return undefined;
+  });
 
 interface GivenBack {
   own: readonly ActionsChange[];
