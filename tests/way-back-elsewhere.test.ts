@@ -149,6 +149,11 @@ describe.skipIf(!hasWholeWebsite)('the backup of a live website', () => {
     await there('wp post create --post_title=Rehearsal --post_status=publish');
     const titles = 'wp post list --field=post_title';
     const rehearsed = await there(titles);
+    // Whoever takes it for the live one harms neither.
+    expect(await website.bring({ to, own: 'yes' })).toMatchObject({
+      code: 1,
+      output: expect.stringMatching(/is still there\. Write the login of its own.*Nothing was/),
+    });
     const { output } = await website.bring({ to: `./${to}/`, own: 'no' });
     expect(await there(titles)).not.toContain('Rehearsal');
     expect(await there('wp post get 5 --field=guid; wp option get siteurl')).toBe(

@@ -87,6 +87,10 @@ keep_own() {
   fi
   login_in_settings >"$new/theirs"
   [ "$former_home" ] || { former_home=$(address_in_backup) || true; note_whose; }
+  if ! is_elsewhere && [ ! -s "$new/own" ] && [ ! -L "$settings" ] && cmp -s "$wordpress/$settings" "$settings"; then
+    mv "$new/theirs" "$new/own" # most often they are the same
+    return
+  fi
   [ -s "$new/own" ] || now login_in_settings >"$new/own" || true
   mine=$(opened "$new/own") || { mv "$new/theirs" "$new/own" && return; }
   theirs=$(opened "$new/theirs") || true
@@ -103,6 +107,8 @@ keep_own() {
   elif [ ! -f "$work/database" ]; then
     address=$(now own_address home) || true
     if ! is_same "$address" "$former_home"; then
+      # Somebody may have said of a staging website that it is the live one.
+      [ "$origin" -ef "$to" ] || ! (cd "$origin" && login_in_settings) >/dev/null 2>&1 || demand_own "$to has $address, and the website in $origin is still there." "its own database"
       [ ! "$address" ] || [ ! -L "$settings" ] || demand_own "$to has the settings of $address, and the backup has none." "its own database"
       [ "$is_one" ] || { mv "$new/theirs" "$new/own" && return; }
     fi
