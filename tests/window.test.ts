@@ -307,6 +307,8 @@ test('a setup chat that comes by itself leaves a form the cursor and its room', 
   await page.reload();
   await chooseWorkspace(page, 'First studio');
   await choose(page, 'Website setup');
+  // What somebody has opened is read from its heading on.
+  await page.locator('h1:focus').waitFor();
   await page.getByRole('combobox', { name: 'Hosting provider' }).click();
   await page.getByRole('option', { name: 'Custom VPS / other hosting' }).click();
   await choose(page, 'Connect hosting');
