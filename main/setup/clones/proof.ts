@@ -175,7 +175,7 @@ export class CloneProof {
     if (!tree.files.length) throw new Unproven('files-missing');
     if (!dump?.isFile() || dump.nlink > 1 || !dump.size) throw new Unproven('database-missing');
     if (!(await standingAt(inventory))) throw new Unproven('inventory-missing');
-    const missingListed = record.needsLists && (await missingList(staging));
+    const missingListed = await missingList(staging);
     if (missingListed) throw new Unproven(missingListed);
     const compared = await compareInventory(inventory, website, tree, signal).catch((error) => {
       signal.throwIfAborted();

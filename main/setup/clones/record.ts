@@ -36,8 +36,6 @@ export const cloneRecord = z.strictObject({
   deviceId: name,
   environment: z.enum(['unclassified', 'production', 'staging']),
   createdAt: z.iso.datetime(),
-  /** Its agent has to have the server list links and tables, too. One that an earlier version began knows neither. */
-  needsLists: z.literal(true).optional(),
   /** When each stage was reached first. */
   checkpoints: z.partialRecord(
     z.enum([...CLONE_STAGES, 'recovery-verified', 'local-ready']),

@@ -246,7 +246,6 @@ const newClone = (
   deviceId: store.options.deviceId,
   environment,
   createdAt: new Date().toISOString(),
-  needsLists: true,
   checkpoints: {},
   expected: {},
   transfer: null,
