@@ -299,6 +299,52 @@ test('in half a year a "no" settles what it was said to, and nothing else', asyn
   expect(faults).toEqual([]);
 }, 120_000);
 
+test('one yes ends the questions that a declined set has left, and does what was put off of it', async () => {
+  const { database } = cloud;
+  const parts = ['Simple Forms', 'Picture Gallery', 'Tiny Shop'];
+  let titles: readonly string[] = [];
+  const update = (version: string, ...names: readonly string[]) =>
+    `Update ${names.map((name) => `${name} to ${version}.${parts.indexOf(name)}`).join(' and ')}`;
+  const { execute, work, list, decide } = await websiteWithRounds(
+    cloud,
+    robin,
+    'http://127.0.0.1:9',
+    {
+      finds: (earlier) =>
+        titles.map((title) => ({
+          title,
+          repeats: earlier.find((one) => one.title === update('1', ...parts))?.id ?? '',
+        })),
+      reaches: () => true,
+      does: () => 'done',
+    },
+  );
+  async function round(...found: readonly string[]) {
+    titles = found;
+    await pass(database, 7 * DAY);
+    await work();
+    return (await list()).filter(({ title }) => found.includes(title));
+  }
+  const decideAll = async (tasks: Awaited<ReturnType<typeof round>>, action: ActionDecision) => {
+    for (const task of tasks) await decide(task, action);
+    await work();
+  };
+
+  await decideAll(await round(update('1', ...parts)), 'decline');
+  await execute(true);
+  const first = await round(update('1', 'Simple Forms'));
+  expect(first).toMatchObject([{ status: 'needs_approval', returned: { why: 'like' } }]);
+  await decideAll(first, 'approve');
+  expect(await round(update('1', 'Tiny Shop'))).toMatchObject([{ status: 'ready_for_review' }]);
+
+  await execute(false);
+  await decideAll(await round(update('2', 'Picture Gallery')), 'backlog');
+  await decideAll(await round(update('2', 'Picture Gallery', 'Tiny Shop')), 'approve');
+  expect(
+    (await list()).find(({ title }) => title === update('2', 'Picture Gallery')),
+  ).toMatchObject({ status: 'complete' });
+}, 60_000);
+
 function titleOf(parts: readonly string[], isReworded: boolean) {
   const [first = ''] = parts;
   if (ACCOUNTS.includes(first)) return 'Remove the unknown administrator';

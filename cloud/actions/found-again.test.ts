@@ -116,6 +116,24 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'a set in which another plugin has the version that was declined',
+    {
+      title: 'Update Tiny Shop to 1.6 and Picture Gallery to 3.1',
+      repeats: '',
+      before: [declined('a', FORMS)],
+      is: {},
+    },
+  ],
+  [
+    'a set with what was declined, in other words',
+    {
+      title: 'Bring Picture Gallery to 3.1 and the form plugin to 1.6',
+      repeats: '',
+      before: [declined('a', FORMS)],
+      is: { like: 'a' },
+    },
+  ],
+  [
     'a part of a declined set',
     { title: FORMS, repeats: 'a', before: [declined('a', SET)], is: { like: 'a' } },
   ],

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isNewer, isSameByName } from './same-thing.ts';
+import { isNewer, isPartOf, isSameByName } from './same-thing.ts';
 
 const UPDATE = 'Update Simple Forms to 1.2';
 
@@ -23,4 +23,19 @@ test.each([
 
 test('a number to which no update leads names something of its own', () => {
   expect(isSameByName('Write chapter 4.2', 'Write chapter 4.1')).toBe(false);
+});
+
+const SET = 'Update Simple Forms from 1.1 to 1.2, Picture Gallery to 3.1 and Tiny Shop to 9.1';
+
+test.each([
+  ['Update Simple Forms to 1.2', true],
+  ['Bring Picture Gallery to 3.0', true],
+  ['Update Tiny Shop to 9.1 and Simple Forms to 1.1', true],
+  ['Update Simple Forms to 1.3', false],
+  ['Update Tiny Shop Payments to 1.2', false],
+  ['Update Tiny Shop to 9.1 and Other Forms to 1.1', false],
+  ['Update Simple Forms', false],
+  [SET, false],
+])('%s is done with a set: %s', (title, isPart) => {
+  expect(isPartOf(title, SET)).toBe(isPart);
 });

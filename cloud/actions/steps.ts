@@ -209,6 +209,8 @@ export async function changeTask<Name extends StepName>(
   const { to = place, ...others } = said as { to?: State };
   const changes = { ...(to && STATES[to as State]), ...columns, ...others } as Changes<'tasks'>;
   if (to === 'impossible') changes.error = event.note || null;
+  // That people have approved it outweighs what it is like, also once it is done.
+  if (changes.returned === null && task.returned?.like) changes.returned = task.returned;
   const changed = { ...task, ...changes };
   if (hasOpenQuestion(changed) && SHOWN_BY_QUESTION.includes(stateOf(changed)))
     changes.status = changed.status = 'waiting_for_user';

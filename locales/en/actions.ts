@@ -573,6 +573,7 @@ export default {
   cameBackUrgent:
     'Something brings it back. So this repair waits for your approval, also with Auto-run.',
   returnedUrgent: 'This was declined on {date}, and has become urgent since.',
+  returnedPutOff: 'This was put off, and has become urgent since.',
   returnedUndone:
     'The website was brought back from a backup on {date}, after this was done. It is done again only once you approve it.',
   returnedLike:

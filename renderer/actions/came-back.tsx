@@ -1,6 +1,7 @@
 import type { ListedAction, WorkflowTask } from '../../shared/cloud/index.ts';
 import { Alert, AlertDescription, formatDate } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
+import { taskNames } from './task.ts';
 
 /** What an earlier Action had mended, and how often within a month; or why it needs approval once more. */
 export function CameBack({ task }: { task: WorkflowTask }) {
@@ -28,12 +29,33 @@ export function CameBack({ task }: { task: WorkflowTask }) {
   );
 }
 
+/** What a round has found again, and why nothing came of it. */
+export function LeftAsDecided({ task: { outcome } }: { task: WorkflowTask }) {
+  const t = useT();
+  if (!outcome?.left) return;
+  return (
+    <Alert role="note">
+      <AlertDescription className="wrap-anywhere">
+        {t('actions.leftAsDecided')}
+        <ul>
+          {outcome.left.map(({ id, title, status }) => (
+            <li key={id}>
+              {title} — {taskNames(status)}
+            </li>
+          ))}
+        </ul>
+      </AlertDescription>
+    </Alert>
+  );
+}
+
 /** An urgent repair that did not last twice runs only once a person has approved it. */
 const isStubborn = ({ status, priority, mended_before = [] }: ListedAction) =>
   status === 'needs_approval' && priority === 'urgent' && mended_before.length > 1;
 
 const RETURNED = {
   declined: 'actions.returnedUrgent',
+  put_off: 'actions.returnedPutOff',
   restored: 'actions.returnedUndone',
   like: 'actions.returnedLike',
 } as const;

@@ -54,18 +54,6 @@ export function TaskResults({ task: { outcome } }: { task: Pick<WorkflowTask, 'o
           </li>
         ))}
       </ul>
-      {outcome.left && (
-        <>
-          <p>{t('actions.leftAsDecided')}</p>
-          <ul className="wrap-anywhere">
-            {outcome.left.map(({ id, title, status }) => (
-              <li key={id}>
-                {title} — {taskNames(status)}
-              </li>
-            ))}
-          </ul>
-        </>
-      )}
     </Section>
   );
 }

@@ -238,12 +238,12 @@ export const workflowTask = z.object({
   /** When earlier Actions had mended the same within a month. It has come back since. */
   mended_before: z.array(time).optional(),
   /**
-   * Why it needs approval: it was declined then, and has become urgent since. Or it was done before, and the website was brought
-   * back from a backup then. Or it is like another Action, which people have declined or put off.
+   * Why it needs approval: it was declined or put off, and has become urgent since. Or it was done before, and the website was
+   * brought back from a backup then. Or it is like another Action, which people have declined or put off.
    */
   returned: z
     .object({
-      why: z.enum(['declined', 'restored', 'like']),
+      why: z.enum(['declined', 'put_off', 'restored', 'like']),
       at: time,
       like: z.object({ id, title: z.string() }).optional(),
     })
