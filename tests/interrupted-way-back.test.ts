@@ -8,6 +8,9 @@ import { TIDY_REPLACED } from '../shared/server-lists.ts';
 import { done } from './support/real-website.ts';
 import { hasWholeWebsite, startWholeWebsite, type WholeWebsite } from './support/way-back.ts';
 
+/** On a busy machine a restore alone takes two minutes. */
+const PATIENTLY = { timeout: 240_000 };
+
 describe.skipIf(!hasWholeWebsite)('a website that comes back from its backup', () => {
   let website: WholeWebsite;
   beforeAll(async () => {
@@ -87,11 +90,11 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     const cuts = [() => signal('HUP'), () => signal('KILL'), cutPower];
     for (const cutOff of cuts) {
       const cut = website.bring({ backup: slow });
-      await expect.poll(isClosed, { timeout: 60_000 }).toBe(true);
-      await expect.poll(closed, { timeout: 20_000 }).toMatchObject([{ id: place.site }]);
+      await expect.poll(isClosed, PATIENTLY).toBe(true);
+      await expect.poll(closed, PATIENTLY).toMatchObject([{ id: place.site }]);
       cutOff();
       expect((await cut).code).not.toBe(0);
-      await expect.poll(state, { timeout: 60_000 }).toBe('before');
+      await expect.poll(state, PATIENTLY).toBe('before');
       expect(await closed()).toEqual([]);
       expect(isClosed()).toBe(false);
       expect(await all()).toEqual(before);
@@ -136,13 +139,13 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     const free = `$([ -f ${work}/room ] && echo 1 || echo 99999999)`;
     writeFileSync(df, `#!/bin/sh\necho "disk 0 0 ${free}"\n`, { mode: 0o755 });
     const cut = website.bring();
-    await expect.poll(isBack, { interval: 20, timeout: 60_000 }).toBe(true);
+    await expect.poll(isBack, { ...PATIENTLY, interval: 20 }).toBe(true);
     signal('KILL');
     expect((await cut).code).not.toBe(0);
     rmSync(df);
-    await expect.poll(state, { timeout: 60_000 }).toBe('back');
+    await expect.poll(state, PATIENTLY).toBe('back');
     await change('DROP TABLE wp_loaves; DROP FUNCTION newer');
-  }, 600_000);
+  }, 1_200_000);
 
   test('is whole when it is cut off between two disks, and its pages are never away', async () => {
     const files = () =>
@@ -153,7 +156,7 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
       );
     const hidden = () => done(website.run('find . .. -maxdepth 1 -name ".trellane-*"'));
     // The former restore was cut off when the website was open again.
-    await expect.poll(hidden, { timeout: 180_000 }).toBe('');
+    await expect.poll(hidden, PATIENTLY).toBe('');
     await done(website.run('echo "<?php // broken" >wp-login.php; echo newer >sale.php'));
     const former = await files();
     const stat = website.placeOtherDisk();
@@ -172,14 +175,14 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
       const half = `case $4 in ${place}*wp-includes*) find "$4" -name "*.php" -delete; touch ${work}/copied; sleep 60 ;; esac`;
       writeFileSync(cp, `#!/bin/sh\n/bin/cp "$@"\n${half}\n`, { mode: 0o755 });
       const cut = website.bring();
-      await expect.poll(() => existsSync(join(work, 'copied')), { timeout: 60_000 }).toBe(true);
+      await expect.poll(() => existsSync(join(work, 'copied')), PATIENTLY).toBe(true);
       const isClosed = existsSync(join(website.siteFolder, '.maintenance'));
       expect(existsSync(join(website.siteFolder, 'index.php'))).toBe(true);
       rmSync(cp);
       rmSync(join(work, 'copied'));
       signal('KILL');
       await cut;
-      await expect.poll(state, { timeout: 60_000 }).toMatch(/^(before|back)$/);
+      await expect.poll(state, PATIENTLY).toMatch(/^(before|back)$/);
       return isClosed;
     }
     // Without room for both the files come one after the other, behind a page that says so.
@@ -188,7 +191,7 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     for (const place of [`${work}/replaced`, website.siteFolder]) {
       expect(await cutOffAt(place)).toBe(true);
       // What it has left is removed once the website is open.
-      await expect.poll(hidden, { timeout: 60_000 }).toBe('');
+      await expect.poll(hidden, PATIENTLY).toBe('');
       expect(await files()).toBe(former);
     }
     rmSync(df);
@@ -198,12 +201,12 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     expect(await files()).toBe(former);
     expect(await cutOffAt(`${work}/replaced`)).toBe(false);
     expect(await files()).not.toBe(former);
-    await expect.poll(hidden, { timeout: 180_000 }).toBe('');
+    await expect.poll(hidden, PATIENTLY).toBe('');
     // Those that were put back may still be on their way out.
     const all = readdirSync(work).filter((name) => name.startsWith('replaced-'));
     const replaced = all.toSorted().at(-1) ?? '';
     expect(await website.bring({ undo: replaced })).toMatchObject({ code: 0 });
     expect(await files()).toBe(former);
     rmSync(stat);
-  }, 600_000);
+  }, 1_200_000);
 });
