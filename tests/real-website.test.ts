@@ -201,6 +201,16 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       "'/' !== $_SERVER['REQUEST_URI'] || ( header( 'Location: /contact/' ) || die );",
       'and the website works',
     ],
+    [
+      'fails for a moment',
+      "if ( ! is_file( ABSPATH . 'failed' ) ) { touch( ABSPATH . 'failed' ); http_response_code( 502 ); die( 'Later' ); }",
+      'and the website works',
+    ],
+    [
+      'answers only so many requests',
+      "if ( strpos( file_get_contents( WP_PLUGIN_DIR . '/simple-forms/simple-forms.php' ), '2.4.1' ) ) { http_response_code( 429 ); die( 'Enough' ); }",
+      '429 https',
+    ],
   ])('gets its update also where it %s', async (_, answers, said) => {
     await done(
       run(
@@ -211,7 +221,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     );
     expect(await run(update)).toMatchObject({ code: 0, output: expect.stringContaining(said) });
     expect(await version('simple-forms')).toBe('2.4.1');
-    await run('rm wp-content/mu-plugins/wall.php');
+    await run('rm -f failed wp-content/mu-plugins/wall.php');
   });
 
   test('gets its update where plugins print on the command line, and true reasons where they fail there', async () => {
