@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -18,7 +18,9 @@ import { signedInAt } from '../main/test-session.ts';
 import { startNativeSsh } from '../main/website-access/relay/index.ts';
 import {
   ASK_FIRST,
+  actionRequests,
   appOperationRequests,
+  attemptRequests,
   chatRequests,
   websiteAccessRequests,
   websiteRequests,
@@ -85,6 +87,7 @@ cd / && exec /usr/sbin/sshd -D -e -f ${folder}/sshd_config`,
       ...{ fingerprint: fingerprintOf(host.public), verifiedAt: new Date().toISOString() },
     },
     privateKey: own.private,
+    home: join(folder, 'home'),
     close: () => void server.kill(),
   };
 }
@@ -204,5 +207,36 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
     ])
       await operate('site.websiteKey.verify', { siteId, data });
     expect(await opened()).toEqual(own);
+  });
+
+  test('leaves what is due for a client until the website’s login is back, also where nobody knew that it was lost', async () => {
+    const { org, site } = place;
+    const clara = await cloud.person('client@example.com');
+    await cloud.share(place, clara);
+    const { id: task } = await cloud.database
+      .insertInto('tasks')
+      .values({
+        ...{ workspace_id: org, site_id: site, user_id: clara.user.id, title: 'Hours' },
+        ...{ origin: 'human', status: 'queued', waiting: true, phase: 'execute' },
+        source: JSON.stringify({ kind: 'conversation' }),
+        selection: JSON.stringify({ provider: 'codex', model: 'm' }),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    const device = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
+    const claim = async () => (await clara.ask(attemptRequests.claim, { org, body: device })).task;
+    const keys = join(server.home, 'trellane-shop-example/.ssh/authorized_keys');
+    renameSync(keys, `${keys}.away`);
+    expect(await claim()).toBeNull();
+    const waiting = await clara.ask(actionRequests.read, { org, task });
+    expect(waiting).toMatchObject({
+      task: { status: 'queued' },
+      waitsFor: { newerReason: 'login' },
+    });
+
+    renameSync(`${keys}.away`, keys);
+    const checked_at = new Date(Date.now() - 61 * 60_000);
+    await cloud.database.updateTable('website_keys').set({ checked_at }).execute();
+    await expect.poll(claim, { timeout: 120_000 }).toMatchObject({ id: task });
   });
 });

@@ -10,6 +10,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
+import { AWAITS_LOGIN } from '../website-server/index.ts';
 import { INTERRUPTED } from './abandoned.ts';
 import type { Attempt } from './attempts.ts';
 import { noteHeld } from './computers.ts';
@@ -69,15 +70,18 @@ export const failAttempt = (
     const isLook = task.phase === 'generate';
     const beginsAnew = wasCutOff && isLook && (await isFirstCut(open, attempt, task));
     if (beginsAnew) await breakOff(open, attempt, { note: BEGINS_ANEW, canceled });
+    // It waits until a look finds the website's login working.
+    const lacksLogin = error === AWAITS_LOGIN && !(await hasChanged(open, attempt));
+    const isForOthers = unreadBy !== undefined || beginsAnew || lacksLogin;
     // The rounds of a website's agent go to the next of its runners.
     const isRound = isLook && task.source.kind === 'agent';
-    if (isRound && (error === MODEL_UNAVAILABLE || unreadBy !== undefined || beginsAnew)) {
+    if (isRound && (error === MODEL_UNAVAILABLE || isForOthers)) {
       const nobodys = { user_id: null, device_id: null, question };
       await changeTask(open, task, 'hand_back', { to: 'queued', ...nobodys }, { note: error });
       return;
     }
     // Where nothing has begun, whoever could take it up before may do so again.
-    if (unreadBy !== undefined || beginsAnew || (hold && !(await hasChanged(open, attempt)))) {
+    if (isForOthers || (hold && !(await hasChanged(open, attempt)))) {
       const { status, device_id = task.device_id } = attempt.former ?? {};
       const to = status === 'in_progress' ? 'between_phases' : 'queued';
       await changeTask(open, task, 'hand_back', { to, device_id, question }, { note: error });

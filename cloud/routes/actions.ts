@@ -78,6 +78,7 @@ import { syncOwnSources } from '../skills/index.ts';
 import { grantWebsiteAccess } from '../website-access/index.ts';
 import {
   ACCESS_ENDED,
+  AWAITS_LOGIN,
   isRefused,
   REFUSED,
   renewAccessOfTask,
@@ -86,6 +87,9 @@ import {
 } from '../website-server/index.ts';
 import { REPEATING_OPERATIONS } from './repeating-operations.ts';
 import { saveContextFiles } from './repositories.ts';
+
+/** A server that is slower says nothing of its logins. */
+const LONGEST_SIGN_IN = 5000;
 
 const OPERATIONS = { ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS };
 
@@ -242,6 +246,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     try {
       // No AI could do anything there.
       if (await isRefused(request, attempt.site_id)) throw new Refusal(409, REFUSED);
+      await demandLogin(request, attempt);
       const delivery = await deliveryFor(request, attempt);
       return { task: { ...task, ...(delivery && { delivery }) } };
     } catch (error) {
@@ -271,6 +276,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       if (await restoredSince(database, attempt.site_id, made))
         throw new Refusal(409, BACKUP_OVERTAKEN);
     }
+    if (!attempt.run_id) await demandLogin(request, attempt);
     const answering = attempt.phase === 'execute' && isAnswering(request, attempt.site_id);
     const delivery = await deliveryThere(request, attempt, task);
     const chat = await chatOf(database, task, user.id);
@@ -414,6 +420,22 @@ async function useTool(request: ToolRequest, reply: Pick<AgentProject, 'incident
 
 const seenSites = async (database: Database, access: Access, siteId: string | undefined) =>
   (await visibleSites(database, access)).filter((id) => !siteId || id === siteId);
+
+/**
+ * Whoever has a website alone works there by its own login. It may have been lost, and nobody knows yet: their work, which
+ * no AI could do then, waits for it.
+ */
+async function demandLogin(
+  { database, servers, access, user }: Services & { access: Access; user: User },
+  { site_id: siteId }: { site_id: string },
+) {
+  const server = await servers.placeFor(user.id, access.workspaceId, siteId);
+  const signal = AbortSignal.timeout(LONGEST_SIGN_IN);
+  if (typeof server !== 'string' && server.isOwn)
+    await servers.run(server, { command: 'true', anew: true, signal }).catch(() => {});
+  const { withoutLogin } = await placesOf(database, access, user.id);
+  if (withoutLogin.includes(siteId)) throw new Refusal(409, AWAITS_LOGIN);
+}
 
 /** The caller's attempt, where they may work on its website: not always that of the Action itself. */
 async function attemptOnWebsite(request: {

@@ -217,6 +217,10 @@ export async function accessOf(
 export const REFUSED =
   'The website’s server refuses the saved access. Check its connection; the next round goes on as soon as the server lets Trellane in again.';
 
+/** Of work for somebody who has the website alone, before anything of it has begun. */
+export const AWAITS_LOGIN =
+  'No login on the website’s server opens this website alone now. This goes on once one does.';
+
 /** Whether only the server keeps the service from the website: it has an access, which was verified before. */
 export const isRefused = async (
   services: { database: Database; secrets: Secrets },
