@@ -55,6 +55,7 @@ export {
   prepareKey,
   reachOfKey,
   reasonOfKey,
+  soon,
   verifyKey,
   withdrawKeys,
 } from './website-key/index.ts';

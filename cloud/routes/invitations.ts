@@ -1,7 +1,7 @@
 import type { invitationRequests, User, WorkspaceRole } from '../../shared/cloud/index.ts';
 import { endLostAccess } from '../agent-tools/index.ts';
 import { type Database, type Row, transaction } from '../database/index.ts';
-import { forgetLists, lookAgain } from '../hostings/index.ts';
+import { forgetLists, lookAgain, soon } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { anyone, signedIn } from '../rights/index.ts';
@@ -36,7 +36,7 @@ export const invitationRoutes: Routes<typeof invitationRequests> = {
     const { workspace_id, hosting_id, site_id, role, used_by } = invitation;
     if (role === 'owner') throw unusable();
     // Days may have passed since the website was shared.
-    if (!used_by && site_id) await lookAgain(request, site_id);
+    if (!used_by && site_id) await soon(lookAgain(request, site_id));
     if (!used_by)
       await transaction(database, async (open) => {
         await useUp(open, invitation, user.id);

@@ -14,6 +14,7 @@ import {
   setAddress,
   setEnvironment,
   setFolder,
+  soon,
 } from '../hostings/index.ts';
 import { changedElsewhere, notFound, Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
@@ -76,7 +77,7 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
     return setFolder(request, request.parts.site, request.body.sitePath);
   }),
 
-  checkKey: inWorkspace('edit', (request) => checkKey(request, request.parts.site)),
+  checkKey: inWorkspace('edit', (request) => soon(checkKey(request, request.parts.site))),
 
   disable: inWorkspace('manage', async (request) => {
     const { database, parts, body } = request;

@@ -24,6 +24,7 @@ import { closeOrUndo, leaveKey, undo } from './withdrawal.ts';
 
 export { judgeAnew, lookAgain, lookAtDoubted, reachOfKey, reasonOfKey } from './look-again.ts';
 export { lookAround } from './on-server.ts';
+export { soon } from './outcome.ts';
 export { placeOf } from './place.ts';
 export { withdrawKeys } from './withdrawal.ts';
 
@@ -34,10 +35,7 @@ const TAKEN_BACK = 'What was placed on the server has been taken back.';
 const STAYS =
   'The website works by this login, so it stays. Only another one that works takes its place.';
 
-/**
- * Gives a website a login of its own, or checks the one it has. One that reaches more lets in nobody who has it alone.
- * What takes longer than a request may is answered as "checking", and goes on.
- */
+/** Gives a website a login of its own, or checks the one it has. One that reaches more lets in nobody who has it alone. */
 export const checkKey = (services: Services, siteId: string) =>
   inItsTurn(services.database, siteId, () => checked(services, siteId));
 

@@ -4,7 +4,7 @@ import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { LOGIN_LOST } from '../../website-server/index.ts';
 import { failed, problemOf } from './on-server.ts';
-import { inItsTurn, type KeyOutcome } from './outcome.ts';
+import { inItsTurn, type KeyOutcome, soon } from './outcome.ts';
 import { placeOf } from './place.ts';
 import { doubt, NEXT_LOOK, savedKey, saveKey } from './saved.ts';
 import { closeOrUndo } from './withdrawal.ts';
@@ -62,7 +62,7 @@ export async function lookAtDoubted(services: Services): Promise<void> {
 export async function judgeAnew(services: Services, siteId: string): Promise<void> {
   const known = await savedKey(services, siteId);
   if (!known?.login && !known?.isLost) return;
-  const outcome = await lookAgain(services, siteId);
+  const outcome = await soon(lookAgain(services, siteId));
   if (outcome.state === 'checking') throw new Refusal(409, STILL_LOOKING);
   if (outcome.state === 'not-isolated') throw new Refusal(409, `${TOO_WIDE} ${outcome.reason}`);
   if (outcome.state === 'failed')

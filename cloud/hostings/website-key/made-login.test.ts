@@ -24,7 +24,9 @@ case "$*" in *"eval"*) pwd -P ;; "core version"*) echo 6.8 ;; *) echo https://sh
 function onServer(username: string, command: string) {
   const places = ['/etc', '/home', '/usr/local/bin'];
   const mounts = places.map((place) => `mount --bind ${system}${place} ${place}`).join(' && ');
-  const asThem = `${mounts} && exec su - "$0" -s /bin/sh -c "$1"`;
+  const hidden = '/root /opt /srv /data /www /var/www';
+  const hide = `for place in ${hidden}; do [ ! -d $place ] || mount -t tmpfs none $place; done`;
+  const asThem = `${mounts} && ${hide} && exec su - "$0" -s /bin/sh -c "$1"`;
   const args = ['--mount', 'sh', '-c', asThem, username, command];
   const { status, stdout, stderr } = spawnSync('unshare', args, { encoding: 'utf8' });
   return { exitCode: status, stdout, stderr };

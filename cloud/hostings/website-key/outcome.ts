@@ -9,16 +9,19 @@ export type KeyOutcome = { state: 'verified' | 'checking' } | Omit<Problem, 'rea
 export const told = ({ reaches: _, ...outcome }: KeyOutcome & { reaches?: string }): KeyOutcome =>
   outcome;
 
-/** In the time that a request has. */
-const PATIENCE = 15_000;
-
-/** One look at a website's login after the other. What takes longer than a request may is answered as "checking". */
-export function inItsTurn(
+/** One look at a website's login after the other. */
+export const inItsTurn = (
   database: Database,
   siteId: string,
   look: () => Promise<KeyOutcome>,
-): Promise<KeyOutcome> {
-  const work = inTurn(database, `login of website ${siteId}`, async () => told(await look()));
+): Promise<KeyOutcome> =>
+  inTurn(database, `login of website ${siteId}`, async () => told(await look()));
+
+/** In the time that a request has. */
+const PATIENCE = 15_000;
+
+/** What takes longer than a request may is answered as "checking", and goes on. */
+export function soon(work: Promise<KeyOutcome>): Promise<KeyOutcome> {
   // Whoever waits is told; there may be nobody left.
   work.catch(() => {});
   return Promise.race([work, pause(PATIENCE, { state: 'checking' } as const, { ref: false })]);
