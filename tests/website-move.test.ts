@@ -88,12 +88,13 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
   let website: RealWebsite;
   let first: Server;
   let second: Server;
-  beforeAll(async () => {
+  async function start() {
     website = await startRealWebsite();
     const { run, siteFolder } = website;
     first = { run, hostname: 'server1.studio.example', folder: siteFolder };
     second = { run: loginTo(SECOND), hostname: SECOND, folder: '~/new-website/public_html' };
-  });
+  }
+  beforeAll(start);
   afterAll(() => website?.close());
 
   /** As the app's operation for commands on a saved server does it: they begin in the account's home. */
@@ -457,4 +458,36 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
       /clear-site-data: "cache", "storage"[\s\S]*Fresh bread/i,
     );
   }, 300_000);
+
+  test('is silent and closed also with WordPress in a subfolder and another name for wp-content', async () => {
+    await website.close();
+    await start();
+    const settings = `define( "WP_CONTENT_DIR", __DIR__ . "/app" );\\ndefine( "WP_CONTENT_URL", "https://${REAL_WEBSITE}/app" );`;
+    await done(
+      first.run(`wp option update siteurl https://${REAL_WEBSITE}/wp && mv wp-content app
+        mkdir wp && mv wp-[!c]* wp-co[!n]* wp-cron.php wp-config-sample.php xmlrpc.php wp/
+        cp index.php wp/ && sed -i 's|/wp-blog|/wp/wp-blog|' index.php
+        sed -i '/^require_once/i${settings}' wp-config.php`),
+    );
+    const move = withValues(copy, await prepare(first, second));
+    await done(second.run(nameDatabase));
+    await done(second.run(move));
+    const silent = () => done(second.run(`find ${second.folder} -name rehearsal.php -printf %P`));
+    expect(await silent()).toBe('app/mu-plugins/rehearsal.php');
+
+    const last = withValues(move, { purpose: 'switch' });
+    expect(await second.run(last)).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('The former server is not closed.'),
+    });
+    const front = `curl -s -o /dev/null -w '%{http_code}' https://${REAL_WEBSITE}/`;
+    await done(first.run(close));
+    expect(await done(first.run(front))).toBe('503');
+    expect(await done(second.run(last))).toContain(`https://${REAL_WEBSITE} is on this server`);
+    expect(await silent()).toBe('');
+    await done(first.run('rm .maintenance'));
+    expect(await done(first.run(front))).toBe('200');
+    lead(SECOND);
+    expect(await done(first.run(front))).toBe('200');
+  }, 600_000);
 });
