@@ -75,6 +75,8 @@ export const TOGETHER = [
     async does({ world, now, drawing }) {
       const site = drawing.one(now.websites.filter((one) => one.hasCode && !one.isDisabled));
       if (!site) return;
+      // What waits for somebody's AI is on its branch already, and would not come to the website.
+      for (const computer of world.computers) computer.isLimited = false;
       await finishAll(world);
       await decideAll(world, site, drawing);
       await finishAll(world);
