@@ -243,7 +243,7 @@ test('in half a year a "no" settles what it was said to, and nothing else', asyn
   const actions = () =>
     database
       .selectFrom('tasks')
-      .select(['id', 'revision', 'title', 'details', 'status', 'priority'])
+      .select(['id', 'revision', 'title', 'details', 'status', 'priority', 'returned'])
       .where('site_id', '=', site)
       .where('phase', '!=', 'generate')
       .execute();
@@ -277,7 +277,8 @@ test('in half a year a "no" settles what it was said to, and nothing else', asyn
       )
         faults.push(`${part} is urgent in week ${week}, and nobody is told`);
     for (const task of all.filter(({ status }) => status === 'needs_approval')) {
-      const { details, priority } = task;
+      const { title, details, priority, returned } = task;
+      if (returned?.like?.title === title) faults.push(`${title} is said to be like itself`);
       const isUrgent = priority === 'urgent';
       if (settled.has(details) && (settled.get(details) || !isUrgent))
         faults.push(`${details} was declined, and is asked again in week ${week}`);

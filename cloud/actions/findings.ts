@@ -87,7 +87,7 @@ export async function propose(
         ? {
             why: 'like',
             at: like.declined_at?.toISOString() ?? now,
-            like: { id: like.id, title: like.title },
+            like: { id: like.id, title: toldApart(like, title) },
           }
         : putOff.length > 0 && !isPutOff && { why: 'put_off', at: now };
     const task = await open
@@ -115,6 +115,10 @@ export async function propose(
     left: [...left].map(({ id, title, status }) => ({ id, title, status })),
   };
 }
+
+/** Two accounts may be called the same. */
+const toldApart = ({ title, target }: Task, other: string) =>
+  target && subjectOf(title) === subjectOf(other) ? `${title}: ${beginningOf(target, 100)}` : title;
 
 const isPutAside = ({ status }: Task) => status === 'backlog' || status === 'declined';
 
