@@ -5,3 +5,9 @@ export const beginningOf = (text: string, length: number) =>
 /** The last ones, likewise. */
 export const endOf = (text: string, length: number) =>
   text.slice(-length).replace(/^[\udc00-\udfff]/, '');
+
+/** The first of many names, and how many more there are. */
+export function firstOf(names: readonly string[], most: number): string[] {
+  const more = names.length - most;
+  return [...names.slice(0, most), ...(more > 0 ? [`and ${more} more`] : [])];
+}

@@ -3,6 +3,7 @@ import {
   ownAccesses,
   type preparedWorkspaceRequests,
 } from '../../shared/cloud/index.ts';
+import { firstOf } from '../../shared/excerpt.ts';
 import type { Database, Row } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
@@ -33,11 +34,9 @@ export async function demandNothingBeyond(services: Services, workspaceId: strin
       );
     const websites = await websitesBeyond(services, hosting);
     if (!websites.length) continue;
-    const more = websites.length - NAMED;
-    const names = [...websites.slice(0, NAMED), ...(more > 0 ? [`and ${more} more`] : [])];
     throw new Refusal(
       409,
-      `The access saved with ${hosting.name} also leads to websites outside of this workspace: ${names.join(', ')}. Add those that belong to this client. Otherwise save an access that opens this client’s websites alone, or move the client’s websites to another hosting and remove this one.`,
+      `The access saved with ${hosting.name} also leads to websites outside of this workspace: ${firstOf(websites, NAMED).join(', ')}. Add those that belong to this client. Otherwise save an access that opens this client’s websites alone, or move the client’s websites to another hosting and remove this one.`,
     );
   }
 }

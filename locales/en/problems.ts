@@ -517,6 +517,8 @@ export default {
   copyNoBeside: 'The backup lacks what the website needs outside of its folder: {names}.',
   copyNoRoutines:
     'The backup lacks the functions and procedures of the database, which its account may not read: {names}.',
+  copyNoUnread:
+    'The backup leaves out what the website’s account may not read, and what has a name that is no text: {names}. A restore leaves it as it is.',
   cloneUnread: 'The clone status could not be read. Nothing was changed; it will be checked again.',
   cloneHosting:
     'Trellane could not use this website’s saved hosting access. Check its connection in website settings, then try again.',

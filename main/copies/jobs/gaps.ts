@@ -1,11 +1,15 @@
 import type { CopyNotes } from '../../../shared/cloud/index.ts';
+import { firstOf } from '../../../shared/excerpt.ts';
+
+/** An old website may have thousands of files that can't be read. */
+const MOST_NAMED = 20;
 
 /** What a proven copy may lack beside what its links lead to, in sentences for people. */
 export function gapsOf({ places, unread = [], unreadRoutines = [] }: CopyNotes): string[] {
   const gaps: string[] = [];
   if (unread.length)
     gaps.push(
-      `The backup leaves out what the website’s account may not read, and names that are no text: ${firstOf(unread)}. A restore leaves these as they are.`,
+      `The backup leaves out what the website’s account may not read, and what has a name that is no text: ${firstOf(unread, MOST_NAMED).join(', ')}. A restore leaves it as it is.`,
     );
   if (places === null)
     gaps.push(
@@ -25,11 +29,3 @@ export function gapsOf({ places, unread = [], unreadRoutines = [] }: CopyNotes):
     );
   return gaps;
 }
-
-const MOST_NAMED = 20;
-/** An old website may have thousands of them. */
-const firstOf = (names: readonly string[]) =>
-  [
-    ...names.slice(0, MOST_NAMED),
-    ...(names.length > MOST_NAMED ? [`and ${names.length - MOST_NAMED} more`] : []),
-  ].join(', ');

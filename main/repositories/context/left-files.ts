@@ -1,6 +1,7 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { safeContextPath } from '../../../shared/cloud/index.ts';
+import { firstOf } from '../../../shared/excerpt.ts';
 import { atomicFile, standingAt } from '../../base/files/index.ts';
 import { type LeftFile, unsavedIn } from './index.ts';
 
@@ -71,7 +72,4 @@ export function leftFilesMessages(files: readonly LeftFile[]): string[] {
   ];
 }
 
-function listed(lines: readonly string[]) {
-  const rest = lines.length - MOST_NAMED;
-  return [...lines.slice(0, MOST_NAMED), ...(rest > 0 ? [`and ${rest} more`] : [])].join('; ');
-}
+const listed = (lines: readonly string[]) => firstOf(lines, MOST_NAMED).join('; ');
