@@ -17,7 +17,7 @@ import {
 } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
-import type { Run } from './website-files.ts';
+import { type Run, unreadable } from './website-files.ts';
 import { readPlaces, readWebsite } from './website-places.ts';
 import { wpCli } from './wp-cli.ts';
 
@@ -83,8 +83,7 @@ export async function exportWebsite(
     }),
   );
   const unread = [...tree.unread];
-  if (unread.length && !leavesOutUnread)
-    throw new ExportFault(`The website’s files could not all be read (${unread[0]}).`);
+  if (unread[0] && !leavesOutUnread) throw unreadable(unread[0]);
   progress.phase = 'exporting-database';
   const capturedAt = new Date().toISOString();
   await answerOf(byLogin({ command: TIDY_REPLACED }));

@@ -217,7 +217,7 @@ export function dropPart({ files, folders, links, unread, modes }: WebsiteTree, 
   links.splice(0, links.length, ...links.filter(({ path }) => !isOf(path)));
 }
 
-const unreadable = (what: string) =>
+export const unreadable = (what: string) =>
   new ExportFault(
     `The website’s files could not all be read (${reasonIn(what).replace(/^\.\//, '')}).`,
   );
