@@ -124,8 +124,9 @@ export async function spaceOf(folder: string): Promise<DiskSpace> {
 
 /**
  * In the order in which they go. Of each website the newest copy is valued, with the newest that lacks no files, and the way
- * back from each open Action. What leads back from unfinished work never goes; the others do before a new Action has to do without: first the newest copies
- * beside such a way back, then the ways back from what is done and waits for a look, then the newest copies of the others.
+ * back from each open Action. What leads back from unfinished work never goes; the others do before a new Action has to do
+ * without: first the newest copies beside such a way back, then the ways back from what is done and waits for a look, then
+ * the newest copies of the others.
  */
 async function removable(room: Room) {
   const own = await ownCopies(room);
