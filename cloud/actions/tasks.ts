@@ -216,6 +216,7 @@ export const lastEvent = (open: Database, taskId: string) =>
 
 export interface Happening {
   note?: string | undefined;
+  /** People read in the note that it was nobody’s press, unless there is something else to say. */
   behind?: Behind | undefined;
   /** Who has worded it so, approved it as it stands, or had their agent write the note in a conversation. */
   writerId?: string | null;
