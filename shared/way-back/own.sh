@@ -19,7 +19,7 @@ note_whose() {
     # What a part could do to another website is refused by itself.
     [ "$only" ] || address=$(now own_address home) || true
     [ "$only" ] || { [ "$is_own" = yes ] && { [ ! "$former_home" ] || is_same "$address" "$former_home"; }; } ||
-      stop "$to has ${address:-no address}, and its database is $(now login_in_settings | sed -n "1p;4p" | paste -sd @ - | grep . || echo unknown). The backup is of ${former_home:-the website} in $origin, whose database was ${database:-unknown}. Set own=yes if these are the same website, which may have moved, or own=no if this is another one, such as its staging website."
+      stop "$to has ${address:-no address}, and its database is $(now login_in_settings | sed -n "1p;4p" | paste -sd @ - | grep . || echo unknown). The backup is of ${former_home:-the website} in $origin, whose database was ${database:-unknown}. Only a person can say whether these are the same website: set own=yes if they are, as after a move or under a new address, or own=no if this is another one, such as its staging website."
   fi
   ! is_elsewhere || ! [ "$origin" -ef "$to" ] || origin="$origin on another server"
 }
