@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { RECEIPT } from '../main/copies/jobs/tree.ts';
+import { hashOf } from '../shared/hash.ts';
 import { done } from './support/real-website.ts';
 import {
   COMPARE,
@@ -105,6 +106,15 @@ describe.skipIf(!hasWholeWebsite)('a backup', () => {
     expect(refused).toMatchObject({ code: 1 });
     for (const named of [STAGING, login[0], home, 'harbor_bakery@', 'own=no'])
       expect(refused.output).toContain(named);
+    // The login of that moment may open nothing any more.
+    const then = readFileSync(join(website.home, 'kept-config'), 'utf8');
+    const locked = then.replace(/('DB_PASSWORD', *')[^']*/, '$1former');
+    const backup = backupWith(hashOf(then), hashOf(locked));
+    writeFileSync(join(backup.slice(1, -1), 'website/wp-config.php'), locked);
+    expect(await website.bring({ guide, backup, own: 'yes' })).toMatchObject({
+      code: 1,
+      output: expect.stringMatching(/settings of .*Write the login of its own database/),
+    });
 
     expect(await website.bring({ guide, own: 'yes' })).toMatchObject({
       code: 0,

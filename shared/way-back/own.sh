@@ -109,7 +109,7 @@ keep_own() {
     if ! is_same "$address" "$former_home"; then
       # Somebody may have said of a staging website that it is the live one.
       [ "$origin" -ef "$to" ] || ! (cd "$origin" && login_in_settings) >/dev/null 2>&1 || demand_own "$to has $address, and the website in $origin is still there." "its own database"
-      [ ! "$address" ] || [ ! -L "$settings" ] || demand_own "$to has the settings of $address, and the backup has none." "its own database"
+      [ ! "$address" ] || { [ ! -L "$settings" ] && [ "$is_one$theirs" ]; } || demand_own "$to has the settings of $address, and the backup has none that open a database." "its own database"
       [ "$is_one" ] || { mv "$new/theirs" "$new/own" && return; }
     fi
   fi
