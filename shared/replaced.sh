@@ -1,10 +1,10 @@
 # In the folder $work of an account lies what its websites had before they were brought back from their backups: for a month,
 # unless somebody wants it gone sooner.
 
-# What the website or its host protects must not keep the next restore. FOLDER
+# What the website or its host protects must not keep the next restore. FOLDERS
 remove() {
-  find "$1" -type d ! -perm -u+w -exec chmod u+w {} + 2>/dev/null || true
-  rm -rf "$1" || echo "Not all of $1 could be removed." >&2
+  find "$@" -type d ! -perm -u+w -exec chmod u+w {} + 2>/dev/null || true
+  rm -rf "$@" || echo "Not all of $* could be removed." >&2
 }
 
 # With a login of its own, as the website’s settings come and go.

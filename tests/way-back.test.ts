@@ -264,6 +264,51 @@ test('what nobody could read for the backup stays as it is, and nothing else', (
   expect(readdirSync(join(home, 'plugins/log'))).toEqual(['1']);
 });
 
+test('many files beside what nobody could read go together, and return together', () => {
+  const home = mkdtempSync(join(tmpdir(), 'account-'));
+  const write = (file: string, text: string, mode = 0o644) => {
+    mkdirSync(dirname(join(home, file)), { recursive: true });
+    writeFileSync(join(home, file), text, { mode });
+  };
+  const uploads = 'website/wp-content/uploads';
+  const files = Array.from({ length: 450 }, (_, at) => `${uploads}/${at}.jpg`);
+  for (const file of files) {
+    write(file, 'now');
+    write(`backup/${file}`, 'then');
+  }
+  write(`${uploads}/2009/a.jpg`, 'unread');
+  const receipt = {
+    files: files.map((path) => ({ path, sha256: hashOf('then') })),
+    unread: ['wp-content/uploads/2009'],
+  };
+  write(`backup/${RECEIPT}`, JSON.stringify(receipt));
+  const program = (name: string, first = '') =>
+    write(
+      `programs/${name}`,
+      `#!/bin/sh\nPATH=$FORMER\necho >>~/ran\n${first}\nexec ${name} "$@"`,
+      0o755,
+    );
+  for (const name of ['chmod', 'cp', 'df', 'find', 'lsattr', 'mkdir', 'rm', 'stat']) program(name);
+  const { PATH = '' } = process.env;
+  const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
+  const bring = () => {
+    write('ran', '');
+    const set = withValues(BRING, { ...values, to: 'website', only: 'wp-content' });
+    const env = { ...process.env, HOME: home, FORMER: PATH, PATH: `${home}/programs:${PATH}` };
+    const { status } = spawnSync('bash', ['-c', set], { cwd: home, env });
+    const texts = new Set(files.map((file) => readFileSync(join(home, file), 'utf8')));
+    expect(readFileSync(join(home, 'ran'), 'utf8').length).toBeLessThan(150);
+    expect(readFileSync(join(home, uploads, '2009/a.jpg'), 'utf8')).toBe('unread');
+    return { status, texts: [...texts] };
+  };
+
+  // Some of them have come when it fails.
+  program('mv', 'case "$1 $4" in "-t "*/new/*) mv -t "$2" -- "$4" "$5"; exit 1 ;; esac');
+  expect(bring()).toEqual({ status: 1, texts: ['now'] });
+  program('mv');
+  expect(bring()).toEqual({ status: 0, texts: ['then'] });
+});
+
 test.runIf(process.getuid?.() === 0)(
   'comes back around what PHP has made as another account, of which some could not be read',
   () => {
@@ -530,7 +575,7 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
     const lsattr = join(website.server.programs, 'lsattr');
     writeFileSync(
       lsattr,
-      '#!/bin/sh\ncase "$1 $3" in "-aR "*) echo "----i---- $2/fixed.php" ;; *index.php) echo "----i---- $3" ;; *) echo "--------- $3" ;; esac\n',
+      '#!/bin/sh\ncase "$1 $3" in "-aR "*) echo "----i---- $2/fixed.php" ;; *) shift 2; for place; do case $place in *index.php) echo "----i---- $place" ;; *) echo "--------- $place" ;; esac; done ;; esac\n',
       { mode: 0o755 },
     );
     // From one disk to another each file has to move by itself.

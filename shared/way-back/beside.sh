@@ -47,7 +47,8 @@ lay_beside() {
 carry_away() {
   local place
   while IFS= read -r place; do
-    ! there "$(beside "$place" former)" || put "$(beside "$place" former)" "$kept$place" || return
+    [ ! -d "${place%/*}/$hidden" ] || ! there "$(beside "$place" former)" || put "$(beside "$place" former)" "$kept$place" || return
   done <"$kept/aside"
+  settle || return
   unhide
 }

@@ -1,12 +1,17 @@
 # From one disk to another each file moves by itself, and not its folder with all that is in it. PLACE
-changes_disk() { [ ! -L "$1" ] && ! same_disk "$1" "$work"; }
+changes_disk() { [ ! -L "$1" ] && ! same_disk "$1" "$work/"; }
 
-# Neither of another account, nor protected by the host. PLACE
+# What a host protects of these places, and other disks. FILE OF PLACES
+fixed() {
+  awk "{ print \$2 }" /proc/mounts | grep -xF -f "$1" || true
+  xargs -rd "\n" lsattr -d -- <"$1" 2>/dev/null | sed -n "s/^[^ ]*[ai][^ ]*  *//p" || true
+}
+
+# Not another account’s. PLACE
 movable() {
   local folder=$1 within
   until folder=${folder%/*} && [ -d "$folder/" ]; do :; done
-  [ -w "$folder/" ] && { [ ! -d "$1" ] || [ -L "$1" ] || { { [ -w "$1" ] || [ -O "$1" ]; } && ! mountpoint -q "$1" 2>/dev/null; }; } &&
-    [[ ! $(lsattr -d -- "$1" 2>/dev/null) =~ ^[^\ ]*[ai] ]] || lack "This account may not replace $1."
+  [ -w "$folder/" ] && { [ ! -d "$1" ] || [ -L "$1" ] || [ -w "$1" ] || [ -O "$1" ]; } || lack "This account may not replace $1."
   [ ! -d "$1" ] || ! changes_disk "$1" || while IFS= read -r within; do
     lack "This account may not replace $within."
   done < <(
@@ -31,7 +36,7 @@ room() {
   done <"$new/aside"
   for place in "$work" "$to"; do
     bytes=$(($1 + leaves))
-    [ "$place" = "$work" ] || { changes_disk "$to" && bytes=$(($2 - leaves)); } || break
+    [ "$place" = "$work" ] || { changes_disk "$to/." && bytes=$(($2 - leaves)); } || break
     free=$(($(df -Pk "$place" | awk "END { print \$4 }") * 1024))
     [ "$free" -gt "$bytes" ] && { [ "$place" = "$to" ] || may_take "$bytes"; } && continue
     lack "There is not enough room for $place: this needs $((bytes / 1048576 + 1)) MB, and at most $((free / 1048576)) MB are free."
@@ -59,6 +64,8 @@ look() {
     lack "This website is closed by its file .maintenance: it may have moved, or somebody works on it."
   list_aside
   [ ! "${1-}" ] || room "$@"
-  while IFS= read -r place; do movable "$place"; done < <(cat "$new/aside" "$new/places")
+  sort -u "$new/aside" "$new/places" >"$new/taken"
+  while IFS= read -r place; do lack "This account may not replace $place."; done < <(fixed "$new/taken")
+  while IFS= read -r place; do movable "$place"; done <"$new/taken"
   [ ! "$lacks" ] || stop
 }

@@ -9,10 +9,10 @@ begin() {
   its_own | tar -cf "$kept/its-own.tar" -T -
   (versions) >"$kept/versions" || true
   {
-    echo "shopt -s dotglob nullglob; work=$(printf %q "$work"); exec 9>>\"\$work/lock\"; until flock 9; do sleep 1; done; [ -f \"\$work/under-way\" ] || exit 0"
+    echo "shopt -s dotglob nullglob; declare -A disks; work=$(printf %q "$work"); exec 9>>\"\$work/lock\"; until flock 9; do sleep 1; done; [ -f \"\$work/under-way\" ] || exit 0"
     # shellcheck disable=SC2090 # quotes of SQL
     declare -p NEWEST_COLLATION half
-    declare -f there same_disk put remove sql import known_collations put_tables_back
+    declare -f there same_disk put settle remove sql import known_collations put_tables_back
     declare -f beside unhide carry_away is_door put_doors_back open_again put_back
     echo "put_back && remove \"\$work/new\""
   } >"$work/put-back.new"
@@ -28,15 +28,17 @@ exchange_files() {
   while IFS= read -r place; do
     if is_door "$place"; then
       continue
-    elif [ -f "$kept/is-near" ] && ! same_disk "$place" "$work"; then
+    elif [ -f "$kept/is-near" ] && ! same_disk "$place" "$work/"; then
       hide "$place"
       put "$place" "$(beside "$place" former)"
     else
       put "$place" "$kept$place"
     fi
   done <"$kept/aside"
+  settle
   touch "$kept/arriving"
   while IFS="	" read -r from place; do is_door "$place" || put "$from" "$place"; done <"$kept/come"
+  settle
   [ "$only" ] || exchange_doors
 }
 

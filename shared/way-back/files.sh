@@ -15,25 +15,39 @@ own_parts() {
   if [ "$only" ]; then own "$only"; else for entry in *; do own "$entry"; done; fi
 }
 
-# Where a move copies nothing. PLACE PLACE
+# Where a move copies nothing, by the folders of both, which others share. PLACE PLACE
+declare -A disks
 same_disk() {
-  local disks
-  mapfile -t disks < <(stat -c %d "$1" "$2")
-  [ "${disks[0]-}" = "${disks[1]-}" ]
+  local found folders=${1%/*}/:${2%/*}/
+  if [ ! "${disks[$folders]-}" ]; then
+    mapfile -t found < <(stat -c %d "${1%/*}/" "${2%/*}/")
+    disks[$folders]=${found[0]-}:${found[1]-}
+  fi
+  [ "${disks[$folders]%:*}" = "${disks[$folders]#*:}" ]
 }
 
 # A request that still runs may have made something there, which is kept, too. From one disk to another it gets its name
-# once all of it is there, and loses the former one before anything of that goes: what has its name is whole. FROM PLACE
+# once all of it is there, and loses the former one before anything of that goes: what has its name is whole. A folder may
+# hold tens of thousands of files, so what goes from one to another waits for the next ones, and at last for "settle". FROM PLACE
 half=.trellane-half
+waiting=()
 put() {
   local folder=${2%/*}/
   ! there "$2" || { mkdir -p "$kept/meanwhile$folder" && mv -- "$2" "$kept/meanwhile$2-$RANDOM"; } || return
   [ ! -d "$1" ] || [ -L "$1" ] || [ -w "$1" ] || chmod u+w "$1" || return
   [ -d "$folder" ] || mkdir -p "$folder" || return
-  if same_disk "$1" "$folder"; then
-    mv -T -- "$1" "$2"
-  else
+  if ! same_disk "$1" "$folder"; then
     remove "$2$half"
     cp -aT -- "$1" "$2$half" && mv -T -- "$2$half" "$2" && mv -T -- "$1" "$1$half" && remove "$1$half"
+  elif [ "${1##*/}" != "${2##*/}" ]; then
+    mv -T -- "$1" "$2"
+  else
+    { [ "$folder" = "${common-}" ] && [ ${#waiting[@]} -lt 200 ]; } || settle || return
+    common=$folder
+    waiting+=("$1")
   fi
+}
+settle() {
+  [ ${#waiting[@]} = 0 ] || mv -t "$common" -- "${waiting[@]}" || return
+  waiting=()
 }

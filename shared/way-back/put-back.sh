@@ -10,7 +10,8 @@ open_again() {
 # From wherever it was cut off. On a full disk, too: what was uploaded goes first, and then nothing has to be written. What
 # an undo brings back was not uploaded, and is the only copy.
 put_back() {
-  local from place
+  local from place came=()
+  waiting=()
   kept=$work/$(cat "$work/under-way")
   login=$kept/login
   to=$(cat "$kept/website")
@@ -26,21 +27,25 @@ put_back() {
   if [ -f "$kept/arriving" ]; then
     while IFS="	" read -r from place; do
       ! is_door "$place" || continue
-      remove "$place$half"
+      ! there "$place$half" || remove "$place$half"
+      there "$place" || continue
       case $from in
-        "$work/new/"* | *"/$hidden/new/"*) remove "$place" ;;
-        *) ! there "$place" || put "$place" "$from" || return ;;
+        "$work/new/"* | *"/$hidden/new/"*) came+=("$place") ;;
+        *) put "$place" "$from" || return ;;
       esac
+      [ ${#came[@]} -lt 200 ] || { remove "${came[@]}" && came=(); }
     done <"$kept/come"
+    [ ${#came[@]} = 0 ] || remove "${came[@]}"
+    settle || return
     rm "$kept/arriving"
   fi
   while IFS= read -r place; do
     ! is_door "$place" || continue
-    remove "$place$half"
-    for from in "$(beside "$place" former)" "$kept$place"; do
-      ! there "$from" || put "$from" "$place" || return
-    done
+    ! there "$place$half" || remove "$place$half"
+    ! there "$kept$place" || put "$kept$place" "$place" || return
+    [ ! -d "${place%/*}/$hidden" ] || ! there "$(beside "$place" former)" || put "$(beside "$place" former)" "$place" || return
   done < <(tac "$kept/aside")
+  settle || return
   put_doors_back || return
   [ ! -f "$kept/replacing" ] || put_tables_back || return
   open_again
