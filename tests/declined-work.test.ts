@@ -261,6 +261,18 @@ test('a file that stopped work may never have brought comes with the first one t
   expect(shown[world.site]).toEqual(await held('main'));
 });
 
+test('what production holds of unfinished work comes to the staging website whole', async () => {
+  await setRoute('production');
+  const { id: waiting } = await prepared('Hours', { [MENU]: 'first', [FUNCTIONS]: 'first' });
+  const { database } = world.cloud;
+  const elsewhere = { device_id: randomUUID() };
+  await database.updateTable('tasks').set(elsewhere).where('id', '=', waiting).execute();
+  await setRoute('staging');
+  await delivered('Menu', { [FUNCTIONS]: 'third' });
+  expect(shown[world.staging]?.[FUNCTIONS]).toContain(waiting);
+  expect(shown[world.staging]).toEqual(await held('staging'));
+});
+
 test('a delivery asks Git no more often where many Actions have changed the same files before', async () => {
   await setRoute('production');
   const { cloud, repository, site } = world;

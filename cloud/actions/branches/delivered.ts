@@ -4,7 +4,7 @@ import type { Repository } from '../../github/index.ts';
 import { broughtBack } from '../../website-server/index.ts';
 import { pathsOf } from '../artifact.ts';
 import { type Task, wasOn } from '../tasks.ts';
-import { type OpenChange, roleOf } from './changes.ts';
+import { type BranchRole, type OpenChange, roleOf } from './changes.ts';
 
 /** Whoever has run nothing there has brought nothing. What was asked in the middle of it, or cut off, may be there in part. */
 const hasRun = sql<boolean>`exists (select from server_commands where attempt_id = task_attempts.id)`;
@@ -154,9 +154,11 @@ export async function filesToBring(
   for (const { status, open_changes, changes, paths, ...action } of all) {
     // Most Actions of an old website have nothing to add, and Git takes long to tell about each.
     if (!paths.some((path) => otherwise.has(path) && !own.has(path))) continue;
-    const isHeld = open_changes?.some(({ on }) => on.includes(role));
-    if (isHeld || (status !== 'declined' && !open_changes?.length)) wholes.push(paths);
-    else if (status === 'declined')
+    const isOn = (branch: BranchRole) => open_changes?.some(({ on }) => on.includes(branch));
+    const isDone = status !== 'declined' && !open_changes?.length;
+    // Staging is given all that production holds.
+    if (isOn(role) || isOn('production') || isDone) wholes.push(paths);
+    if (status === 'declined' && !isOn(role))
       declined.push(await filesLeft(repository, { task: action, changes, siteId, brought, head }));
   }
   wholes.push(...declined);
