@@ -135,8 +135,9 @@ interface Delivery {
 
 /**
  * All that an Action has to bring to a website with its own files, so that this has nothing by halves: one file of a change
- * without another may take it down. These are the files of changes of which it brings a part, and of declined work that still
- * stands there. Where somebody has edited one of those, that work stays as it is, unless the Action needs a file of it.
+ * without another may take it down. These are the files of changes of which it brings a part, and of work that has left the
+ * branch and still stands there. Where somebody has edited one of those, that work stays as it is, unless the Action needs a
+ * file of it.
  */
 export async function filesToBring(
   database: Database,
@@ -150,7 +151,7 @@ export async function filesToBring(
   const otherwise = await differing(repository, brought, { paths, head });
   const own = new Set(pathsOf(task.delivery));
   const wholes: string[][] = [];
-  const declined: string[][] = [];
+  const leaving: string[][] = [];
   for (const { status, open_changes, changes, paths, ...action } of all) {
     // Most Actions of an old website have nothing to add, and Git takes long to tell about each.
     if (!paths.some((path) => otherwise.has(path) && !own.has(path))) continue;
@@ -158,11 +159,12 @@ export async function filesToBring(
     const isDone = status !== 'declined' && !open_changes?.length;
     // Staging is given all that production holds.
     if (isOn(role) || isOn('production') || isDone) wholes.push(paths);
-    if (status === 'declined' && !isOn(role))
-      declined.push(await filesLeft(repository, { task: action, changes, siteId, brought, head }));
+    // Another delivery may have brought what was put to rest meanwhile.
+    if (!isDone && !isOn(role))
+      leaving.push(await filesLeft(repository, { task: action, changes, siteId, brought, head }));
   }
-  wholes.push(...declined);
-  for (const path of declined.flat()) otherwise.add(path);
+  wholes.push(...leaving);
+  for (const path of leaving.flat()) otherwise.add(path);
   const withWholes = (some: Iterable<string>) => {
     const files = new Set(some);
     for (let before = -1; before < files.size; ) {
@@ -174,7 +176,7 @@ export async function filesToBring(
     return files;
   };
   let files = withWholes(own);
-  for (const left of declined) {
+  for (const left of leaving) {
     const more = withWholes([...files, ...left]);
     if (!edited.some((path) => more.has(path))) files = more;
   }
