@@ -1,6 +1,6 @@
 import type { TaskEvent, WorkflowTask } from '../../shared/cloud/index.ts';
 import { formatDateTime, Section } from '../kit/index.ts';
-import { useT } from '../language/index.ts';
+import { ownedCopy, useT } from '../language/index.ts';
 import { eventName, taskNames } from './task.ts';
 
 const COMPARED = ['title', 'priority', 'details', 'acceptance', 'risks', 'status'] as const;
@@ -31,7 +31,9 @@ export function TaskHistory({ task, events }: TaskHistoryProps) {
                 {formatDateTime(event.created_at)}
               </span>
             </p>
-            {event.details.note && <p className="whitespace-pre-wrap">{event.details.note}</p>}
+            {event.details.note && (
+              <p className="whitespace-pre-wrap">{ownedCopy(event.details.note)}</p>
+            )}
             <Changes event={event} />
           </li>
         ))}
