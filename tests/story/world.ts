@@ -311,14 +311,16 @@ export async function createWorld(
       const { database, secrets } = cloud;
       await database.deleteFrom('website_keys').where('site_id', '=', site_id).execute();
       const { signIn } = (await serverOf(cloud, site_id)) ?? {};
-      if (signIn && 'privateKey' in signIn.secret)
-        await database
-          .insertInto('website_keys')
-          .values({
-            ...{ site_id, state, username: signIn.username, checked_at: new Date() },
-            sealed: secrets.seal(signIn.secret.privateKey),
-          })
-          .execute();
+      if (!signIn || !('privateKey' in signIn.secret)) return;
+      const { username, secret } = signIn;
+      const sealed = secrets.seal(secret.privateKey);
+      const seen = { state, username, sealed, checked_at: new Date() };
+      await database
+        .insertInto('website_keys')
+        .values({ site_id, ...seen })
+        // Somebody else may have looked at the same time.
+        .onConflict((conflict) => conflict.column('site_id').doUpdateSet(seen))
+        .execute();
     },
 
     /** Everything that the service remembers lies further back; who works goes on telling so. */
