@@ -123,6 +123,7 @@ test.each<[string, (response: ServerResponse) => void, string, string]>([
     'TypeError',
     notReached,
   ],
+  ['one that forbids the rest', (r) => r.writeHead(403).end('<html>'), 'TypeError', notReached],
   ['a proxy that gave up', (r) => r.writeHead(504).end('<'), 'TimeoutError', tooLate],
   [
     'a page of HTML about its size',

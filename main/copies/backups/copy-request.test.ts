@@ -48,16 +48,15 @@ test('requests follow one another with a pause, also after one that failed', asy
 
 test.each([
   [
+    409,
     '{"error":"The server is full."}',
     'The server is full. (HTTP 409). Existing copies were preserved.',
   ],
-  [`{"error":"${'x'.repeat(501)}"}`, 'The website backup request was refused. (HTTP 409).'],
-  ['<html>', 'The website backup request was refused. (HTTP 409).'],
-])('a refusal %# is told in one sentence', async (body, sentence) => {
-  const { request } = await requestTo((_, response) => {
-    response.statusCode = 409;
-    response.end(body);
-  });
+  [403, '{"error":"This website is not yours."}', 'This website is not yours. (HTTP 403).'],
+  [409, `{"error":"${'x'.repeat(501)}"}`, 'The website backup request was refused. (HTTP 409).'],
+  [409, '<html>', 'The website backup request was refused. (HTTP 409).'],
+])('a refusal %# is told in one sentence', async (status, body, sentence) => {
+  const { request } = await requestTo((_, response) => response.writeHead(status).end(body));
   await expect(request()).rejects.toThrow(sentence);
 });
 
@@ -75,6 +74,12 @@ test.each<[string, RequestListener]>([
       url === '/sign-in'
         ? response.end('<html>')
         : response.writeHead(302, { location: '/sign-in' }).end(),
+  ],
+  ['a sign-in page that forbids the rest', (_, response) => response.writeHead(403).end('<html>')],
+  ['a sign-in page that says so', (_, response) => response.writeHead(511).end('<html>')],
+  [
+    'a sign-in page for programs',
+    (_, response) => response.writeHead(511).end('{"error":"Sign in first."}'),
   ],
 ])('%s counts as none, so that the copy goes on later', async (_, answer) => {
   const { request } = await requestTo(answer);

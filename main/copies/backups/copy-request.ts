@@ -82,7 +82,8 @@ async function readText({ body }: Response): Promise<string> {
 
 function refusalOf(response: Response, text: string): string {
   const reason = Object(parsedJson(text)).error;
-  const known = typeof reason === 'string' && reason.length <= 500;
+  // With 511 only a network speaks, in whatever words.
+  const known = response.status !== 511 && typeof reason === 'string' && reason.length <= 500;
   const behind = failureBehind(response);
   if (!known && behind) return cloudErrorMessage(behind);
   return `${known ? reason : 'The website backup request was refused.'} (HTTP ${response.status}). Existing copies were preserved.`;
