@@ -1,4 +1,5 @@
 import { execFile, execFileSync, spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
@@ -24,6 +25,7 @@ import { localPrograms } from '../main/local/app/index.ts';
 import { stagedTree } from '../main/setup/clones/folders.ts';
 import { compareInventory } from '../main/setup/clones/inventory.ts';
 import { listedDatabaseSum, listedLinks, listedTables } from '../main/setup/clones/source-lists.ts';
+import { actionRequests, attemptRequests, websiteAccessRequests } from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
 import { EXPORT_OPTIONS, PLACE_COMMANDS } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
@@ -36,7 +38,7 @@ import {
   startWholeWebsite,
   type WholeWebsite,
 } from './support/way-back.ts';
-import { environmentOf } from './support/website-server.ts';
+import { environmentOf, ssh } from './support/website-server.ts';
 
 test('two websites of one account that come back at once get no files of each other', () => {
   const home = mkdtempSync(join(tmpdir(), 'account-'));
@@ -563,6 +565,72 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
     expect(lstatSync(join(website.home, 'contents/media')).isDirectory()).toBe(true);
     expect(statSync(join(website.siteFolder, 'index.php')).mode & 0o777).toBe(0o644);
     expect(statSync(join(website.home, 'wp-config.php')).mode & 0o777).toBe(0o600);
+  }, 600_000);
+
+  test('gets an update again that was undone with it, once a person approves its Action again', async () => {
+    const { cloud, person, site, wp } = website;
+    const org = site.workspace_id;
+    const action = {
+      workspace_id: org,
+      site_id: site.id,
+      status: 'needs_approval',
+      origin: 'human',
+      source: JSON.stringify({ kind: 'conversation' }),
+      selection: JSON.stringify({ provider: 'codex', model: 'm' }),
+    } as const;
+    const titles = ['Update Simple Forms to 2.4.1', 'Update all plugins'];
+    const [one = '', all = ''] = (
+      await cloud.database
+        .insertInto('tasks')
+        .values(titles.map((title) => ({ ...action, title })))
+        .returning('id')
+        .execute()
+    ).map(({ id }) => id);
+    const [update = ''] = commandsOf('system-skills/brightfen-project/update.md');
+    const approve = async (task: string) => {
+      const { revision } = (await person.ask(actionRequests.read, { org, task })).task;
+      await person.ask(actionRequests.decide, { org, task, body: { action: 'approve', revision } });
+    };
+    /** A computer goes on with the Action, whose agent runs these commands. */
+    const work = async (task: string, ...commands: string[]) => {
+      const device = { deviceId: randomUUID(), deviceName: 'Laptop' };
+      const claimed = await person.ask(attemptRequests.claim, {
+        org,
+        body: { ...device, capabilities: ['agent-source'] },
+      });
+      const body = { attempt: claimed.task?.attempt ?? '' };
+      const { id: accessId } = await person.ask(attemptRequests.openSession, { org, task, body });
+      const relay = await website.openRelay({ accessId });
+      const said = [];
+      for (const command of commands)
+        said.push((await ssh(relay.config, [command])).output.toString());
+      relay.close();
+      const error = 'The computer was switched off.';
+      const failed = { ...body, error, canceled: false };
+      await person.ask(attemptRequests.fail, { org, task, body: failed });
+      for (const run of [accessId, relay.runId])
+        await person.ask(websiteAccessRequests.end, { org, run });
+      return said;
+    };
+    const version = () => wp('plugin get simple-forms --field=version');
+
+    await done(website.run('rm -f ~/db-backups/undone-*'));
+    await approve(one);
+    expect(await work(one, update)).toEqual([expect.stringContaining('has version 2.4.1')]);
+    await approve(all);
+    const back = await website.bring();
+    expect(back.output).toContain('plugin-simple-forms 2.4.1 is not installed again');
+    expect(await version()).not.toBe('2.4.1');
+    // Who has approved that one knew of no restore.
+    expect(await work(all, update)).toEqual([expect.stringContaining('Nothing was changed.')]);
+
+    await approve(one);
+    const putBack = withValues(update, { purpose: 'put-back', reason: '"the form is empty"' });
+    const [installed, , later] = await work(one, update, putBack, update);
+    expect(installed).toMatch(/approved it since.*has version 2\.4\.1/s);
+    // What has failed since then nobody has approved.
+    expect(later).toMatch(/the form is empty.*Nothing was changed/s);
+    expect(await version()).not.toBe('2.4.1');
   }, 600_000);
 
   test('names all that is missing before it touches anything', async () => {

@@ -46,7 +46,7 @@ const path = z
 /** As the commands that update a website note it beside its copies. */
 const PUT_BACK = `website=$(pwd -P | cksum | cut -d " " -f 1)
 for note in ~/db-backups/undone-*-"$website"; do
-  [ ! -f "$note" ] || { name=\${note##*/undone-}; echo "Put back, and not to be installed again: \${name%-*} $(cat "$note")"; }
+  [ ! -f "$note" ] || { name=\${note##*/undone-}; echo "Put back, and not to be proposed again: \${name%-*} $(cat "$note")"; }
 done`;
 
 /** All that an attempt may read of its website, whatever its phase. None of it changes anything. */

@@ -29,8 +29,9 @@ const STATES = {
   /** Its error says why, too. */
   impossible: { status: 'impossible', waiting: false },
   review_staging: { status: 'review_staging', waiting: false, error: null },
-  ready_for_review: { status: 'ready_for_review', waiting: false, error: null },
-  complete: { status: 'complete', waiting: false, error: null },
+  /** Whatever it was that had made it wait for approval again, it is done. */
+  ready_for_review: { status: 'ready_for_review', waiting: false, error: null, returned: null },
+  complete: { status: 'complete', waiting: false, error: null, returned: null },
   declined: { status: 'declined', waiting: false, error: null },
 } as const;
 type State = keyof typeof STATES;
@@ -62,8 +63,6 @@ type Step = {
   question?: null | typeof SAID;
   live?: null | typeof SAID;
   taken_up_in?: null | typeof SAID;
-  /** It is done again. */
-  returned?: null;
 } & (
   | { to?: Exclude<State, 'stopped'> | typeof SAID; error?: typeof SAID }
   | { to: 'stopped'; error: typeof SAID }
@@ -95,7 +94,7 @@ const STEPS = {
 
   // What a computer does with it.
   claim: { told: null, from: WAITING, to: 'at_work' },
-  open_session: { told: null, from: ['at_work'], taken_up_in: null, returned: null },
+  open_session: { told: null, from: ['at_work'], taken_up_in: null },
   prepared: { from: ['at_work'], to: 'between_phases', phase: 'execute', question: null },
   unchanged: { from: ['at_work'], to: 'between_phases', phase: 'execute', question: null },
   implemented: { from: ['at_work'], to: 'between_phases', phase: 'qa', question: null, live: SAID },
@@ -126,7 +125,7 @@ const STEPS = {
   give_question_stopped: { told: 'stopped', from: ['stopped'], to: 'stopped', error: SAID, question: null },
 
   // What a conversation does with it.
-  take_up: { told: 'progress', from: WANTED, to: 'at_work', taken_up_in: SAID, live: SAID, returned: null },
+  take_up: { told: 'progress', from: WANTED, to: 'at_work', taken_up_in: SAID, live: SAID },
   progress: { from: WANTED, to: SAID, live: SAID },
   remark: { told: 'progress', from: WANTED },
 } as const satisfies Record<string, Step>;

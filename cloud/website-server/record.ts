@@ -174,6 +174,25 @@ export function commandRecord(
   };
 }
 
+/** For how many seconds the Action of an access has been approved again that somebody had undone with a backup. */
+export async function approvedAgainFor(database: Database, accessId: string) {
+  const approval = await database
+    .selectFrom('task_attempts')
+    .innerJoin('tasks', 'tasks.id', 'task_attempts.task_id')
+    .innerJoin('task_events', 'task_events.task_id', 'tasks.id')
+    .select(
+      sql<number | null>`extract(epoch from now() - max(task_events.created_at))::integer`.as(
+        'seconds',
+      ),
+    )
+    .where('run_id', '=', accessId)
+    .where(sql`returned->>'why'`, '=', 'restored')
+    .where('kind', '=', 'approve')
+    .where('behind', '=', 'person')
+    .executeTakeFirstOrThrow();
+  return approval.seconds ?? undefined;
+}
+
 /** What runs at this moment. */
 export const runningCommands = (database: Database) =>
   database.selectFrom('server_commands').where('server_commands.ended_at', 'is', null);
