@@ -255,6 +255,7 @@ export default {
   notProven: 'Not proven yet',
   keyNotCreated: 'Not created yet',
   keyNotAvailable: 'Not available for this hosting yet',
+  keyVerified: 'Verified',
   keyNotNeeded: 'Not needed',
   keyOpensMore: 'Opens more than this website',
   keyOfHosting: 'Work uses the hosting key.',

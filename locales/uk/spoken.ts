@@ -259,6 +259,7 @@ export default {
   notProven: 'Ще не підтверджено',
   keyNotCreated: 'Ще не створено',
   keyNotAvailable: 'Для цього хостингу ще недоступно',
+  keyVerified: 'Перевірено',
   keyNotNeeded: 'Не потрібен',
   keyOpensMore: 'Відкриває не лише цей сайт',
   keyOfHosting: 'Для роботи використовується ключ хостингу.',

@@ -117,6 +117,12 @@ test('advice that is put together from sentences is shown when each of them is k
   applyLanguage('ann', 'uk');
   expect(ownedCopy(advice)).not.toMatch(/Check|preserved/);
   expect(ownedCopy(`${advice} Ask Robin.`)).toBe(`${advice} Ask Robin.`);
+  // One of them may be known only together with the next one.
+  const reason =
+    'The website’s server does not answer. Check its address in the hosting’s settings.';
+  const both = ownedCopy(`${reason} Work uses the hosting key.`);
+  expect(both).toBe(`${ownedCopy(reason)} ${ownedCopy('Work uses the hosting key.')}`);
+  expect(both).not.toMatch(/[a-z]/);
 });
 
 test('the files that stay on this computer are named with their reasons', () => {

@@ -43,13 +43,18 @@ const sentences = (['spoken', 'problems'] as const).flatMap((namespace) =>
 );
 
 /** Shows what code or the cloud service writes in English in the current language, if known. */
-export function ownedCopy(text: string): string {
-  const known = translated(text);
-  const parts = text.split(/(?<=\.) (?=[A-Z])/);
-  if (known !== undefined || parts.length === 1) return known ?? text;
-  // Put together from sentences that are known one by one.
-  const told = parts.map(translated);
-  return told.every((sentence) => sentence !== undefined) ? told.join(' ') : text;
+export const ownedCopy = (text: string): string => told(text.split(/(?<=\.) (?=[A-Z])/)) ?? text;
+
+/** What was put together from several texts is known one by one, of which each may have several sentences. */
+function told(sentences: readonly string[]): string | undefined {
+  for (let end = sentences.length; end > 0; end--) {
+    const beginning = translated(sentences.slice(0, end).join(' '));
+    if (beginning === undefined) continue;
+    if (end === sentences.length) return beginning;
+    const rest = told(sentences.slice(end));
+    if (rest !== undefined) return `${beginning} ${rest}`;
+  }
+  return undefined;
 }
 
 function translated(text: string): string | undefined {
