@@ -122,13 +122,16 @@ export async function readSnapshot(
     website_keys: lists.keys.filter(ofSeenSite).map((key) => {
       const { site_id, checked_at } = key;
       const reaches = reachOfKey(key);
-      const reason = reasonOfKey(key, access.opens(key.hosting_id));
+      const opensHosting = access.opens(key.hosting_id);
+      const reason = reasonOfKey(key, opensHosting);
+      const state = keyState(key);
       return {
         site_id,
-        state: keyState(key),
+        state,
         ...(reaches && { reaches }),
         ...(reason !== null && { reason }),
         ...(checked_at !== null && { checked_at }),
+        ...(!opensHosting && state !== 'verified' && { keepsOut: true }),
       };
     }),
     website_key_providers: [...KEY_PROVIDERS],

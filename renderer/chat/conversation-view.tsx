@@ -153,7 +153,7 @@ export function ConversationView(props: ConversationViewProps) {
           )}
           {site && !discussesTask && (
             <p className="conversation-note text-balance text-center text-faint text-tiny">
-              {ownedCopy(websiteChatNote(site, props.websiteGrant))}
+              {ownedCopy(websiteChatNote(site, props.websiteGrant, props.websiteKey))}
             </p>
           )}
           {isEmpty && !initialDraft && (

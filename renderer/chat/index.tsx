@@ -57,6 +57,7 @@ export type ChatPanelProps = {
   reportChatId: string | undefined;
   site: Website | undefined;
   websiteGrant: WorkspaceSnapshot['website_grants'][number] | undefined;
+  websiteKey?: WorkspaceSnapshot['website_keys'][number] | undefined;
   /** Placed in the composer once, while the conversation and the composer are empty. */
   initialDraft: string;
   messageTarget: MessageTarget | undefined;

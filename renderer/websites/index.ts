@@ -99,12 +99,17 @@ export function healthSummary(health: WebsiteHealth, at: string | null | undefin
   return time ? `${healthLabel(health.label)} · ${time}` : healthLabel(health.label);
 }
 
-/** What an AI can do about the website now, in English. */
-export function websiteChatNote(site: Website, grant: Grant | undefined): string {
+/** What an AI can do about the website now. */
+export function websiteChatNote(
+  site: Website,
+  grant: Grant | undefined,
+  key?: WebsiteKey | undefined,
+): string {
   if (site.status === 'disabled')
     return 'This website is disabled. Restore it in its settings to go on.';
   const { label, check, savedAccess } = websiteHealth(site, grant);
   if (!savedAccess) return `${label}. Chat can help restore website access; saved context is kept.`;
+  if (key?.keepsOut) return t('problems.websiteLoginNone');
   if (check === 'failed')
     return 'The last website check failed. Chat can diagnose it using saved access; keys stay private.';
   return `Saved access for ${site.name}. Website commands check access when they run; keys stay private.`;

@@ -1,11 +1,15 @@
+// @vitest-environment jsdom
 import { expect, test } from 'vitest';
 import type { Website, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import { loadTexts } from '../../shared/texts/index.ts';
+import { applyLanguage, ownedCopy } from '../language/index.ts';
 import {
   healthBadgeVariant,
   healthSummary,
   hostingLabel,
   websiteChatNote,
   websiteHealth,
+  websiteKeyStatus,
   websitePlatform,
 } from './index.ts';
 
@@ -56,7 +60,23 @@ test('what the chat says below the message', () => {
   );
   expect(websiteChatNote(site({ status: 'disabled' }), undefined)).toMatch(/^This website is dis/);
   expect(websiteChatNote(site(checked(0)), undefined)).toMatch(/^Saved access for Bakery\./);
+  const key = { site_id: '', state: 'failed' };
+  expect(websiteChatNote(site(), undefined, key)).toMatch(/^Saved access for Bakery\./);
+  expect(websiteChatNote(site(), undefined, { ...key, keepsOut: true })).toMatch(
+    /nothing runs there for you/,
+  );
 });
+
+test.each(['verified', 'checking', 'not-isolated', 'failed'])(
+  'a key that is %s is told in Ukrainian',
+  async (state) => {
+    await loadTexts('uk');
+    applyLanguage('ann', 'uk');
+    const { label, detail } = websiteKeyStatus({ site_id: '', state }, true);
+    expect([label, detail].map(ownedCopy).join()).not.toMatch(/[a-z]/i);
+    applyLanguage(null);
+  },
+);
 
 test.each<[Partial<Website>, string]>([
   [{ verification: { wordpress: '6.9' } }, 'WordPress 6.9'],

@@ -61,6 +61,8 @@ export const workspaceSnapshot = z.object({
       reaches: z.string().optional(),
       reason: z.string().optional(),
       checked_at: time.optional(),
+      /** The reader has this website alone, and nothing runs on its server for them until the key works. */
+      keepsOut: z.boolean().optional(),
     }),
   ),
   /** Providers whose hostings offer a key for a single website. */

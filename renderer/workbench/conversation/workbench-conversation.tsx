@@ -60,6 +60,7 @@ export const WorkbenchConversation = memo((props: WorkbenchConversationProps) =>
           reportChatId={tab.chatId}
           site={data.sites.find(({ id }) => id === siteId)}
           websiteGrant={data.website_grants.find(({ site_id }) => site_id === siteId)}
+          websiteKey={data.website_keys.find(({ site_id }) => site_id === siteId)}
           initialDraft={draft.text}
           messageTarget={messageTarget}
           isHidden={!isShown}
