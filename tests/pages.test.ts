@@ -68,6 +68,24 @@ test('whoever asks for a staging website gets its route, whatever they had chose
   await expect.poll(() => route('Direct to production').isChecked()).toBe(true);
 });
 
+test('whoever is sent to a website’s connections sees what has become of its login', async () => {
+  await press('Settings for Harbor Bakery');
+  const { database } = example.cloud;
+  await database
+    .insertInto('website_keys')
+    .columns(['site_id', 'state', 'reason'])
+    .expression((query) =>
+      query
+        .selectFrom('websites')
+        .select(({ val }) => ['id', val('failed').as('state'), val('It is lost.').as('reason')])
+        .where('name', '=', 'Harbor Bakery'),
+    )
+    .execute();
+  await openTab('Connections');
+  await page.getByText('It is lost.').waitFor();
+  await database.deleteFrom('website_keys').execute();
+});
+
 test('every page says which website a restore keeps closed, until it is open', async () => {
   const { database } = example.cloud;
   const site = await database
@@ -185,6 +203,13 @@ test.each(['en', 'uk'] as const)(
     const rows = page.locator('.action-rows > li');
     const heights = () => rows.evaluateAll((all) => all.map((row) => row.clientHeight));
     await expect.poll(heights).toEqual([54, 54, 54]);
+    const priority = rows.last().getByRole('combobox');
+    await priority.click();
+    const urgent = translate(language, 'common.label_urgent');
+    await page.getByRole('option', { name: urgent }).click();
+    await expect.poll(() => priority.textContent()).toBe(urgent);
+    const isCut = (it: Element) => it.scrollWidth > it.clientWidth;
+    expect(await priority.locator('span').first().evaluate(isCut)).toBe(false);
   },
 );
 

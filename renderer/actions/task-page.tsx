@@ -25,7 +25,7 @@ import {
   TabsTrigger,
   Textarea,
 } from '../kit/index.ts';
-import { errorText, t, useT } from '../language/index.ts';
+import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SkillPage } from '../skills/index.tsx';
 import { useAi, useWindowState, useWindowStore, useWorkspace } from '../window/index.ts';
 import { useAskedDecline } from './asked-decline.tsx';
@@ -429,7 +429,7 @@ type MakerProps = { task: WorkflowTask; disabled: boolean; onSkill: () => void }
 function Maker({ task: { source }, disabled, onSkill }: MakerProps) {
   if (source.kind === 'conversation') return t('actions.TaskPageConversation');
   const { name = '', version = '' } = (source.kind === 'agent' ? source.agent : source.skill) ?? {};
-  const label = `${name} · v${version}`;
+  const label = `${ownedCopy(name)} · v${version}`;
   if (source.kind === 'agent') return label;
   return (
     <Button variant="link" className="h-auto p-0" disabled={disabled} onClick={onSkill}>

@@ -104,7 +104,7 @@ export function TaskParameters(props: TaskParametersProps) {
     >
       <SelectTrigger
         aria-label={t('common.TaskPagePriorityForTemplate57', { value1: task.title })}
-        className="w-28"
+        className="w-32"
       >
         <SelectValue />
       </SelectTrigger>
