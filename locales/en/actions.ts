@@ -660,7 +660,7 @@ export default {
     'To have it run on another computer, choose that one in its settings, and enable the schedule again.',
   skillRunHere: 'To have it run on this computer, open its settings here and save them.',
   waitsUntilOpen: 'It waits until Trellane is open on {computer}.',
-  waitsTakeOver: 'To have it done on yours, choose “Add to backlog”, then “Queue”.',
+  waitsTakeOver: 'To have it done on your own computer, choose “Add to backlog”, then “Queue”.',
   skillRunsLive: 'What this finds is carried out on the live website at once.',
   scheduledSkillRunsLive:
     'Each run is carried out on the live website at once, also where Auto-run is off.',
