@@ -41,14 +41,15 @@ PHP
 
 # A lasting cache keeps a website’s data beside its database, under names that a copy has taken along: whatever is switched
 # off or renamed in the copy would be so on the live website. A copy goes without one, and has names of its own, as its
-# host or a plugin may bring the cache back. Run in the copy’s folder, before any wp there. [WHERE IT WILL LIE]
+# host or a plugin may bring the cache back. Run where the copy has WordPress, before any wp there.
+# ITS CONTENTS [WHERE IT WILL LIE]
 own_cache() {
   local own
-  if [ -e wp-content/object-cache.php ]; then
-    touch wp-content/.shared-cache # until the live website’s cache was emptied
-    rm wp-content/object-cache.php
+  if [ -e "$1/object-cache.php" ]; then
+    touch "$1/.shared-cache" # until the live website’s cache was emptied
+    rm "$1/object-cache.php"
   fi
-  rm -f wp-content/advanced-cache.php
-  own=copy-$(echo "${1:-$(pwd -P)}" | cksum | cut -d " " -f 1):
+  rm -f "$1/advanced-cache.php"
+  own=copy-$(echo "${2:-$(pwd -P)}" | cksum | cut -d " " -f 1):
   own_constants WP_CACHE_KEY_SALT "$own" WP_REDIS_PREFIX "$own"
 }

@@ -14,6 +14,24 @@ others_in() {
   done | awk "!known[\$0]++"
 }
 own_settings() { wp config path 2>/dev/null </dev/null | tail -n 1; }
+# Where its WordPress lies, which may have a folder of its own in this one. What is found above is another website’s.
+own_core() {
+  if [ -f wp-load.php ]; then pwd -P; else
+    wp eval "echo ABSPATH;" --skip-wordpress 2>/dev/null </dev/null | tail -n 1 | grep -F "$(pwd -P)/"
+  fi
+}
+# Where it has its contents. Its settings are read only where they may name another folder, which some do by what a web server
+# alone tells them.
+own_contents() {
+  local core place
+  place=/wp-content
+  if { ! ls -d wp-load.php wp-config.php wp-content >/dev/null 2>&1 || grep -q WP_CONTENT_DIR wp-config.php; } && core=$(own_core); then
+    place=$(cd "$core" && wp config get WP_CONTENT_DIR 2>/dev/null </dev/null) || place=$core/wp-content
+  fi
+  place=$(echo "$place" | tail -n 1)
+  [ -d "$place" ] || place=$PWD$place
+  echo "$place"
+}
 # The settings of a WordPress may lie one folder above it, and then its contents do, too. PLACE
 home_of() (
   place=${1#./}

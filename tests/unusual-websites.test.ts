@@ -1,7 +1,13 @@
-import { afterEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { websiteRequests } from '../shared/cloud/index.ts';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
-import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
+import {
+  done,
+  hasRealWebsite,
+  type RealWebsite,
+  startRealWebsite,
+} from './support/real-website.ts';
 
 const [update = ''] = commandsOf('system-skills/brightfen-project/update.md');
 const [closeForVisitors = ''] = commandsOf('system-skills/brightfen-project/closing.md');
@@ -34,10 +40,7 @@ interface Kind {
 }
 
 describe.skipIf(!hasRealWebsite)('as agencies have them', () => {
-  let website: RealWebsite;
-  afterEach(() => website?.close());
-
-  test.each<[string, Kind]>([
+  describe.each<[string, Kind]>([
     [
       'whose settings take over the host that a visitor asks for',
       {
@@ -97,14 +100,17 @@ describe.skipIf(!hasRealWebsite)('as agencies have them', () => {
         page: `${FRONT}shop10/`,
       },
     ],
-  ])(
-    'a website %s keeps a good update and no other, and can be closed',
-    async (_, kind) => {
-      const { made, page = FRONT } = kind;
+  ])('a website %s', (_, { made, page = FRONT }) => {
+    let website: RealWebsite;
+    beforeEach(async () => {
       website = await startRealWebsite();
-      const { run } = website;
       for (const [command, input] of made)
-        expect(await run(command, input)).toMatchObject({ code: 0 });
+        expect(await website.run(command, input)).toMatchObject({ code: 0 });
+    });
+    afterEach(() => website?.close());
+
+    test('keeps a good update and no other, and can be closed', async () => {
+      const { run } = website;
       const status = async () =>
         (await run(`curl -s -o /dev/null -w '%{http_code}' ${page}`)).output;
       expect(await status()).toBe('200');
@@ -124,7 +130,41 @@ describe.skipIf(!hasRealWebsite)('as agencies have them', () => {
       expect((await run(withValues(closeForVisitors, { purpose: 'open' }))).output).toMatch(
         /visitors get:(\nworks https:\S+){3,}$/,
       );
-    },
-    600_000,
-  );
+    }, 600_000);
+
+    test('has a staging website that writes to nobody, with files and a cache of its own', async () => {
+      const { cloud, person, run, site } = website;
+      const { id } = await cloud.database
+        .updateTable('websites')
+        .set({ production_site_id: site.id })
+        .where('name', '=', 'North Trail Outfitters')
+        .returning('id')
+        .executeTakeFirstOrThrow();
+      await cloud.database
+        .updateTable('site_environments')
+        .set({ environment: 'staging' })
+        .where('site_id', '=', id)
+        .execute();
+      const protect = () =>
+        person.ask(websiteRequests.protectStaging, { org: site.workspace_id, site: id });
+      const staging = '../../northtrail.example/public_html';
+      await done(run(`rm -r ${staging} && cp -a . ${staging}`));
+      const answer = async (command: string, folder = staging) =>
+        (await run(`cd ${folder} && ${command}`)).output.split('\n').at(-1) ?? '';
+      const contents = (folder: string) => answer("wp eval 'echo WP_CONTENT_DIR;'", folder);
+
+      const cache = `${await contents(staging)}/object-cache.php`;
+      await done(run(`echo '<?php' >${cache}`));
+      expect(await protect()).toEqual({});
+      expect(await answer('wp option get blog_public')).toBe('0');
+      expect(await answer('wp config get WP_CACHE_KEY_SALT')).toMatch(/^copy-/);
+      expect(await answer(`ls ${cache} || echo none`)).toBe('none');
+
+      // Its settings came along with the folder of the live one.
+      const named = `define( "WP_CONTENT_DIR", "${await contents('.')}" );`;
+      await done(run(`cd ${staging} && sed -i '1a${named}' "$(wp config path)"`));
+      expect(await protect()).toEqual({ problem: expect.stringContaining('of the live website') });
+      expect(await answer('wp option get blog_public', '.')).toBe('1');
+    }, 600_000);
+  });
 });

@@ -21,7 +21,7 @@ const MOST_BYTES = 4 * 1024 * 1024;
 const LOOK = `
 function id($text) { return sha1("blob " . strlen($text) . "\\0" . $text); }
 $folders = array(".");
-foreach (empty($argv[2]) ? glob(is_dir("wp-content") ? "wp-content" : "*/wp-content") : array($argv[2]) as $contents)
+foreach (is_dir($argv[2]) ? array($argv[2]) : glob("*/wp-content") as $contents)
   $folders = array_merge($folders, array($contents, "$contents/mu-plugins"),
     glob("$contents/themes/*") ?: array(), glob("$contents/plugins/*") ?: array());
 echo "\\t[\\n";
@@ -36,14 +36,10 @@ foreach ($folders as $folder)
   }
 // Without this an answer that was cut off would pass for a whole one.
 echo "\\t", json_encode(array("", "", array())), "]\\n";`;
-/**
- * Settings are read only where they may name another folder for the contents. Whoever names another website's files in the
- * repository may not read them.
- */
-const THERE = `"$(if [ ! -d wp-content ] || grep -qs WP_CONTENT_DIR wp-config.php ../wp-config.php; then
-  wp config get WP_CONTENT_DIR 2>/dev/null </dev/null | tail -n 1
-fi)" | { ${OWN_WEBSITE}
-while IFS= read -r file; do in_another "\${file%\t*}" || printf '%s\\n' "\${file##*\t}"; done; }`;
+/** Whoever names another website's files in the repository may not read them. */
+const THERE = `"$(own_contents)" | while IFS= read -r file; do
+  in_another "\${file%\t*}" || printf '%s\\n' "\${file##*\t}"
+done`;
 const looked = z.array(z.tuple([z.string(), z.string(), z.array(z.string())]));
 
 const READ = `
@@ -95,7 +91,7 @@ export async function filesOnWebsite(
   const signal = AbortSignal.timeout(limit);
   async function tell(script: string, about: readonly string[], rest = '') {
     const argument = quoted(Buffer.from(JSON.stringify(about)).toString('base64'));
-    const command = `${quoted(server?.php || 'php')} -r ${quoted(script)} -- ${argument} ${rest}`;
+    const command = `${OWN_WEBSITE}\n${quoted(server?.php || 'php')} -r ${quoted(script)} -- ${argument} ${rest}`;
     const order = { command: byOwner(command), signal, mostBytes: MOST_BYTES };
     const answer = server && (await services.servers.run(server, order).catch(() => undefined));
     return parsedJson(answer?.stdout ?? '');

@@ -103,7 +103,7 @@ keep_own() {
     { now own_address home && now own_address siteurl; } >"$new/address" || true
     [ -f "$work/database" ] || prefix=$(now own_prefix) || true
     leave_cache
-    own_cache "$to"
+    own_cache wp-content "$to"
   elif [ ! -f "$work/database" ]; then
     address=$(now own_address home) || true
     if ! is_same "$address" "$former_home"; then

@@ -22,7 +22,8 @@ const OPTIONS = [
   // There is no code of plugins and themes here that these could leave out.
   ...['single-transaction', 'quick', 'all-tables', 'default-character-set'],
   ...['size_format', 'skip-column-names', 'routines', 'events', 'set-gtid-purged'],
-  ...['skip-plugins', 'skip-themes', 'skip-packages', 'no-color', 'version', 'info'],
+  ...['skip-plugins', 'skip-themes', 'skip-packages', 'skip-wordpress'],
+  ...['no-color', 'version', 'info'],
 ];
 for (const name of ['version', 'info'])
   if (!words.length && flags.has(name)) words.push('cli', name);
