@@ -26,21 +26,24 @@ const LIVE = 'harborbakery.example';
 const STAGING = `staging.${LIVE}`;
 const to = `../../${STAGING}/public_html`;
 
-test('a part of it changes nothing that only the live website has', () => {
+test.each(['wp-content', 'wp/app'])('a part of %s brings no login and no cache', (content) => {
   const home = mkdtempSync(join(tmpdir(), 'account-'));
   const write = (file: string, text: string) => {
     mkdirSync(dirname(join(home, file)), { recursive: true });
     writeFileSync(join(home, file), text);
   };
   // The live website has its pictures elsewhere, and its staging website takes them from there.
-  const uploads = 'wp-content/uploads';
+  const uploads = `${content}/uploads`;
   const pictures = join(home, 'shared/pictures');
   write('shared/pictures/cake.jpg', 'now');
   for (const website of ['live', 'staging']) {
-    write(`${website}/wp-content/theme.css`, 'now');
+    write(`${website}/${content}/theme.css`, 'now');
     symlinkSync(pictures, join(home, website, uploads));
   }
-  const parts = [`${uploads}/cake.jpg`, 'wp-content/theme.css', 'wp-content/object-cache.php'];
+  const cache = `${content}/object-cache.php`;
+  // Nobody uses it there before its plugin is switched on.
+  const plugin = `${content}/plugins/cache/object-cache.php`;
+  const parts = [`${uploads}/cake.jpg`, `${content}/theme.css`, cache, plugin];
   const files = [...parts, 'wp-config.php'].map((path) => {
     write(`backup/website/${path}`, 'then');
     return { path: `website/${path}`, sha256: hashOf('then') };
@@ -54,10 +57,11 @@ test('a part of it changes nothing that only the live website has', () => {
       env: { ...process.env, HOME: home },
     });
 
-  for (const only of ['wp-config.php', `${uploads}/cake.jpg`])
+  for (const only of ['wp-config.php', `${uploads}/cake.jpg`, cache])
     expect(bring(only).stderr.toString()).toMatch(/belongs to the website in .*\/live/);
-  expect(bring('wp-content')).toMatchObject({ status: 0 });
-  expect(readdirSync(join(home, 'staging/wp-content')).sort()).toEqual(['theme.css', 'uploads']);
+  for (const only of [plugin, content]) expect(bring(only)).toMatchObject({ status: 0 });
+  const there = readdirSync(join(home, 'staging', content)).sort();
+  expect(there).toEqual(['plugins', 'theme.css', 'uploads']);
   expect(readFileSync(join(home, 'staging', uploads, 'cake.jpg'), 'utf8')).toBe('then');
   expect(readFileSync(join(pictures, 'cake.jpg'), 'utf8')).toBe('now');
 });

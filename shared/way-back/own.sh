@@ -45,9 +45,10 @@ opened() {
 # [WHY IT NEEDS ONE] [WHICH]
 demand_own() { stop "${1:-$to has the database of the website in $origin.} Write the login of ${2:-an empty one} into $work/database: name, user, password and host, and $to, each on a line of its own."; }
 
-# Parts of the backup by which another website would work in the database, or the cache, of its own one.
+# Parts of the backup by which another website would work in the database, or the cache, of its own one. Its contents may have
+# any name, and what a plugin keeps deeper in there is used by nobody.
 demand_harmless() {
-  case /$only in */wp-config.php | */wp-content/object-cache.php | */wp-content/advanced-cache.php) ! is_elsewhere || stop "$only belongs to the website in $origin alone." ;; esac
+  ! [[ $only =~ (^|/)wp-config[.]php$|^([^/]+/){1,2}(object|advanced)-cache[.]php$ ]] || ! is_elsewhere || stop "$only belongs to the website in $origin alone."
 }
 
 # The login that somebody has written down for this website, or without which another one’s would be taken.
@@ -73,7 +74,7 @@ note_own() {
 
 leave_cache() {
   local file
-  for file in "$new"/{website{,/*}/wp-content,part-*}/{object,advanced}-cache.php; do
+  for file in "$new"/{website/{*,*/*},part-*}/{object,advanced}-cache.php; do
     [ ! -e "$file" ] || { rm "$file" && echo "${file##*/} stays away: its cache could be that of another website."; }
   done
 }
