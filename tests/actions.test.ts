@@ -634,6 +634,23 @@ test('what is to be reviewed leads to the website that shows it', async () => {
   await button('Actions').last().click();
 });
 
+test('a round leads to what it has left as people had decided', async () => {
+  const site = await example.cloud.database
+    .selectFrom('websites')
+    .select('id')
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  const status = 'declined';
+  const declined = await addAction('Remove anna', site.id, { status });
+  const left = [{ id: declined.id, title: 'Remove anna', status }];
+  const outcome = { summary: 'I looked.', checks: [], left };
+  const round = await addAction('Care', site.id, { status: 'complete', outcome });
+  await page.goto(`${example.cloud.origin}/#/actions?section=${round.id}`);
+  await page.getByRole('note').getByRole('button', { name: 'Remove anna' }).click();
+  await button('Reopen').click();
+  await button('Actions').last().click();
+});
+
 test('a teammate is invited, given a website and taken out of the workspace', async () => {
   const teammate = await example.cloud.person('mika@example.com');
   const member = { workspace_id: org, user_id: teammate.user.id };

@@ -1,6 +1,7 @@
 import type { ListedAction, WorkflowTask } from '../../shared/cloud/index.ts';
-import { Alert, AlertDescription, formatDate } from '../kit/index.ts';
+import { Alert, AlertDescription, Button, formatDate } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
+import { useNavigation } from '../window/index.ts';
 import { taskNames } from './task.ts';
 
 /** What an earlier Action had mended, and how often within a month; or why it needs approval once more. */
@@ -32,6 +33,7 @@ export function CameBack({ task }: { task: WorkflowTask }) {
 /** What a round has found again, and why nothing came of it. */
 export function LeftAsDecided({ task: { outcome } }: { task: WorkflowTask }) {
   const t = useT();
+  const { navigate } = useNavigation();
   if (!outcome?.left) return;
   return (
     <Alert role="note">
@@ -40,7 +42,14 @@ export function LeftAsDecided({ task: { outcome } }: { task: WorkflowTask }) {
         <ul>
           {outcome.left.map(({ id, title, status }) => (
             <li key={id}>
-              {title} — {taskNames(status)}
+              <Button
+                variant="link"
+                className="action-title"
+                onClick={() => navigate('actions', id)}
+              >
+                {title}
+              </Button>{' '}
+              — {taskNames(status)}
             </li>
           ))}
         </ul>
