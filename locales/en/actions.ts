@@ -577,7 +577,7 @@ export default {
   returnedUndone:
     'The website was brought back from a backup on {date}, after this was done. It is done again only once you approve it.',
   returnedLike:
-    'This is like “{title}”, which was declined or put off. So it waits for your approval, also with Auto-run.',
+    'This is like “{title}”, which was declined or put off. It may be something else, so it waits for your approval, also with Auto-run.',
   leftAsDecided: 'Found again, and left as people had decided:',
   impossibleFor: 'Cannot be done: {value1}',
   // Whose computer an Action waits for.
