@@ -234,6 +234,22 @@ test('declined work leaves with whatever comes to the website first, and nobody 
   expect(await computer.claim()).toBeNull();
 });
 
+test('a delivery takes along what was to take declined work off once more, as that had changed meanwhile', async () => {
+  await setRoute('production');
+  await decide(await delivered('Hours', { [MENU]: 'first' }, false), 'decline');
+  const computer = computerOf();
+  const removal = (await computer.claim()) as Order;
+  const { repository, site } = world;
+  const parent = await repository.headOf('main');
+  const files = [{ path: MENU, content: PLAIN.replace('second', 'by hand') }];
+  await repository.commit({ branch: 'main', parent, message: 'By hand', author: ANN, files });
+  await computer.bring(removal);
+  expect(await read(removal.id)).toMatchObject({ status: 'in_progress', phase: 'execute' });
+  await delivered('Menu', { [MENU]: 'third' });
+  expect((await read(removal.id)).status).toBe('complete');
+  expect(shown[site]).toEqual(await held('main'));
+});
+
 test('what takes declined work off a website does so also after it was declined and reopened', async () => {
   await setRoute('production');
   await decide(await delivered('Hours', { [MENU]: 'first' }, false), 'decline');

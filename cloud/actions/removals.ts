@@ -163,7 +163,7 @@ const waitingRemovals = (open: Database, siteId: string) =>
 export async function endNeedless(open: Database, { site_id, source }: Attempt) {
   for (const removal of await waitingRemovals(open, site_id).execute())
     if (pathsOf(removal.delivery).every((path) => source?.paths?.includes(path)))
-      await changeTask(open, removal, 'progress', { to: 'complete', live: null }, { note: TAKEN });
+      await changeTask(open, removal, 'taken_along', {}, { note: TAKEN });
 }
 
 const TAKEN = 'Another delivery has taken it along.';
