@@ -108,9 +108,19 @@ async function waitingInVain(world: World): Promise<string | undefined> {
   return undefined;
 }
 
+/** A service may be too busy at one moment. */
+const MOST_TRIES = 10;
+
 async function doAll(world: World) {
+  const tries = new Map<string, number>();
   for (let isBusy = true; isBusy; ) {
     isBusy = false;
-    for (const computer of world.computers) isBusy = (await workOn(world, computer)) || isBusy;
+    for (const computer of world.computers) {
+      isBusy = (await workOn(world, computer)) || isBusy;
+      const { attempt = '', title = '' } = computer.work?.task ?? {};
+      tries.set(attempt, (tries.get(attempt) ?? 0) + 1);
+      if (attempt && tries.get(attempt) === MOST_TRIES)
+        throw new Broken('What a computer has done it can hand over.', title);
+    }
   }
 }
