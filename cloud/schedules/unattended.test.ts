@@ -533,6 +533,9 @@ test('what people have declined comes back in no other words, but as a newer ver
   expect(await finds(5, { ...urgent, repeats: next?.id })).toMatchObject([{ id: next?.id }]);
   const returned = { why: 'declined', at: expect.any(String) };
   expect(await named(urgent.title)).toEqual([{ id: next?.id, status: 'needs_approval', returned }]);
+  const asked = { org, task: next?.id ?? '' };
+  const { events } = await robin.ask(actionRequests.read, asked);
+  expect(events.at(-1)?.details.note).toBe('It was found again.');
   await cloud.database.updateTable('workflow_settings').set({ execute: false }).execute();
 });
 

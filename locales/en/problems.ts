@@ -272,6 +272,10 @@ export default {
   runRestored: 'This run was left out: the service was restored from a backup.',
   runPassed: 'The time of this run has passed. Choose a later one.',
   newerVersion: '“{title}” takes its place.',
+  foundAgain: 'It was found again.',
+  takenAlong: 'Another delivery has taken it along.',
+  overtaken:
+    'While this was brought to the website, the repository has changed {names}. Only these files are brought there once more; all else of this Action is done.',
   skillDisabled: 'The skill was disabled for this website.',
   tooManyInvitations: 'You have sent 50 invitations within an hour. Send the next one later.',
   innerAddress:
