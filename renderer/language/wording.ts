@@ -43,16 +43,17 @@ const sentences = (['spoken', 'problems'] as const).flatMap((namespace) =>
 );
 
 /** Shows what code or the cloud service writes in English in the current language, if known. */
-export const ownedCopy = (text: string): string => told(text.split(/(?<=\.) (?=[A-Z])/)) ?? text;
+export const ownedCopy = (text: string): string =>
+  translated(text) ?? joined(text.split(/(?<=\.) (?=[A-Z])/)) ?? text;
 
-/** What was put together from several texts is known one by one, of which each may have several sentences. */
-function told(sentences: readonly string[]): string | undefined {
-  for (let end = sentences.length; end > 0; end--) {
-    const beginning = translated(sentences.slice(0, end).join(' '));
-    if (beginning === undefined) continue;
-    if (end === sentences.length) return beginning;
-    const rest = told(sentences.slice(end));
-    if (rest !== undefined) return `${beginning} ${rest}`;
+/** What was put together from texts that are known one by one, of which some have several sentences. */
+function joined(sentences: readonly string[]): string | undefined {
+  if (!sentences.length) return '';
+  // The shortest first: a name in one could be taken for all that follows.
+  for (let end = 1; end <= sentences.length; end++) {
+    const known = translated(sentences.slice(0, end).join(' '));
+    const others = known === undefined ? undefined : joined(sentences.slice(end));
+    if (others !== undefined) return `${known} ${others}`.trimEnd();
   }
   return undefined;
 }
