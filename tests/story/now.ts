@@ -259,7 +259,12 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .select(['chat_id as chat', 'server_commands.hosting_id as hosting'])
       .where('chats.site_id', 'is', null),
     secrets: database.selectFrom('hosting_secrets').select('hosting_id'),
-    logins: database.selectFrom('website_keys').select('site_id').where('state', '=', 'verified'),
+    logins: database
+      .selectFrom('website_keys')
+      .select('site_id')
+      .where('state', '=', 'verified')
+      // Something else has come to the server since.
+      .where('look_again_at', 'is', null),
     servers: database
       .selectFrom('hosting_servers')
       .innerJoin('hostings', 'hostings.id', 'hosting_id')

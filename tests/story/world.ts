@@ -314,7 +314,7 @@ export async function createWorld(
       if (!signIn || !('privateKey' in signIn.secret)) return;
       const { username, secret } = signIn;
       const sealed = secrets.seal(secret.privateKey);
-      const seen = { state, username, sealed, checked_at: new Date() };
+      const seen = { state, username, sealed, checked_at: new Date(), look_again_at: null };
       await database
         .insertInto('website_keys')
         .values({ site_id, ...seen })
