@@ -79,7 +79,10 @@ async function historiesIn({ cloud }: World, { message }: Broken): Promise<strin
         select concat_ws(' ', created_at, kind, details->>'note') from task_events
         where task_id = tasks.id order by position
       ) as events
-    from tasks where position(title in ${message}) > 0`.execute(cloud.database);
+    from tasks
+    where position(title in ${message}) > 0 or position(id::text in ${message}) > 0`.execute(
+    cloud.database,
+  );
   return rows.map(({ title, task, events }) =>
     [title, JSON.stringify(task), ...events].join('\n    '),
   );
