@@ -139,6 +139,8 @@ describe.skipIf(!hasWholeWebsite)('the backup of a live website', () => {
     const before = await live();
     // So far both work in one database, which knows the live one's address alone.
     await writeLogin(`${STAGING}/public_html`);
+    const silence = '../contents/mu-plugins/trellane-staging.php';
+    await there(`mkdir ../contents/mu-plugins && echo '<?php // Silent' >${silence}`);
     expect(await website.bring({ to, own: 'no' })).toMatchObject({
       code: 0,
       output: expect.stringMatching(
@@ -146,6 +148,7 @@ describe.skipIf(!hasWholeWebsite)('the backup of a live website', () => {
       ),
     });
     expect(await website.facts((command) => website.run(`cd ${to} && ${command}`))).toBe(facts);
+    expect(await there(`cat ${silence}`)).toContain('Silent');
 
     await there(
       `sed -i "s|^<?php|&\\ndefine( 'WP_HOME', 'http://${STAGING}' ); define( 'WP_SITEURL', WP_HOME );|" ../wp-config.php`,

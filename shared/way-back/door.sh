@@ -57,11 +57,12 @@ put_doors_back() {
 }
 
 # Whoever has closed the website for visitors opens it again, and a staging website goes on writing to nobody: what comes back
-# changes neither. Only where there was no website does the backup say it.
-its_own() { printf "%s\n" */{,*/,*/*/}{closed-on-request,trellane-staging}.php | grep . || true; } # wp-content may have any name
+# changes neither. Only where there was no website does the backup say it. Its wp-content may have any name, and lie outside of
+# this folder; as patterns both name only what is there.
+its_own() { printf "%s\n" {*/{,*/,*/*/},"$(own_contents)/mu-plugin"[s]/}{closed-on-request,trellane-staging}.php | grep . || true; }
 leave_own() {
-  tar -xpf "$kept/its-own.tar"
+  tar -xpPf "$kept/its-own.tar"
   if [ "$only" ] || [ -s "$kept/aside" ]; then
-    its_own | { grep -vxF -e "$only" -f <(tar -tf "$kept/its-own.tar") || true; } | xargs -rd "\n" rm -f
+    its_own | { grep -vxF -e "$only" -f <(tar -tPf "$kept/its-own.tar") || true; } | xargs -rd "\n" rm -f
   fi
 }

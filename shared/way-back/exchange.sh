@@ -6,7 +6,7 @@ begin() {
   login=$kept/login
   echo "$to" >"$kept/website"
   echo "$only" >"$kept/only"
-  its_own | tar -cf "$kept/its-own.tar" -T -
+  its_own | tar -cPf "$kept/its-own.tar" -T -
   (versions) >"$kept/versions" || true
   {
     echo "shopt -s dotglob nullglob; declare -A disks; work=$(printf %q "$work"); exec 9>>\"\$work/lock\"; until flock 9; do sleep 1; done; [ -f \"\$work/under-way\" ] || exit 0"
