@@ -1,9 +1,11 @@
 import { spawn } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -194,9 +196,14 @@ describe.skipIf(!hasSshServer)('commands on a website’s server', () => {
     expect(run.tools.map(({ name }) => name)).toContain('wordpress_inspect');
     expect(await use('wordpress_inspect')).toContain('simple-forms');
     expect(await use('website_file_read', { path: 'index.php' })).toContain('wp-blog-header');
-    expect(await use('website_file_search', { query: 'Simple Forms' })).toContain(
-      'simple-forms.php',
-    );
+    const search = () => use('website_file_search', { query: 'Simple Forms' });
+    expect(await search()).toContain('simple-forms.php');
+    const [contents, renamed] = [join(siteFolder, 'wp-content'), join(siteFolder, 'app')];
+    const settings = join(siteFolder, 'wp-config.php');
+    renameSync(contents, renamed);
+    appendFileSync(settings, `define( 'WP_CONTENT_DIR', '${renamed}' );`);
+    expect(await search()).toContain('simple-forms.php');
+    renameSync(renamed, contents);
     symlinkSync('/etc', join(siteFolder, 'away'));
     symlinkSync('wp-config.php', join(siteFolder, 'settings.txt'));
     for (const path of ['../site-data.json', 'wp-config.php', 'away/passwd', 'settings.txt'])

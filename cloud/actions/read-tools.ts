@@ -128,7 +128,7 @@ export const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
       onServer(
         place,
         within(
-          path ?? 'wp-content',
+          path,
           `others=$(other_websites)
 find_own ".\${target#"$root"}" \\( -name '.?*' -o -name uploads -o -name 'wp-config*' \\) -prune -o \
   -type f -exec grep -nIHF -m 5 -e ${quoted(query)} -- {} + | cut -c1-400 | head -n 200`,
@@ -200,10 +200,13 @@ async function onServer({ services, access, siteId }: WorkPlace, command: string
   return services.servers.run(server, { command, limit: 120_000, mostBytes: LONGEST_TEXT });
 }
 
-/** Runs a command on `$target`, once that is seen to lie in the website's folder, links followed, and in no other's there. */
-const within = (path: string, command: string) =>
+/**
+ * Runs a command on `$target`, once that is seen to lie in the website's folder, links followed, and in no other's there.
+ * Without a path that is where the website has its contents.
+ */
+const within = (path: string | undefined, command: string) =>
   byOwner(`${OWN_WEBSITE}
-root=$(pwd -P); target=$(readlink -f -- ${quoted(path)}) || exit 1
+root=$(pwd -P); target=$(readlink -f -- ${path ? quoted(path) : '"$(own_contents)"'}) || exit 1
 case "$target/" in "$root"/*) ;; *) echo "This lies outside the website’s folder." >&2; exit 1;; esac
 case "\${target#"$root"}" in */wp-config.php|*/.*) echo 'This may hold secrets.' >&2; exit 1;; esac
 if in_another "$target"; then echo 'This belongs to another website.' >&2; exit 1; fi
