@@ -86,9 +86,12 @@ test.runIf(process.getuid?.() === 0)(
       });
     expect(runs('id -un && false')).toMatchObject({ stdout: 'nobody\n', status: 1 });
     spawnSync('chown', ['root', site]);
-    mkdirSync(join(site, 'wp-content'));
-    spawnSync('chown', ['nobody', join(site, 'wp-content')]);
-    expect(runs('id -un')).toMatchObject({ stdout: 'nobody\n', status: 0 });
+    for (const content of ['app/plugins', 'wp-content']) {
+      mkdirSync(join(site, content), { recursive: true });
+      spawnSync('chown', ['nobody', join(site, content)]);
+      expect(runs('id -un')).toMatchObject({ stdout: 'nobody\n', status: 0 });
+      rmSync(join(site, content), { recursive: true });
+    }
     // People with one website may have its folder lead to a neighbour's.
     for (const folder of ['neighbour', 'home']) mkdirSync(join(server, folder));
     spawnSync('chown', ['daemon', join(server, 'neighbour')]);

@@ -14,7 +14,7 @@ export const AS_OWNER = `as_owner() {
     at=\${at%/*}
   done
   owner=$(stat -c %U . 2>/dev/null)
-  [ "$owner" != root ] || owner=$(stat -c %U wp-content 2>/dev/null)
+  [ "$owner" != root ] || owner=$(stat -c %U wp-content ./*/plugins ./*/*/plugins 2>/dev/null | head -n 1)
   as=; [ "$(id -u)" = 0 ] || as='sudo -n'
   case $owner in root | "$(id -un)") as=false ;; esac
   if ! id -- "$owner" >/dev/null 2>&1 || ! $as true </dev/null 2>/dev/null; then "$@"; return; fi
