@@ -24,6 +24,7 @@ import {
   chatRequests,
   websiteAccessRequests,
   websiteRequests,
+  workspaceRequests,
 } from '../shared/cloud/index.ts';
 import { spawnBound } from '../stand-ins/bound-process.ts';
 import { freePort } from '../stand-ins/free-port.ts';
@@ -233,6 +234,10 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
       task: { status: 'queued' },
       waitsFor: { newerReason: 'login' },
     });
+    const { website_keys: logins } = await robin.ask(workspaceRequests.snapshot, { org });
+    expect(logins.map(({ reason }) => reason)).toContain(
+      'The server did not let the website’s own login in.',
+    );
 
     renameSync(`${keys}.away`, keys);
     const checked_at = new Date(Date.now() - 61 * 60_000);

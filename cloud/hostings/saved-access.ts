@@ -16,7 +16,6 @@ import {
 import { discoveryAfter } from './access-revision.ts';
 import { changeConnection } from './saved-connection.ts';
 import { endCheck, foundAgain } from './website-check.ts';
-import { NOT_LET_IN } from './website-key/index.ts';
 import { look } from './wordpress.ts';
 
 type Access = NonNullable<HostingConnection['ssh']>;
@@ -33,7 +32,8 @@ export const withdrawRefused =
   async ({ savedAt: place, ...tried }, { message, shownIdentity }) => {
     const { siteId } = place;
     // Work goes on with the access that the website shares with others.
-    if (siteId && !shownIdentity) return withdrawKey(services.database, siteId, tried.username);
+    if (siteId && !shownIdentity)
+      return withdrawKey(services.database, siteId, tried.username, message);
     const secret = await usableSecretOf(services, place.hostingId, place.serverId);
     if (!siteId && !isDeepStrictEqual(secret, tried.secret)) return;
     await transaction(services.database, async (open) => {
@@ -51,10 +51,10 @@ export const withdrawRefused =
     });
   };
 
-async function withdrawKey(database: Database, siteId: string, username: string) {
+async function withdrawKey(database: Database, siteId: string, username: string, reason: string) {
   await database
     .updateTable('website_keys')
-    .set({ state: 'failed', reason: NOT_LET_IN, reaches: null, checked_at: new Date() })
+    .set({ state: 'failed', reason, reaches: null, checked_at: new Date() })
     .where('site_id', '=', siteId)
     .where('username', '=', username)
     .where('state', 'in', WORKING_KEYS)

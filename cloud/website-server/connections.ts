@@ -50,6 +50,7 @@ const OTHER_IDENTITY =
   'The website’s server has another identity than the one you confirmed. Check it in the hosting’s settings.';
 const NOT_LET_IN =
   'The website’s server did not accept Trellane’s saved access. Add its key there again, or change the access in the hosting’s settings.';
+export const LOGIN_NOT_LET_IN = 'The server did not let the website’s own login in.';
 const NO_COMMAND = 'The website’s server does not run commands for this account.';
 
 /**
@@ -169,7 +170,8 @@ const end = (client: Promise<Client>) =>
   );
 
 function signIn(reach: Reach, server: ServerSignIn, gone: () => void): Promise<Client> {
-  const { hostname, port, username, fingerprint, secret } = server;
+  const { hostname, port, username, fingerprint, secret, savedAt } = server;
+  const notLetIn = savedAt?.siteId ? LOGIN_NOT_LET_IN : NOT_LET_IN;
   const client = new ssh2.Client();
   let shownIdentity: string | undefined;
   return new Promise((resolve, reject) => {
@@ -184,7 +186,7 @@ function signIn(reach: Reach, server: ServerSignIn, gone: () => void): Promise<C
       if (error instanceof InnerAddress) reject(new NothingStarted(error.message));
       const refused = error.level === 'client-authentication';
       if (shownIdentity) reject(new NothingStarted(OTHER_IDENTITY, { shownIdentity }));
-      else if (refused) reject(new NothingStarted(NOT_LET_IN, { isRefused: true }));
+      else if (refused) reject(new NothingStarted(notLetIn, { isRefused: true }));
       else reject(new NothingStarted(NO_ANSWER));
     });
     // Some servers ask for the password as a question.

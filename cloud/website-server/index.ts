@@ -1,7 +1,7 @@
 export { WebsiteServers } from './access.ts';
 export { AS_OWNER, byOwner } from './as-owner.ts';
 export { OWN_TOOLS, quoted } from './commands.ts';
-export { NothingStarted, type OnRefused } from './connections.ts';
+export { LOGIN_NOT_LET_IN, NothingStarted, type OnRefused } from './connections.ts';
 export {
   ACCESS_ENDED,
   endExpiredAccesses,

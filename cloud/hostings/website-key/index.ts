@@ -23,7 +23,7 @@ import { type SavedKey, savedKey, saveKey } from './saved.ts';
 import { closeOrUndo, leaveKey, undo } from './withdrawal.ts';
 
 export { judgeAnew, lookAgain, lookAtDoubted, reachOfKey, reasonOfKey } from './look-again.ts';
-export { lookAround, NOT_LET_IN } from './on-server.ts';
+export { lookAround } from './on-server.ts';
 export { soon } from './outcome.ts';
 export { placeOf } from './place.ts';
 export { withdrawKeys } from './withdrawal.ts';

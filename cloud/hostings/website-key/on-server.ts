@@ -1,6 +1,7 @@
 import { bundle } from '../../../content/index.ts';
 import type { Services } from '../../http/route.ts';
 import {
+  LOGIN_NOT_LET_IN,
   NothingStarted,
   quoted,
   type ServerPlace,
@@ -35,7 +36,6 @@ const READS_OTHERS = 'This website’s login can also read another website’s f
 const ADMINISTRATOR = 'The website’s files belong to an account that manages the whole server.';
 const READ_ONLY = 'The login can’t change the website’s files.';
 const NOT_SEEN = 'The server could not be looked at.';
-export const NOT_LET_IN = 'The server did not let the website’s own login in.';
 
 /** Why a website gets no login of its own. */
 export interface Problem {
@@ -112,7 +112,7 @@ export async function problemOf(
     );
     if (problem) return problem;
   } catch (error) {
-    if (error instanceof NothingStarted) return failed(NOT_LET_IN);
+    if (error instanceof NothingStarted) return failed(LOGIN_NOT_LET_IN);
     throw error;
   }
   const found = await lookAs(services, place, signIn);

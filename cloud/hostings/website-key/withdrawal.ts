@@ -1,14 +1,8 @@
 import { sql } from 'kysely';
 import { WORKING_KEYS } from '../../base/records.ts';
 import type { Services } from '../../http/route.ts';
-import {
-  keep,
-  NOT_LET_IN,
-  type Problem,
-  type SiteLogin,
-  type SitePlace,
-  takeBack,
-} from './on-server.ts';
+import { LOGIN_NOT_LET_IN } from '../../website-server/index.ts';
+import { keep, type Problem, type SiteLogin, type SitePlace, takeBack } from './on-server.ts';
 import { doubt, saveKey } from './saved.ts';
 
 type Parts = Pick<Services, 'database' | 'secrets' | 'servers'>;
@@ -78,7 +72,7 @@ export async function closeOrUndo(
   if (![...WORKING_KEYS, 'failed'].includes(state))
     return undo(services, siteId, place, login, found);
   await keep(services, place, login);
-  const isAway = state === 'failed' || found.reason === NOT_LET_IN;
+  const isAway = state === 'failed' || found.reason === LOGIN_NOT_LET_IN;
   if (!isAway && found.state === 'failed') return doubt(services.database, siteId, found);
   await saveKey(services, siteId, place, {
     ...found,
