@@ -317,6 +317,27 @@ test('a delivery asks Git no more often where many Actions have changed the same
   expect(await questions()).toEqual(before);
 });
 
+test('declined work stays whole where somebody has edited a file of it on which others had built', async () => {
+  await setRoute('production');
+  const below = await delivered('Below', { [MENU]: 'first', [FUNCTIONS]: 'first' }, false);
+  const above = await delivered('Above', { [MENU]: 'first' }, false);
+  const { id } = await prepared('Colour', { [STYLE]: 'third' });
+  const { cloud, repository, org, site: siteId } = world;
+  const june = await cloud.editorOf({ org, site: siteId }, `${randomUUID()}@studio.example`);
+  await decide(below, 'decline');
+  await decide(above, 'decline', { person: june });
+  await takeOffLeft(cloud);
+  const order = {
+    task: await taskOf(cloud.database, id),
+    siteId,
+    head: (await repository.headOf('main')) ?? '',
+  };
+  const bringing = (edited: string[]) =>
+    filesToBring(cloud.database, repository, { ...order, edited });
+  expect([...(await bringing([]))].sort()).toEqual([FUNCTIONS, MENU, STYLE]);
+  expect([...(await bringing([MENU]))]).toEqual([STYLE]);
+});
+
 test('nothing is taken off a website that was brought back to how it was before', async () => {
   await setRoute('production');
   const before = new Date();

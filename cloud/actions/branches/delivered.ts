@@ -160,8 +160,11 @@ export async function filesToBring(
     // Staging is given all that production holds.
     if (isOn(role) || isOn('production') || isDone) wholes.push(paths);
     // Another delivery may have brought what was put to rest meanwhile.
-    if (!isDone && !isOn(role))
-      leaving.push(await filesLeft(repository, { task: action, changes, siteId, brought, head }));
+    if (isDone || isOn(role)) continue;
+    const standing = { task: action, changes, siteId, brought, head };
+    const left = await filesLeft(repository, standing);
+    // Where others had built on its lines, nobody can tell them any more: such a file leaves with the rest.
+    if (left.length) leaving.push([...left, ...paths.filter((path) => otherwise.has(path))]);
   }
   wholes.push(...leaving);
   for (const path of leaving.flat()) otherwise.add(path);
