@@ -31,7 +31,7 @@ export function HostingSetupChat(props: HostingSetupChatProps) {
   const facts = useSetupFacts(hosting, isShown, state?.status);
   const { account, websites, live } = facts;
   const { provider } = hosting;
-  const { name: brand } = providerOf(provider);
+  const brand = ownedCopy(providerOf(provider).name);
   const way = wayToConnect(provider);
   const isCloudways = provider === 'cloudways';
   const isInServer = hosting.connection.ssh?.verifiedAt !== undefined;
