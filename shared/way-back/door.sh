@@ -59,7 +59,11 @@ put_doors_back() {
 # Whoever has closed the website for visitors opens it again, and a staging website goes on writing to nobody: what comes back
 # changes neither. Only where there was no website does the backup say it. Its wp-content may have any name, and lie outside of
 # this folder; as patterns both name only what is there.
-its_own() { printf "%s\n" {*/{,*/,*/*/},"$(own_contents)/mu-plugin"[s]/}{closed-on-request,trellane-staging}.php | grep . || true; }
+its_own() {
+  local contents
+  contents=$({ cd "$wordpress" && cd "$(own_contents)" && pwd -P; } 2>/dev/null) || true
+  printf "%s\n" {*/{,*/,*/*/},"${contents#"$to/"}/mu-plugin"[s]/}{closed-on-request,trellane-staging}.php | grep . || true
+}
 leave_own() {
   tar -xpPf "$kept/its-own.tar"
   if [ "$only" ] || [ -s "$kept/aside" ]; then
