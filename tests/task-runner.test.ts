@@ -532,6 +532,27 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(readFileSync(style, 'utf8')).toBe(deployed);
   });
 
+  test('brings nothing of others by halves into a file that somebody has changed there', async () => {
+    const style = siteFile(`${theme}/style.css`);
+    const { id, desk, decide, text } = await committed('/* Mine */', true);
+    const { commit, headOf } = repositoryIn(repository);
+    await commit({
+      branch: 'main',
+      parent: await headOf('main'),
+      message: 'By hand',
+      author: { id: randomUUID(), name: 'Ann', email: 'ann@users.noreply.localhost' },
+      files: [{ path: 'style.css', content: `/* Theirs */\n${text}` }],
+    });
+    writeFileSync(style, `${text}/* By hand */\n`);
+    const stops = { error: expect.stringContaining('style.css on the website itself') };
+    expect(await desk.next()).toMatchObject(stops);
+    const deployed = `/* Theirs */\n${text}/* Build 8 */\n`;
+    writeFileSync(style, deployed);
+    await decide({ action: 'retry' });
+    expect(await desk.next()).toEqual({ id, finished: true });
+    expect(readFileSync(style, 'utf8')).toBe(deployed);
+  });
+
   test.each(['assets', 'core/wp-content'])(
     'knows its files again where WordPress has its contents in %s',
     async (contents) => {

@@ -139,6 +139,7 @@ const unsettledAndDeclined = (open: Database, siteId: string) =>
     .where('site_id', '=', siteId)
     .where('phase', '!=', 'generate')
     .where(({ or, eb }) => or([eb('status', 'not in', CLOSED), eb(declinedAt, 'is not', null)]))
+    .orderBy('tasks.id')
     .forUpdate()
     .execute();
 

@@ -35,7 +35,11 @@ export async function deliveryThere(
     return withFilesOf(standing, (await look(own))?.filter(({ hasChange }) => hasChange) ?? []);
   }
   const whole = await bringing(services, { attempt, task });
-  const foreign = (await look(whole))?.filter(({ isForeign }) => isForeign) ?? [];
+  // A deployment brings all that the branch has got since. Whoever changes a file by hand may keep others' work out of it.
+  const [first] = own.changes ?? [];
+  const changes = first && whole?.artifact && [{ ...first, to: whole.artifact.revision }];
+  const found = await look(whole && { ...whole, ...(changes && { changes }) });
+  const foreign = found?.filter(({ isForeign }) => isForeign) ?? [];
   const deployed = foreign.filter(({ hasChange }) => hasChange);
   const others = foreign.filter(({ hasChange }) => !hasChange);
   const kept = others.filter(({ id = '' }) => !own.replaces?.includes(id)).map(({ path }) => path);

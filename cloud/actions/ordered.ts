@@ -190,6 +190,7 @@ export async function withdrawRuns(
         ),
       ),
     )
+    .orderBy('id')
     .forUpdate()
     .execute();
   const note = 'The skill was disabled for this website.';
@@ -218,6 +219,7 @@ export async function withdrawScheduled(
     .where('status', 'in', NOT_BEGUN)
     .where('waiting', '=', true)
     .where(occasion, 'in', occasions)
+    .orderBy('id')
     .forUpdate()
     .execute();
   for (const run of runs) await setAside(open, run, { note: 'Its schedule has ended.' });

@@ -157,6 +157,7 @@ const waitingRemovals = (open: Database, siteId: string) =>
     .where('phase', '=', 'execute')
     .where(sql<boolean>`delivery -> 'isRemoval' is not null`)
     .where(changedWebsite, '=', siteId)
+    .orderBy('id')
     .forUpdate();
 
 /** Another delivery has brought a website these files, and with them what some removals were to bring. */

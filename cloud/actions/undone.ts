@@ -44,6 +44,7 @@ export async function returnUndone(database: Database) {
         .where(hasChanged(site_id, { since: backup_at, until: begun_at }))
         // Its agent knows best how it stands.
         .where(({ not }) => not(hasRun(sql`command.id = ${id} and ${wasInHand}`)))
+        .orderBy('id')
         .forUpdate()
         .execute();
       const returned = { why: 'restored', at: begun_at.toISOString() } as const;

@@ -34,6 +34,8 @@ export async function withdrawOrders(open: Database, workspaceId: string) {
     .select(sql<string | null>`delivery->>'targetSiteId'`.as('other_site_id'))
     .where('tasks.workspace_id', '=', workspaceId)
     .where('waiting', '=', true)
+    // As everybody who holds several, or two would wait for each other for ever.
+    .orderBy('tasks.id')
     .forUpdate('tasks')
     .execute();
   for (const order of await workWithoutAccess(open, workspaceId, waiting)) {
