@@ -53,13 +53,16 @@ test.each(['staging', 'production'] satisfies DeliveryMode[])(
     await database.updateTable('workflow_settings').set({ delivery }).execute();
     const parent = await repository.headOf('main');
     const before = { path: 'both.css', content: textOf({ own: mode }) };
-    await repository.commit({
+    const to = await repository.commit({
       branch: 'main',
       parent,
       message: mode,
       author: ANN,
       files: [before],
     });
+    // What the tests before have left there may be in the way.
+    const from = await repository.headOf('staging');
+    await repository.move(ANN, [{ branch: 'staging', from, to }]);
     const prepared = [];
     for (const line of ['a', 'b']) {
       const values = { title: line, target: before.path, status: 'needs_approval' } as const;
