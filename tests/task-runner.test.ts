@@ -423,6 +423,17 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   const repository = join(gitHubFolder, 'robin-vale/harbor-bakery.git');
   const styleOnMain = () =>
     execFileSync('git', ['--git-dir', repository, 'show', 'main:style.css'], { encoding: 'utf8' });
+  /** Somebody changes these files in the repository themselves. */
+  async function push(texts: Record<string, string>) {
+    const { commit, headOf } = repositoryIn(repository);
+    await commit({
+      branch: 'main',
+      parent: await headOf('main'),
+      message: 'By hand',
+      author: { id: randomUUID(), name: 'Ann', email: 'ann@users.noreply.localhost' },
+      files: Object.entries(texts).map(([path, content]) => ({ path, content })),
+    });
+  }
   /** An Action whose change of the theme is committed, and may have been for long enough to be deployed. */
   async function committed(line: string, isOld: boolean) {
     // By the other files the service knows the folder that the repository belongs to.
@@ -456,15 +467,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     writeFileSync(siteFile('shop/debug.txt'), 'Known\nSecret\n');
     const page = readFileSync(siteFile('index.php'), 'utf8');
     writeFileSync(siteFile('index.php'), `${page}\n// Like /shop/wp-blog-header.php`);
-    const source = repositoryIn(repository);
-    await source.commit({
-      ...{ branch: 'main', parent: await source.headOf('main'), message: 'Change' },
-      author: { id: randomUUID(), name: 'Ann', email: 'ann@example.com' },
-      files: [
-        { path: 'license.txt', content: 'GPL' },
-        { path: 'shop/debug.txt', content: '' },
-      ],
-    });
+    await push({ 'license.txt': 'GPL', 'shop/debug.txt': '' });
     const details = '#edit source/shop/debug.txt Known';
     const { id, read } = await approved({ details, target: 'shop/debug.txt' });
     const desk = computer();
@@ -535,14 +538,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   test('brings nothing of others by halves into a file that somebody has changed there', async () => {
     const style = siteFile(`${theme}/style.css`);
     const { id, desk, decide, text } = await committed('/* Mine */', true);
-    const { commit, headOf } = repositoryIn(repository);
-    await commit({
-      branch: 'main',
-      parent: await headOf('main'),
-      message: 'By hand',
-      author: { id: randomUUID(), name: 'Ann', email: 'ann@users.noreply.localhost' },
-      files: [{ path: 'style.css', content: `/* Theirs */\n${text}` }],
-    });
+    await push({ 'style.css': `/* Theirs */\n${text}` });
     writeFileSync(style, `${text}/* By hand */\n`);
     const stops = { error: expect.stringContaining('style.css on the website itself') };
     expect(await desk.next()).toMatchObject(stops);
@@ -687,14 +683,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     const { id, desk, text } = await committed('/* Checked */', true);
     expect(await desk.next()).toEqual({ id, finished: true });
     const pushed = `/* Pushed */\n${text}`;
-    const { commit, headOf } = repositoryIn(repository);
-    await commit({
-      branch: 'main',
-      parent: await headOf('main'),
-      message: 'By hand',
-      author: { id: randomUUID(), name: 'Ann', email: 'ann@users.noreply.localhost' },
-      files: [{ path: 'style.css', content: pushed }],
-    });
+    await push({ 'style.css': pushed });
     const org = site.workspace_id;
     const { device_id: deviceId } = await websites.cloud.database
       .selectFrom('task_attempts')

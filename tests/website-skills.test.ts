@@ -99,14 +99,16 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
       /uploads\/x\.PHP\n[\s\S]*uploads\/bread\.jpg\n[\s\S]* \.\/wp-content\/themes\/harbor$/m,
     ])
       expect(output).toMatch(sign);
-    await done(
-      run(`cp -p wp-config.php .. && mv wp-content app
-        sed -i '1adefine( "WP_CONTENT_DIR", __DIR__ . "/app" );' wp-config.php`),
-    );
-    expect((await run(lookForBreakIn)).output).toMatch(
-      / app\/db\.php\n[\s\S]*cache\.php\n[\s\S]*app\/plugins\/cache\/x\.php$/m,
-    );
-    await done(run('mv app wp-content && mv ../wp-config.php .'));
+    for (const contents of ['app', '../app']) {
+      await done(
+        run(`cp -p wp-config.php ~ && mv wp-content ${contents}
+          sed -i '1adefine( "WP_CONTENT_DIR", __DIR__ . "/${contents}" );' wp-config.php`),
+      );
+      expect((await run(lookForBreakIn)).output).toMatch(
+        /app\/db\.php\n[\s\S]*cache\.php\n[\s\S]*app\/plugins\/cache\/x\.php$/m,
+      );
+      await done(run(`mv ${contents} wp-content && mv ~/wp-config.php .`));
+    }
     await done(run('rm -r .user.ini wp-content/db.php wp-content/mu-plugins/cache.php ~/.wp-cli'));
     const former = await done(run('wp config get AUTH_KEY'));
     await done(run(signEverybodyOut));
