@@ -106,6 +106,7 @@ describe.skipIf(!files || !hasSshServer)('an Action that a person undoes', () =>
       .waitFor();
     expect(await row.getByRole('button', { name: 'Approve', exact: true }).count()).toBe(1);
     await row.getByRole('button', { name: title, exact: true }).click();
-    expect(await button('Undo with the backup').count()).toBe(0);
+    // What the page knew before may stand there for a moment.
+    await expect.poll(() => button('Undo with the backup').count()).toBe(0);
   }, 600_000);
 });
