@@ -404,6 +404,6 @@ function sentenceOf(failure: unknown, url: string): string {
   if (failure instanceof ExportFault || failure instanceof NothingStarted) return failure.message;
   if (failure instanceof TooManyWords)
     return `${new URL(url).host} prints more messages on its server than Trellane can read. Look there for their cause, then try again.`;
-  console.error('Export of a website:', failure);
+  console.error(`Export of ${url}:`, failure);
   return 'Trellane could not read the whole website. Try again.';
 }

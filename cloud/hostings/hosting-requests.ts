@@ -172,7 +172,10 @@ async function outcomeOf(
   } catch (error) {
     if (error instanceof AdmToolsProblem) return { state: 'failed' as const, error: error.message };
     if (error instanceof UnclearChange) return { state: 'unknown' as const, error: error.message };
-    console.error('A provider request did not end as it should.', error);
+    console.error(
+      `The request ${request.tool} to hosting ${hostingId} did not end as it should.`,
+      error,
+    );
     return { state: 'unknown' as const, error: CUT_OFF };
   }
 }

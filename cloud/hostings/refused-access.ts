@@ -27,7 +27,7 @@ export function tryRefused(services: Services, siteId: string, by: Beginner): Pr
   const work = tried(services, siteId, by).catch((error) => {
     // Whoever goes on there reads why, too.
     if (!(error instanceof Refusal))
-      console.error('A refused access could not be tried again.', error);
+      console.error(`The access to website ${siteId} could not be tried again.`, error);
   });
   return Promise.race([work, pause(PATIENCE, undefined, { ref: false })]);
 }

@@ -203,7 +203,7 @@ const AT_ONCE = 4;
 /** Connects the websites again that were lost with this access, each once its WordPress was found where it was. */
 export function reconnect(services: Services, signIn: SavedSignIn) {
   const work = reconnected(services, signIn).catch((error) =>
-    console.error('The websites of a server could not be checked again.', error),
+    console.error(`The websites on ${signIn.hostname} could not be checked again.`, error),
   );
   return Promise.race([work, pause(PATIENCE, undefined, { ref: false })]);
 }

@@ -34,7 +34,7 @@ export const siteGroundRoutes: Routes<typeof siteGroundRequests> = {
     const outcome = await verifyServerKey(request, parts.hosting, body);
     if ('error' in outcome) return { ok: false, error: outcome.error };
     adoptWebsites(request, parts.hosting, body.serverId).catch((error) =>
-      console.error('The website of a server account was not connected.', error),
+      console.error(`The website on server ${body.serverId} was not connected.`, error),
     );
     return { ok: true };
   }),

@@ -136,7 +136,10 @@ export class ServerConnections {
     if (savedAt && failure instanceof NothingStarted)
       if (failure.isRefused || failure.shownIdentity)
         await this.#onRefused({ ...server, savedAt }, failure).catch((error) =>
-          console.error('A refused access still counts as verified.', error),
+          console.error(
+            `The refused access to ${server.hostname} still counts as verified.`,
+            error,
+          ),
         );
     throw failure;
   }

@@ -4,7 +4,7 @@ import { faultOf } from '../../../shared/parsed.ts';
 import { inTurn } from '../../base/one-at-a-time.ts';
 import { Refusal, requestReused } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
-import { demandPermitted } from '../../rights/index.ts';
+import { demandPermitted, type Touched } from '../../rights/index.ts';
 import { NothingStarted } from '../../website-server/index.ts';
 import type { AgentRequest, AppOperation } from './operation.ts';
 
@@ -42,12 +42,8 @@ export async function runAppOperation(
   const isKept = !operation.reads && !operation.waitsForPerson;
   const earlier = isKept && (await known(services, request));
   if (earlier) return doneBefore(earlier);
-  await demandPermitted(
-    services.database,
-    access,
-    asked,
-    await operation.touches(asked, input.data),
-  );
+  const touched = await operation.touches(asked, input.data);
+  await demandPermitted(services.database, access, asked, touched);
   if (operation.reads) return { state: 'succeeded', result: await work() };
   if (operation.waitsForPerson) return (await work()) as Outcome;
 
@@ -55,7 +51,7 @@ export async function runAppOperation(
   const end = inTurn(
     services.database,
     `operation ${request.request_id} of ${request.user_id}`,
-    () => once(services, request, work),
+    () => once(services, request, () => outcomeOf(work, touched)),
   );
   // Whoever waits is told; there may be nobody left.
   end.catch(() => {});
@@ -75,7 +71,7 @@ type Request = { user_id: string; request_id: string; body_hash: string };
 type Store = Pick<Services, 'database' | 'secrets'>;
 
 /** Does the work, or answers what came of it when it was asked for before. */
-async function once(store: Store, request: Request, work: () => Promise<unknown>) {
+async function once(store: Store, request: Request, work: () => Promise<Outcome>) {
   const first = await store.database
     .insertInto('app_operations')
     .values(request)
@@ -103,9 +99,9 @@ async function known({ database, secrets }: Store, request: Request): Promise<Ou
 async function perform(
   { database, secrets }: Store,
   request: Request,
-  work: () => Promise<unknown>,
+  work: () => Promise<Outcome>,
 ) {
-  const outcome = await outcomeOf(work).catch(async (error) => {
+  const outcome = await work().catch(async (error) => {
     // Nothing was done, so the same request may be tried again.
     await database
       .deleteFrom('app_operations')
@@ -134,13 +130,13 @@ const UNKNOWN: Outcome = {
   error: 'What came of this is not known. Read the current state before you try it again.',
 };
 
-async function outcomeOf(work: () => Promise<unknown>): Promise<Outcome> {
+async function outcomeOf(work: () => Promise<unknown>, touched: Touched): Promise<Outcome> {
   try {
     return { state: 'succeeded', result: await work() };
   } catch (error) {
     if (error instanceof NothingStarted) throw new Refusal(409, error.message);
     if (error instanceof Refusal) throw error;
-    console.error('An app operation did not end as it should.', error);
+    console.error('An app operation did not end as it should. It touched', touched, error);
     return UNKNOWN;
   }
 }

@@ -58,7 +58,7 @@ async function checked(services: Services, siteId: string): Promise<KeyOutcome> 
     // It has moved: what its former server has of it is taken back.
     if (error instanceof Refusal) await takeBack(services, place, login);
     if (error instanceof Refusal) throw error;
-    console.error('The check of a website’s own login did not end as it should.', error);
+    console.error(`The check of ${place.address}’s own login did not end as it should.`, error);
     return closeOrUndo(
       services,
       siteId,
@@ -179,6 +179,6 @@ export async function keyToWithdraw(services: Services, siteId: string): Promise
   const running = await commandsOn(services.database, siteId);
   return () =>
     void leaveKey(services, { place, login }, running).catch((error) =>
-      console.error('A website’s own key could not be taken from its server yet.', error),
+      console.error(`The own key of ${place.address} could not be taken from its server:`, error),
     );
 }

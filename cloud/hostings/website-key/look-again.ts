@@ -55,7 +55,13 @@ export async function lookAtDoubted(services: Services): Promise<void> {
     .where('look_again_at', '<=', sql<Date>`now()`)
     .returning('site_id')
     .execute();
-  await Promise.all(doubted.map(({ site_id }) => lookAgain(services, site_id)));
+  await Promise.all(
+    doubted.map(({ site_id }) =>
+      lookAgain(services, site_id).catch((error) =>
+        console.error(`The own login of website ${site_id} could not be looked at.`, error),
+      ),
+    ),
+  );
 }
 
 /** For whoever is about to share one website: refuses where its login opens others, too, or nobody can tell now. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { seedExample } from '../../seed/index.ts';
 import { PASSWORD, startTestCloud, type TestCloud } from '../../test-cloud.ts';
 import { commandRecord } from '../../website-server/index.ts';
@@ -59,4 +59,33 @@ test('a former website’s key stays for the command that needs it, and goes tho
   await database.updateTable('keys_to_withdraw').set(earlier).execute();
   await withdrawKeys(restarted);
   expect([done.length, await kept()]).toEqual([2, []]);
+});
+
+test('a key that its server never gives up is named for whoever can remove it, and one that can’t be opened is kept', async () => {
+  const { database, secrets } = cloud;
+  const login = { username: 'bakery', publicKey: 'ssh-ed25519 KEY', privateKey: 'secret' };
+  const signIn = { username: 'bakery', hostname: 'server.example', secret: { password: 'secret' } };
+  const place = { signIn, folder: 'public_html', address: 'https://bakery.example' };
+  const last = { commands: [], refusals: 13, created_at: new Date(0) };
+  const closed = Buffer.alloc(40).toString('base64');
+  await database
+    .insertInto('keys_to_withdraw')
+    .values([
+      { ...last, sealed: secrets.seal(JSON.stringify({ place, login })) },
+      { ...last, sealed: closed },
+    ])
+    .execute();
+  const run = async () => ({ exitCode: 1, stdout: '', stderr: 'No space left' });
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  await withdrawKeys({ database, secrets, servers: { run } } as never);
+  const lines = log.mock.calls.map((said) => said.join(' '));
+  log.mockRestore();
+  expect(lines).toEqual([
+    expect.stringMatching(
+      /bakery\.example.*server\.example.*bakery.*ssh-ed25519 KEY.*No space left/,
+    ),
+  ]);
+  expect(lines.join()).not.toContain('secret');
+  const kept = await database.selectFrom('keys_to_withdraw').select('sealed').execute();
+  expect(kept).toEqual([{ sealed: closed }]);
 });

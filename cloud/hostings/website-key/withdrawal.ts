@@ -44,15 +44,18 @@ export async function withdrawKeys(services: Parts) {
   for (const { id, sealed, refusals } of free) {
     const text = secrets.open(sealed);
     const { place, login } = text ? JSON.parse(text) : {};
-    const left = text
-      ? await takeBack(services, place, login).catch(String)
-      : 'its login can’t be opened';
-    if (text && left && refusals < MOST_REFUSALS) {
+    // It can be opened again once the server key that has sealed it is back.
+    const left = !text || (await takeBack(services, place, login).catch(String));
+    if (left && (!text || refusals < MOST_REFUSALS)) {
       const again = { refusals: refusals + 1 };
       await database.updateTable('keys_to_withdraw').set(again).where('id', '=', id).execute();
       continue;
     }
-    if (left) console.error(`A website’s own key stays on its server: ${left}`);
+    if (left)
+      console.error(
+        `The former key of ${place.address} stays on ${place.signIn.hostname}, for ${login.username}. Remove it there: ${login.publicKey}`,
+        left,
+      );
     await database.deleteFrom('keys_to_withdraw').where('id', '=', id).execute();
   }
 }

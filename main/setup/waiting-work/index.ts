@@ -211,7 +211,10 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
       const taken = new Set<string>();
       try {
         for (const one of await listOf(person.userId).read())
-          if (!taken.has(one.siteId) && (await follow(person, one).catch(noted)))
+          if (
+            !taken.has(one.siteId) &&
+            (await follow(person, one).catch((error) => noted(error, `website ${one.siteId}`)))
+          )
             taken.add(one.siteId);
         await tellConversations(person);
       } catch (error) {
@@ -221,8 +224,8 @@ export function createWaitingWorks(options: WaitingWorksOptions) {
       }
 
       /** The next look tries it again. */
-      function noted(error: unknown): boolean {
-        if (!person?.signal.aborted) console.error('Work on a website still waits.', error);
+      function noted(error: unknown, where = 'websites'): boolean {
+        if (!person?.signal.aborted) console.error(`Work on ${where} still waits.`, error);
         return false;
       }
     },
