@@ -9,22 +9,27 @@ export interface Recurrence {
   starts_at: Date;
 }
 
+/** What is neither one run, a month of the calendar nor of somebody's own length says here how long it is. */
+const HOURS: Record<Exclude<Cadence, 'once' | 'monthly' | 'custom'>, number> = {
+  daily: 24,
+  weekly: 168,
+};
+
 /**
  * The first run after that moment, or null when there is none. Intervals are elapsed time, whatever the clocks do. A
  * month is one of the calendar: the first run's day and local time, or the last day of a shorter month.
  */
 export function nextRun(recurrence: Recurrence, after: Date): Date | null {
-  const { cadence, starts_at } = recurrence;
+  const { cadence, interval_hours, starts_at } = recurrence;
   if (starts_at > after) return starts_at;
   switch (cadence) {
     case 'once':
       return null;
     case 'monthly':
       return nextMonth(recurrence, after);
-    case 'daily':
-    case 'weekly':
-    case 'custom': {
-      const interval = hoursOf(recurrence) * 3_600_000;
+    default: {
+      const hours = cadence === 'custom' ? (interval_hours ?? 24) : HOURS[cadence];
+      const interval = hours * 3_600_000;
       const passed = Math.floor((+after - +starts_at) / interval);
       return new Date(+starts_at + (passed + 1) * interval);
     }
@@ -53,11 +58,6 @@ export function nextWhenActive(
   const { status, next_due } = schedule;
   const isMissed = status === 'paused' && next_due && next_due < now;
   return isMissed ? nextRun(schedule, now) : next_due;
-}
-
-function hoursOf({ cadence, interval_hours }: Recurrence) {
-  if (cadence === 'custom') return interval_hours ?? 24;
-  return cadence === 'weekly' ? 168 : 24;
 }
 
 function nextMonth({ starts_at, timezone }: Recurrence, after: Date): Date {
