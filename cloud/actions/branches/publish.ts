@@ -54,7 +54,8 @@ export const publish = (
     );
     const { production } = staging;
 
-    // Former versions brought all of staging to production. What nobody has published leaves it now.
+    // Production may hold a publication that was cut off before anybody noted it, and what was made there before its Action
+    // took the way over staging. What counts as published by nobody leaves it now.
     const isEarly = (change: ActionsChange) =>
       !isOwn(change) &&
       change.on.includes('production') &&
