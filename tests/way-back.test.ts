@@ -266,6 +266,34 @@ test('what nobody could read for the backup stays as it is, and nothing else', (
   expect(readdirSync(join(home, 'plugins/log'))).toEqual(['1']);
 });
 
+test('what has a line end in its name comes back with its folder, or stays and is named', () => {
+  const home = mkdtempSync(join(tmpdir(), 'account-'));
+  const paths = ['cache/page', 'li\nne.jpg', 'themes/li\nne.css'];
+  const place = (path: string) => join(home, 'website/wp-content', path);
+  const write = (file: string, text: string) => {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, text);
+  };
+  const files = paths.map((path) => {
+    write(place(path), 'now');
+    write(join(home, 'backup/website/wp-content', path), 'then');
+    return { path: `website/wp-content/${path}`, sha256: hashOf('then') };
+  });
+  const receipt = { files: files.slice(1), unread: ['wp-content/cache'] };
+  write(join(home, 'backup', RECEIPT), JSON.stringify(receipt));
+  const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
+  const { status, stderr } = spawnSync(
+    'bash',
+    ['-c', withValues(BRING, { ...values, to: 'website', only: 'wp-content' })],
+    { cwd: home, env: { ...process.env, HOME: home } },
+  );
+  expect(status).toBe(0);
+  expect(stderr.toString()).toBe(
+    "$'wp-content/li\\nne.jpg' stays as it is, as no list can hold its name.\n",
+  );
+  expect(paths.map((path) => readFileSync(place(path), 'utf8'))).toEqual(['now', 'now', 'then']);
+});
+
 test('many files beside what nobody could read go together, and return together', () => {
   const home = mkdtempSync(join(tmpdir(), 'account-'));
   const write = (file: string, text: string, mode = 0o644) => {

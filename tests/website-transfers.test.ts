@@ -33,7 +33,12 @@ import {
 } from '../shared/cloud/index.ts';
 import { LINK_COMMANDS } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
-import { hasRealWebsite, type RealWebsite, startRealWebsite } from './support/real-website.ts';
+import {
+  done,
+  hasRealWebsite,
+  type RealWebsite,
+  startRealWebsite,
+} from './support/real-website.ts';
 import { startBackups } from './support/website-backups.ts';
 import { environmentOf } from './support/website-server.ts';
 
@@ -117,8 +122,15 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     const { siteFolder } = website;
     mkdirSync(join(siteFolder, 'wp-content/empty'));
     symlinkSync('/etc/hostname', join(siteFolder, 'wp-content/link'));
+    // Many computers would take the first for "index.php".
+    const leftOut = ['Index.php', 'wp-content/pipe'];
+    await done(website.run('touch Index.php; mkfifo wp-content/pipe'));
     const { backups, checked, root } = checkedBackups();
-    const { backupDirectory: backup, links } = await verifyForTask(backups, {
+    const {
+      backupDirectory: backup,
+      links,
+      gaps,
+    } = await verifyForTask(backups, {
       ...place(),
       attempt: 'first',
       signal,
@@ -126,6 +138,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     });
     const link = { path: 'wp-content/link', place: '/etc/hostname' };
     expect(links).toEqual([{ ...link, isInside: false }]);
+    expect(gaps).toContainEqual(expect.stringMatching(/leaves out .*Index\.php/));
     // Of the copy, and of the backup beside it.
     expect(checked).toEqual(['restored', 'restored']);
     const filesIn = (folder: string) =>
@@ -133,7 +146,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
         .filter((entry) => !entry.isSymbolicLink())
         .map(({ parentPath, name }) => relative(folder, join(parentPath, name)))
         .sort();
-    const files = filesIn(siteFolder);
+    const files = filesIn(siteFolder).filter((name) => !leftOut.includes(name));
     const uploads = 'wp-content/uploads';
     const pictures = [
       uploads,
@@ -171,11 +184,11 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
   });
 
   test('that is refused leaves no command on the website’s server', async () => {
-    const odd = join(website.siteFolder, 'a\\b.txt');
-    writeFileSync(odd, 'odd');
+    const tar = join(website.server.programs, 'tar');
+    writeFileSync(tar, '#!/bin/sh\necho broken; exec /bin/tar "$@"', { mode: 0o755 });
     // More than fits between the two.
     writeFileSync(join(website.siteFolder, 'wp-content/large.bin'), Buffer.alloc(32 * 1024 ** 2));
-    await expect(openExport()).rejects.toThrow('can’t be kept on every computer');
+    await expect(openExport()).rejects.toThrow('could not read the whole website');
     const running = () =>
       readdirSync('/proc').filter((id) => {
         try {
@@ -188,7 +201,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
         }
       });
     await expect.poll(running).toEqual([]);
-    rmSync(odd);
+    rmSync(tar);
     rmSync(join(website.siteFolder, 'wp-content/large.bin'));
   });
 

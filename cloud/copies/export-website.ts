@@ -82,7 +82,8 @@ export async function exportWebsite(
       },
     }),
   );
-  const unread = [...tree.unread];
+  const unread = [...tree.unread.keys()];
+  const unreadFiles = [...tree.unread.values()].reduce((sum, files) => sum + files, 0);
   if (unread[0] && !leavesOutUnread) throw unreadable(unread[0]);
   progress.phase = 'exporting-database';
   const capturedAt = new Date().toISOString();
@@ -105,7 +106,7 @@ export async function exportWebsite(
     capturedAt,
     ...(await saveInventory(folder, tree)),
     links: tree.links,
-    ...(unread.length && { unread }),
+    ...(unread.length && { unread, unreadFiles }),
     places: tree.places,
     folder: website.folder,
     ...(address && { address }),

@@ -101,7 +101,7 @@ export async function readWebsite(
   const linked = read.flatMap(({ own, linked }) =>
     linked
       .map(({ path, place }) => ({ path: posix.join(own, path), place }))
-      .filter(({ path }) => !isInTheWay(path, own)),
+      .filter(({ path }) => !isInTheWay(path, own) && !tree.unread.has(path)),
   );
   const others = read.flatMap(({ own, others }) => others.map((path) => posix.join(own, path)));
   const beside = leftBeside(places, linked);

@@ -83,10 +83,12 @@ export const copyNotes = z.object({
   /** The permissions of files and folders in the order of their lists, as in "644*120 600 644*3". */
   modes: z.object({ files: z.string(), folders: z.string() }).optional(),
   /**
-   * Files and folders that the website's account may not read, and those whose names are no text: each “�” then stands for
-   * what nobody can read of it. The copy holds nothing of them.
+   * What the website's account may not read, what is no file, and what not every computer can keep by its name, as beside one
+   * that differs in capitals alone. Each “�” stands for what is no text. The copy holds nothing of all this.
    */
   unread: z.array(z.string()).optional(),
+  /** How many files that are, as far as it is known. */
+  unreadFiles: count.optional(),
   /** Functions and procedures of the database that its account may not read. */
   unreadRoutines: z.array(z.string()).optional(),
 });

@@ -1,6 +1,13 @@
-# What belongs to the website, gone through where something in it stays. PATH IN THE FOLDER
+# What belongs to the website, gone through where something in it stays. What no list can hold stays, too. PATH IN THE FOLDER
 own() {
-  local entry
+  local entry name
+  case $1 in *["	
+"]*)
+    name=$(printf %q "$1")
+    grep -qsxF -e "$name" "$new/unlisted" || { echo "$name" >>"$new/unlisted" && echo "$name stays as it is, as no list can hold its name." >&2; }
+    return
+    ;;
+  esac
   case $stays in
     *"|$1|"*) ;;
     *"|$1/"*) for entry in "$1"/*; do own "$entry"; done ;;
