@@ -18,16 +18,16 @@ import { bundle } from '../content/index.ts';
 import { backupCommands } from '../main/context/working-folder/index.ts';
 
 const policy = bundle.template.files.find(({ path }) => path === '.trellane/backup.md')?.text ?? '';
-const [withoutName = '', restore = ''] = [...policy.matchAll(/```bash\n(.*?)```/gs)].map(
+const [, restore = ''] = [...policy.matchAll(/```bash\n(.*?)```/gs)].map(
   ([, commands]) => commands,
 );
-const backUp = backupCommands('https://example.com/');
+const backUp = backupCommands();
 
 const NOW = Date.UTC(2026, 10, 12, 9, 30);
 const DAY = 86_400_000;
 const dayBefore = (days: number, now: number) =>
   new Date(now - days * DAY).toISOString().slice(0, 10).replaceAll('-', '');
-const copyOf = (day: string, website = 'example-com') => `${website}-db-${day}.sql.gz`;
+const copyOf = (day: string, website = 'localhost-shop-wp_') => `${website}-db-${day}.sql.gz`;
 const today = copyOf('20261112');
 
 let home: string;
@@ -52,7 +52,9 @@ beforeEach(() => {
     `case "$*" in
       'db size --size_format=b --skip-plugins --skip-themes') echo $((\${SIZE_MB:-1} * 1048576)) ;;
       'db query SHOW TABLES --skip-column-names') printf '%s\\n' $TABLES ;;
-      'config get table_prefix') echo wp_ ;;
+      'config get DB_HOST') echo "\${DB_HOST:-localhost}" ;;
+      'config get DB_NAME') [ ! "$UNREADABLE" ] && echo "\${DB_NAME:-shop}" ;;
+      'config get table_prefix') echo "\${PREFIX:-wp_}" ;;
       'db export - --single-transaction --quick'*) case "$6" in --exclude*) echo "$6" ;; *) echo ;; esac >"$HOME/left-out"; eval "\${EXPORT:-echo 'CREATE TABLE wp_posts;'}" ;;
       'db import -') cat > "$HOME/imported.sql" ;;
       'cache flush --skip-plugins --skip-themes') [ -s "$HOME/imported.sql" ] && echo 'The cache is empty.' ;;
@@ -94,6 +96,7 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     ['the disk fills up', { EXPORT: 'head -c 9000000 /dev/urandom' }, /export failed/, '64'],
     ['space is short', { SIZE_MB: '1000', FREE_MB: '2249' }, /1000 MB, and only 2249 MB/],
     ['the size is unknown', { SIZE_MB: '1 / 0' }, /^/],
+    ['its settings cannot be read', { UNREADABLE: '1' }, /settings could not be read/],
   ])('leave everything as it was when %s', (_, settings, reason, limit) => {
     const before = [copyOf('20240101'), copyOf('20261111')];
     keep(before);
@@ -103,11 +106,24 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     expect(copies()).toEqual(before);
   });
 
-  test('make a copy of each website of an account, and none without its name', () => {
-    expect(run(withoutName)).toMatchObject({ stderr: expect.stringContaining('No copy was made') });
-    for (const address of ['https://example.com', 'https://example.com/Shop/'])
-      expect(run(backupCommands(address)).status).toBe(0);
-    expect(copies()).toEqual([today, copyOf('20261112', 'example-com-shop')]);
+  // The same commands run in each of them, as whoever has them run may take one for the other.
+  test.each([
+    ['of another database', { DB_NAME: 'staging' }, 'localhost-staging-wp_'],
+    ['of the same database', { PREFIX: 'wp_2_' }, 'localhost-shop-wp_2_'],
+    ['of another server', { DB_HOST: 'db:/run/sql' }, 'db--run-sql-shop-wp_'],
+  ])('never take the copy of a staging website %s for the live one’s', (_, staging, name) => {
+    const other = copyOf('20261112', name);
+    expect(run(backUp, { ...staging, EXPORT: 'echo staging' }).status).toBe(0);
+    expect(run(backUp)).toMatchObject({ status: 0, stdout: expect.stringContaining('Copy made') });
+    expect(copies()).toEqual([other, today].sort());
+
+    const named = restore.replace(/^copy=.*/m, `copy=~/db-backups/${other}`);
+    const refused = { status: 1, stderr: expect.stringContaining('Nothing was restored') };
+    expect(run(named)).toMatchObject(refused);
+    expect(existsSync(join(home, 'imported.sql'))).toBe(false);
+    // Its own copy, and one from before the website got another database
+    expect(run(named, staging).status).toBe(0);
+    expect(run(named.replace(/^own=/m, 'own=yes')).status).toBe(0);
   });
 
   test.each([
@@ -132,10 +148,11 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     ],
   ])('keep 30 days and the first copy of 12 months out of 400 days, at %i', (now, months) => {
     const others = [
-      copyOf('20240101', 'shop-example-com'),
-      'example-com-before-restore-1700000000.sql.gz',
-      'example-com-db-20240101.sql.gz.txt',
-      'example-com-db-old.sql.gz',
+      copyOf('20240101', 'example-com'),
+      copyOf('20240101', 'localhost-shop-wp_2_'),
+      'localhost-shop-wp_-before-restore-1700000000.sql.gz',
+      'localhost-shop-wp_-db-20240101.sql.gz.txt',
+      'localhost-shop-wp_-db-old.sql.gz',
       'theme.tar.gz',
     ];
     keep([...others, ...Array.from({ length: 399 }, (_, day) => copyOf(dayBefore(day + 1, now)))]);
@@ -169,11 +186,12 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     const fresh = run(backUp.replace('purpose=daily', 'purpose=before-restore'));
     expect(fresh).toMatchObject({ status: 0, stderr: '' });
     expect(copies()).toEqual([
-      `example-com-before-restore-${NOW / 1000}.sql.gz`,
+      `localhost-shop-wp_-before-restore-${NOW / 1000}.sql.gz`,
       copyOf('20240101'),
       today,
     ]);
-    expect(run(restore)).toMatchObject({ status: 0, stdout: 'The cache is empty.\n', stderr: '' });
+    const named = restore.replace(/^copy=.*/m, `copy=~/db-backups/${today}`);
+    expect(run(named)).toMatchObject({ status: 0, stdout: 'The cache is empty.\n', stderr: '' });
     // An ordinary account may set nothing of the server.
     const imported = readFileSync(join(home, 'imported.sql'), 'utf8');
     expect([imported.includes('@@'), imported.endsWith('wanted')]).toEqual([false, true]);

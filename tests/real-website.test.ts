@@ -31,7 +31,7 @@ const [ownCache = ''] = commandsOf(
   'system-skills/brightfen-website-ci-cd/references/staging-environment.md',
 );
 const [closeForVisitors = ''] = commandsOf('system-skills/brightfen-project/closing.md');
-const backUp = backupCommands(`https://${REAL_WEBSITE}`);
+const backUp = backupCommands();
 
 describe.skipIf(!hasRealWebsite)('a real website', () => {
   let website: RealWebsite;

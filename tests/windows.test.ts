@@ -101,7 +101,7 @@ test.skipIf(!hasSshServer)(
     expect(readFileSync(join(folder, 'style.css'), 'utf8')).toContain('/* Warmer */');
     // Its database was copied there before.
     expect(readdirSync(join(example.home, 'db-backups'))).toEqual([
-      expect.stringMatching(/^harborbakery-example-db-\d{8}\.sql\.gz$/),
+      expect.stringMatching(/^localhost-harborbakery_example-wp_-db-\d{8}\.sql\.gz$/),
     ]);
   },
   600_000,

@@ -66,7 +66,11 @@ export function placeWebsite(
     ],
     users: [{ ID: 1, user_login: 'robin', display_name: 'Robin Vale', roles: 'administrator' }],
   };
-  write('wp-config.php', `<?php\ndefine( 'DB_NAME', '${host.replace(/\W/g, '_')}' );\n`);
+  const database = host.replace(/\W/g, '_');
+  write(
+    'wp-config.php',
+    `<?php\ndefine( 'DB_NAME', '${database}' );\ndefine( 'DB_HOST', 'localhost' );\n$table_prefix = 'wp_';\n`,
+  );
   write('wp-includes/version.php', `<?php\n$wp_version = '${wordpress}';\n`);
   write('index.php', "<?php\nrequire __DIR__ . '/wp-blog-header.php';\n");
   write('wp-admin/index.php', '<?php\n');

@@ -13,12 +13,9 @@ const REST =
   'This computer can keep no copy of the website’s files. Before you change or remove any, copy their folder on the server by .trellane/backup.md.';
 
 /** Copies a website's database on its own server, for a computer that can keep no copies of websites. */
-export async function copyOnServer(
-  folder: string,
-  { address, signal }: { address: string; signal: AbortSignal },
-): Promise<BackedUp> {
+export async function copyOnServer(folder: string, signal: AbortSignal): Promise<BackedUp> {
   await mkdir(join(folder, '.trellane/commands'), { recursive: true });
-  await writeFile(join(folder, FILE), backupCommands(address));
+  await writeFile(join(folder, FILE), backupCommands());
   const ssh = ['-F', '.trellane/ssh-config', SSH_HOST, '--', COMMAND_FILE, FILE];
   try {
     const { stdout } = await run('ssh', ssh, {

@@ -66,8 +66,7 @@ export async function carryOut(attempt: Attempt) {
   await startSsh?.(askPerson(attempt, person));
   if (executes && options.withoutCopies) {
     await stage('Copying the website’s database on its server.');
-    const address = String(Object(session.context.website).url ?? '');
-    backedUp = await copyOnServer(folder, { address, signal });
+    backedUp = await copyOnServer(folder, signal);
     attempt.backupNote = backedUp.note;
   }
   await view.step({ ...setUp, state: 'complete' });

@@ -115,11 +115,13 @@ Use these copies to recover overlapping edits when relevant to the user’s requ
 `;
 
 /** The packaged procedures that lie in every folder, by their path in ".trellane". */
-export function managedCopies(core: string, website: unknown): Record<string, string> {
+export function managedCopies(core: string): Record<string, string> {
   const actions = trellaneGuide.get('actions.md');
   if (!actions) throw new Error('The Brightfen Actions procedure is missing.');
   const health = templateText('health-check.md');
   if (!health) throw new Error('The Brightfen health procedure is missing.');
+  const backup = templateText('backup.md');
+  if (!backup) throw new Error('The Brightfen backup policy is missing.');
   const skill = (name: string) => `${core}/system-skills/${name}/SKILL.md`;
   return {
     'actions.md': `Brightfen core: ${core}/brightfen.md\nActions procedure: ${skill('brightfen-tasks')}\n\n${actions}`,
@@ -130,22 +132,13 @@ Health procedure: ${skill('brightfen-health-check')}
 GitHub/source procedure: ${skill('brightfen-git')}
 
 ${health}`,
-    'backup.md': backupPolicy((website as { url?: string } | null)?.url),
+    'backup.md': backup,
   };
 }
 
-/** With the name of a website's copies: several of one account have theirs in one folder, and one a day each. */
-function backupPolicy(address = ''): string {
-  const policy = templateText('backup.md');
-  if (!policy) throw new Error('The Brightfen backup policy is missing.');
-  const { hostname = '', pathname = '' } = URL.parse(address) ?? {};
-  const name = `${hostname}${pathname.replace(/\/$/, '')}`.toLowerCase().replace(/[^a-z0-9]/g, '-');
-  return name ? policy.replace(/^website=\?/m, `website=${name}`) : policy;
-}
-
 /** Of the backup policy: what makes today's copy of a website's database on its server. */
-export function backupCommands(address: string): string {
-  const [, commands] = /^```bash\n(.*?)^```$/ms.exec(backupPolicy(address)) ?? [];
+export function backupCommands(): string {
+  const [, commands] = /^```bash\n(.*?)^```$/ms.exec(templateText('backup.md') ?? '') ?? [];
   if (!commands) throw new Error('The commands of the backup policy are missing.');
   return commands;
 }

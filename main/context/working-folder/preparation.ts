@@ -343,7 +343,7 @@ export function createWorkingFolders(
     if (!index) throw new WebsiteContextError();
     const { lines, entryDocument } = index;
     await nameParkedCopies(folder, usesLibrary ? [managed, join(core, 'user')] : [managed]);
-    for (const [name, text] of Object.entries(managedCopies(procedures, website)))
+    for (const [name, text] of Object.entries(managedCopies(procedures)))
       await atomicRewrite(join(managed, name), text);
     if (connectors) {
       const answer = await connectors;
