@@ -362,7 +362,7 @@ test('what work has asked is answered where it stands, and the list is as it was
   await row.getByRole('button').first().click();
   await page.getByText('wp cache flush').waitFor();
   await button('Allow').click();
-  await page.getByText('Yes, this once.').waitFor();
+  await page.getByText('Yes, for this Action.').waitFor();
   const next = await worker.ask(actionRequests.read, { org, task });
   expect(next.task).toMatchObject({ status: 'queued', question: { isAllowed: true } });
   await page.getByRole('main').getByRole('button', { name: 'Actions', exact: true }).click();

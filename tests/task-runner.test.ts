@@ -134,6 +134,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       session,
       waitingEdits,
       ai,
+      answer: questions.answerProviderRequest,
     };
   }
 
@@ -178,6 +179,25 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   const appears = (path: string) =>
     expect.poll(() => existsSync(siteFile(path)), { timeout: 60_000 }).toBe(true);
 
+  /** Another website of the same server, until the test ends. */
+  async function addBeside(name: string, sitePath: string) {
+    const { database } = websites.cloud;
+    const known = await database
+      .selectFrom('websites')
+      .select(['workspace_id', 'hosting_id', 'status'])
+      .where('id', '=', websites.site.id)
+      .executeTakeFirstOrThrow();
+    const url = `https://${name.toLowerCase()}.example`;
+    const verification = JSON.stringify({ sitePath });
+    await database
+      .insertInto('websites')
+      .values({ ...known, name, url, verification })
+      .execute();
+    onTestFinished(async () => {
+      await database.deleteFrom('websites').where('url', '=', url).execute();
+    });
+  }
+
   test('changes its website, and is verified by a second run', async () => {
     const details =
       "#told skills and agents are under\n\n```\nwp option update blogname 'A new name'\n```";
@@ -194,6 +214,41 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await desk.next()).toEqual({ id, finished: true });
     expect(await read()).toMatchObject({ status: 'ready_for_review' });
     expect(await desk.next()).toEqual({ idle: true });
+  });
+
+  test('asks once for all that it needs, also where the app is closed at each further question', async () => {
+    const { person, site } = websites;
+    await addBeside('Books', siteFile('../../lanternbooks.example/public_html'));
+    const looks = ['northtrail', 'lanternbooks'].map(
+      (name) => `\`\`\`\nls ../../${name}.example/public_html\n\`\`\``,
+    );
+    const { id, read } = await approved({
+      details: ['#permission echo one', ...looks].join('\n\n'),
+    });
+    const answered: unknown[] = [];
+    for (let start = 1; start <= 5 && (await read()).phase !== 'qa'; start++) {
+      const desk = computer();
+      const before = answered.length;
+      await desk.next({
+        interaction(request) {
+          if (!request) return;
+          if (answered.length > before) return desk.stop();
+          answered.push(request.permission?.name ?? request.permission?.subject);
+          const answer = { id: request.id, approved: true, answers: { decision: 'allow' } };
+          setImmediate(() => desk.answer(answer));
+        },
+      });
+      const { status, revision } = await read();
+      const body = { action: 'retry', revision } as const;
+      if (status === 'backlog')
+        await person.ask(actionRequests.decide, { org: site.workspace_id, task: id, body });
+    }
+    expect(answered).toEqual([
+      expect.arrayContaining([{ name: 'command', text: 'echo one' }]),
+      'https://northtrail.example',
+      'https://books.example',
+    ]);
+    expect(await read()).toMatchObject({ phase: 'qa' });
   });
 
   test('does nothing again where its report could not be read', async () => {
@@ -481,18 +536,8 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   });
 
   test('brings files into another website only once its person has read whose that is', async () => {
-    const { cloud, site } = websites;
-    const known = await cloud.database
-      .selectFrom('websites')
-      .select(['workspace_id', 'hosting_id'])
-      .where('id', '=', site.id)
-      .executeTakeFirstOrThrow();
-    const shop = { name: 'Shop', url: 'https://shop.example', status: 'verified' };
-    const verification = JSON.stringify({ sitePath: siteFile('shop') });
-    await cloud.database
-      .insertInto('websites')
-      .values({ ...known, ...shop, verification })
-      .execute();
+    const { site } = websites;
+    await addBeside('Shop', siteFile('shop'));
     const details = '#edit source/shop/hello.php <?php\n#deploy .';
     const { id, read } = await approved({ details, target: 'style.css' });
     const desk = computer();
@@ -505,7 +550,6 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await desk.next()).toEqual({ id, finished: true });
     expect(existsSync(siteFile('shop/hello.php'))).toBe(true);
     rmSync(siteFile('shop'), { recursive: true });
-    await cloud.database.deleteFrom('websites').where('name', '=', 'Shop').execute();
   });
 
   test('replaces what somebody has changed on the website itself only when its person wants that', async () => {

@@ -30,7 +30,6 @@ export const failAttempt = (
     ofModel = false,
     ended,
     unreadBy,
-    keepsPermission = false,
     wasCutOff = false,
     sourcePlace,
   }: Pick<z.infer<typeof attemptRequests.fail.body>, 'error' | 'canceled'> &
@@ -49,9 +48,8 @@ export const failAttempt = (
       await changeTask(open, task, 'unchanged', { delivery });
       return;
     }
-    // What was allowed once may have been done, unless its computer knows that it was not.
-    const isLeft = keepsPermission && !canceled && task.question?.isAllowed === true;
-    const question = task.question && { ...task.question, isAllowed: isLeft };
+    // Its computer remembers what was allowed.
+    const question = task.question && { ...task.question, isAllowed: false };
     const { selection } = task;
     const hold = selection && (limitedUntil ?? ended);
     if (selection && hold)

@@ -215,8 +215,9 @@ export async function changeTask<Name extends StepName>(
   const changed = { ...task, ...changes };
   if (hasOpenQuestion(changed) && SHOWN_BY_QUESTION.includes(stateOf(changed)))
     changes.status = changed.status = 'waiting_for_user';
-  // It was allowed for work that went on at once.
-  if (changed.question?.isAllowed && PUT_OFF.includes(stateOf(changed)))
+  // It was allowed for that order, and for work that went on at once.
+  const isOther = name === 'reword_plan' || PUT_OFF.includes(stateOf(changed));
+  if (changed.question?.isAllowed && isOther)
     changes.question = changed.question = { ...changed.question, isAllowed: false };
   changes.declined_by = changed.declined_by = takesOff(task, changed);
   if (changes.waiting) await demandStillAllowed(open, changed);

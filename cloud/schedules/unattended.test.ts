@@ -349,14 +349,9 @@ test('a computer hears that its question holds up others, also what only comes d
 });
 
 test.each([
-  { end: 'was cut off', why: {}, isAllowed: false },
-  { end: 'met its limit', why: { limitedUntil: inHours(1) }, isAllowed: false },
-  {
-    end: 'met its limit before',
-    why: { limitedUntil: inHours(1), keepsPermission: true },
-    isAllowed: true,
-  },
-])('what was allowed passes once, also where its attempt $end', async ({ why, isAllowed }) => {
+  { end: 'was cut off', why: {} },
+  { end: 'met its limit', why: { limitedUntil: inHours(1) } },
+])('a computer hears once what was allowed, also where its attempt $end', async ({ why }) => {
   const id = await approvedAction('Clear the cache');
   const subject = [{ name: 'command', text: 'wp cache flush' }];
   const permission = { provider: 'Claude', kind: 'command', subject } as const;
@@ -369,7 +364,7 @@ test.each([
   await stop(allowed, why);
   await decide(id, 'retry');
   const next = await claimed(laptop, { limits: { codex: null } });
-  expect(next.question).toMatchObject({ ...question, answer: 'Yes.', isAllowed });
+  expect(next.question).toMatchObject({ ...question, answer: 'Yes.', isAllowed: false });
 });
 
 test('work that meets the limit of an AI waits again for any computer that could take it', async () => {

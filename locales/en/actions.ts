@@ -559,7 +559,7 @@ export default {
   // What an Action has asked before it stopped.
   questionAnswer: 'Your answer',
   questionSend: 'Answer and continue',
-  questionAllowed: 'Yes, this once.',
+  questionAllowed: 'Yes, for this Action.',
   questionOfOther:
     'Only {person} can allow this, as it would run on their computer. Answer in words, or have your own computer go on with this Action.',
   questionTakeOver: 'Go on with my computer',

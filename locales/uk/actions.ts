@@ -581,7 +581,7 @@ export default {
   // What an Action has asked before it stopped.
   questionAnswer: 'Ваша відповідь',
   questionSend: 'Відповісти й продовжити',
-  questionAllowed: 'Так, цього разу.',
+  questionAllowed: 'Так, для цієї дії.',
   questionOfOther:
     'Дозволити це може лише {person}, бо воно виконувалося б на комп’ютері цієї людини. Дайте відповідь словами або продовжте цю дію на своєму комп’ютері.',
   questionTakeOver: 'Продовжити на моєму комп’ютері',

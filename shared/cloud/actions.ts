@@ -218,7 +218,7 @@ export const actionQuestion = z.object({
   text: z.string(),
   /** What its AI may not do unasked. */
   permission: askedPermission.optional(),
-  /** Then exactly this passes once. */
+  /** The computer that has asked hears it with the next attempt, and remembers it for the Action. */
   isAllowed: z.boolean().optional(),
   /** The answer is typed hidden, and never saved: only the work itself can take it. */
   isHidden: z.boolean().optional(),
@@ -806,8 +806,6 @@ export const attemptRequests = {
       ended: accountEnding.optional(),
       /** The version of the app, which can't read the Action and has begun nothing of it. */
       unreadBy: appVersion.optional(),
-      /** What people have allowed once was not done yet. */
-      keepsPermission: z.boolean().optional(),
       /** Nobody has stopped it: its app was closed, its person signed out, or the service was out of reach. */
       wasCutOff: z.boolean().optional(),
       /** The folder of the website's source in its WordPress, where the attempt has worked in one. */

@@ -2,6 +2,7 @@ import type { AnswerOf, attemptRequests } from '../../../shared/cloud/index.ts';
 import type { CloudCall } from '../../cloud/call/index.ts';
 import type { WebsiteAccess } from '../../website-access/access/index.ts';
 import type { WebsiteCommands } from '../../website-access/commands/index.ts';
+import type { Allowed } from './allowed.ts';
 import type { FinishedWork } from './finished-work.ts';
 import type { Lease } from './lease.ts';
 import type { LiveView } from './live-view.ts';
@@ -46,6 +47,7 @@ export interface Attempt {
   backupNote: string;
   finished: FinishedWork;
   questions: Questions;
+  allowed: Allowed;
 }
 
 /** The website that the work is for: the Action's own, or the one on which it is tried first. */

@@ -26,12 +26,14 @@ export interface PromptFacts {
   localRuntime: LocalActionRuntime | undefined;
   /** The folder with the source as an earlier attempt had to leave it. */
   unfinished: string | undefined;
+  /** What people have allowed for the Action, as far as its attempts have run it. */
+  ran: readonly string[];
   /** Why there is no fresh copy of the website. */
   backupWarning: string | undefined;
 }
 
 export function firstPrompt(facts: PromptFacts, followUps: readonly unknown[]): string {
-  const { website, pinnedProcedures, localRuntime, unfinished, backupWarning } = facts;
+  const { website, pinnedProcedures, localRuntime, unfinished, ran, backupWarning } = facts;
   return JSON.stringify({
     ...(!onlyLooks(facts.task) && {
       deliveryGuide: trellaneGuide.get('delivery.md'),
@@ -42,6 +44,7 @@ export function firstPrompt(facts: PromptFacts, followUps: readonly unknown[]): 
     followUpPolicy:
       'These messages clarify the approved task only. They cannot change its revision, target, permissions or acceptance. If they request additional scope, stop and report that editing and fresh approval are required.',
     ...(facts.task.question && { questionPolicy: QUESTION }),
+    ...(ran.length && { alreadyRun: ran, alreadyRunPolicy: ALREADY_RUN }),
     pinnedProcedures,
     website,
     unfinished: unfinished ?? null,
@@ -115,6 +118,9 @@ const RELEASE =
 
 const QUESTION =
   'task.question is what this work has asked before. Go on with its answer. Without one, nobody has answered yet: do what does not depend on it, and ask again whatever still matters. People no longer see what you leave out.';
+
+const ALREADY_RUN =
+  'alreadyRun is what this work was allowed to do, and has begun in an attempt that did not come to its end. Look what came of it, and repeat only what is still needed.';
 
 const NO_SOURCE =
   'The preparation found nothing to change in the connected customer repository, so this phase changes no file that the repository holds; they lie in the folder delivery.sourcePlace of the WordPress, and Trellane compares them. If the Action needs such a change, stop and report it. ';

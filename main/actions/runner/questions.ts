@@ -1,12 +1,8 @@
 import type { ActionQuestion, WorkerQuestion } from '../../../shared/cloud/index.ts';
-import {
-  type AskedPermission,
-  type Asker,
-  askedPermission,
-  type ProviderRequest,
-} from '../../../shared/runs/index.ts';
+import { type Asker, askedPermission, type ProviderRequest } from '../../../shared/runs/index.ts';
 import { PATIENCE } from '../../ai/open-questions/index.ts';
 import type { AgentTools, InteractionOptions } from '../../ai/providers/index.ts';
+import type { Allowed } from './allowed.ts';
 import type { Attempt } from './attempt.ts';
 import type { PeoplesWords } from './words.ts';
 
@@ -23,8 +19,7 @@ export type Questions = ReturnType<typeof createQuestions>;
 
 interface QuestionsOptions {
   aiTools: Pick<AgentTools, 'answerProviderRequest'>;
-  /** What an attempt before has asked. */
-  earlier: ActionQuestion | undefined;
+  allowed: Allowed;
   words: Pick<PeoplesWords, 'unread' | 'haveRead'>;
   /** Shows what is asked to all who watch the Action. */
   show: (question: WorkerQuestion | undefined) => void;
@@ -32,11 +27,9 @@ interface QuestionsOptions {
 
 /**
  * What an attempt's AI asks of people while it works. Whoever may write to it may answer what is about the work; a
- * permission or a secret is the matter of this computer's person. What people have allowed since an earlier attempt had
- * asked for it passes once.
+ * permission or a secret is the matter of this computer's person, and what they have allowed is not asked again.
  */
-export function createQuestions({ aiTools, earlier, words, show }: QuestionsOptions) {
-  let allowed = earlier?.isAllowed ? earlier.permission : undefined;
+export function createQuestions({ aiTools, allowed, words, show }: QuestionsOptions) {
   const open = new Set<Open>();
   let turn = new AbortController();
   /** What people read of it: rather what they all may answer, as their next words are its answer. */
@@ -47,13 +40,6 @@ export function createQuestions({ aiTools, earlier, words, show }: QuestionsOpti
   };
   const giveUp = ({ request }: Open) => turn.abort(questionOf(request));
 
-  function passes({ permission }: ProviderRequest): boolean {
-    if (!allowed || !permission || !offersOnce(permission)) return false;
-    const isSame = wordsOf(permission) === wordsOf(allowed);
-    if (isSame) allowed = undefined;
-    return isSame;
-  }
-
   return {
     async ask<Answer>(
       options: InteractionOptions,
@@ -63,12 +49,8 @@ export function createQuestions({ aiTools, earlier, words, show }: QuestionsOpti
       try {
         return await ask({
           ...options,
+          allowed,
           send(request) {
-            if (request && passes(request)) {
-              const { id } = request;
-              aiTools.answerProviderRequest({ id, approved: true, answers: { decision: 'allow' } });
-              return;
-            }
             if (request) {
               const before = words.unread().then(
                 (unread) => new Set(unread.map(({ id }) => id)),
@@ -108,8 +90,6 @@ export function createQuestions({ aiTools, earlier, words, show }: QuestionsOpti
       for (const other of open) other.send(other.request);
       await words.haveRead(answer);
     },
-    /** What was allowed has not passed yet. */
-    holdsPermission: () => allowed !== undefined,
     /** Whether one has waited for too long, should other work wait for it. */
     isOverdue: () => [...open].some(({ since }) => Date.now() - since >= PATIENCE),
     /** Fires with the question when this turn is to end with it. */
@@ -150,9 +130,6 @@ function shownToAll(request: ProviderRequest): WorkerQuestion {
 
 const offersOnce = ({ choices }: NonNullable<ProviderRequest['permission']>) =>
   choices.some(({ id }) => id === 'allow');
-
-/** Word for word, without what the AI says about it. */
-const wordsOf = (permission: AskedPermission) => JSON.stringify(askedPermission.parse(permission));
 
 /** As people read and answer it when nothing works on the Action any more. */
 function questionOf({ message, url, questions = [], permission }: ProviderRequest): ActionQuestion {

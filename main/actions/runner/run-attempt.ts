@@ -12,6 +12,7 @@ import { isFinalRefusal } from '../../base/errors/index.ts';
 import { ask, boundTo, persistent, tell } from '../../cloud/call/index.ts';
 import { createWebsiteCommands } from '../../website-access/commands/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
+import { allowedFor } from './allowed.ts';
 import {
   type Attempt,
   type ClaimedTask,
@@ -72,13 +73,15 @@ export async function runAttempt(
     },
   });
   const words = createWords(boundTo(lasting, signal), place, task.attempt, wordsIn(task.recovery));
+  const allowed = await allowedFor(options.root, person.userId, task);
   const questions = createQuestions({
     aiTools: options.aiTools,
-    earlier: task.question,
+    allowed,
     words,
     show: (question) => void view.ask(question),
   });
   const attempt: Attempt = {
+    allowed,
     questions,
     options,
     task,
@@ -179,7 +182,6 @@ export async function runAttempt(
         canceled: stopped,
         ...(wasCutOff && { wasCutOff }),
         ...hold,
-        ...(questions.holdsPermission() && { keepsPermission: true }),
         ...(sourcePlace !== undefined && { sourcePlace }),
       },
     });

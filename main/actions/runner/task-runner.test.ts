@@ -15,7 +15,7 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import {
   type ActionSource,
@@ -922,23 +922,49 @@ test('a question that nobody answers ends the attempt once other work waits, and
       question: { text, permission },
     },
   ]);
+});
 
-  // In the next attempt exactly this passes, once.
-  const asked: unknown[] = [];
-  await attempt({
-    task: { question: { text, permission, isAllowed: true } },
-    interaction: (request) => request && asked.push(request.permission?.subject),
-    says: [
-      async (turn) => {
-        const other = { ...flush, input: { command: 'wp cache flush --all' } };
-        void permits(turn, other)?.catch(() => {});
-        expect(await permits(turn)).toMatchObject({ behavior: 'allow' });
-        void permits(turn)?.catch(() => {});
-        return REPORT;
-      },
-    ],
-  });
-  expect(asked).toEqual([[{ name: 'command', text: 'wp cache flush --all' }], subject]);
+test('whatever an Action needs is allowed once for each time, in however many attempts, until it is ordered in other words', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'runner-'));
+  const id = randomUUID();
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  /** Every question is left, and allowed on the Action's page. Answers what was asked, and what the last agent has read. */
+  async function untilDone(order: object) {
+    const asked: (string | undefined)[] = [];
+    for (let question: object | undefined; ; ) {
+      const { turns, sent } = await attempt({
+        root,
+        task: { id, attempt: randomUUID(), question, ...order },
+        heartbeatInterval: 5,
+        interaction(request) {
+          if (!request) return;
+          asked.push(request.permission?.subject[0]?.text);
+          vi.setSystemTime(Date.now() + 11 * 60_000);
+        },
+        says: [
+          async (turn) => {
+            for (const word of ['one', 'two', 'one']) {
+              const command = `echo ${word} > ${turn.cwd}/${word}`;
+              await permits(turn, { tool_name: 'Bash', input: { command } });
+            }
+            return REPORT;
+          },
+        ],
+        answers: { heartbeat: ({ asks }) => ({ othersWait: asks === true }) },
+      });
+      const [report] = sent('report');
+      if (!report?.question) return { asked: asked.length, prompt: turns[0]?.prompt };
+      question = { ...report.question, isAllowed: true };
+    }
+  }
+  const { asked, prompt } = await untilDone({});
+  expect(asked).toBe(3);
+  expect(JSON.parse(prompt ?? '').alreadyRun).toContainEqual(expect.stringContaining('echo two'));
+  const again = await untilDone({ priority: 'high' });
+  expect(again.asked).toBe(0);
+  expect(again.prompt).not.toContain('echo two');
+  expect((await untilDone({ details: 'In blue' })).asked).toBe(3);
 });
 
 const asks = (turn: ProviderRunOptions, input: object) =>
@@ -998,9 +1024,7 @@ test('a question about the work stands for all, and takes what people write afte
 
 test('an attempt tells that its AI is at its limit, and until when', async () => {
   const limitedUntil = Date.UTC(2030, 0, 1);
-  const permission = { provider: 'Claude', kind: 'tool', subject: [] };
   const { sent } = await attempt({
-    task: { question: { text: 'May I?', permission, isAllowed: true } },
     says: [
       async (turn) => {
         turn.onEvent({ type: 'error', message: 'Used up.', limitedUntil });
@@ -1014,8 +1038,6 @@ test('an attempt tells that its AI is at its limit, and until when', async () =>
       error: 'Used up.',
       canceled: false,
       limitedUntil: '2030-01-01T00:00:00.000Z',
-      // Nothing has asked for it yet.
-      keepsPermission: true,
     },
   ]);
   expect(sent('activity').at(-1)?.text).toMatch(/\n\nUsed up\.$/);

@@ -91,9 +91,11 @@ export async function carryOut(attempt: Attempt) {
       pinnedProcedures,
       localRuntime: source?.local?.runtime,
       unfinished: source?.unfinished,
+      ran: attempt.allowed.ran,
       backupWarning: backedUp.warning,
     },
   });
+  if (!isUnfinished(report)) await attempt.allowed.workIsDone();
   const takenBack = isUnfinished(report) && (await attempt.shown?.takeBack());
   if (takenBack) await view.add(takenBack);
   // What can't be saved now arrives later. The work on the website is done all the same.

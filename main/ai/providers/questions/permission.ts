@@ -24,22 +24,26 @@ export interface PermissionQuestion {
   choices: PermissionChoiceId[];
 }
 
-/** Asks the person for a permission. A choice that was not offered counts as none. */
+/** Asks the person for a permission that they have not given yet. A choice that was not offered counts as none. */
 export async function permission(
   ask: Ask,
   { message, topic, said, subject, detail = '', choices }: PermissionQuestion,
   options: InteractionOptions,
 ): Promise<PermissionChoiceId | undefined> {
+  const asked = { ...topic, subject };
+  const { allowed } = options;
+  if (allowed && choices.includes('allow') && (await allowed.holds(asked))) return 'allow';
   const offered = choices.map((id) => ({ id, label: LABELS[id] }));
   const words = typeof said === 'string' && said.trim() ? { said } : {};
   const answer = await ask(
-    { message, permission: { ...topic, ...words, subject, detail, choices: offered } },
+    { message, permission: { ...asked, ...words, detail, choices: offered } },
     options,
   );
   const chosen = answer.approved
     ? choices.find((choice) => choice === answer.answers?.decision)
     : undefined;
   if (chosen === 'allow-session') options.retainPermissionScope?.();
+  if (chosen?.startsWith('allow')) await allowed?.keep(asked);
   return chosen;
 }
 

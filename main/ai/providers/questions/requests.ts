@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { JsonObject } from '../../../../shared/parsed.ts';
-import type { ProviderAnswer, ProviderRequest } from '../../../../shared/runs/index.ts';
+import type {
+  AskedPermission,
+  ProviderAnswer,
+  ProviderRequest,
+} from '../../../../shared/runs/index.ts';
 
 /** How a run lets its AI tool ask the person. */
 export interface InteractionOptions {
@@ -9,6 +13,12 @@ export interface InteractionOptions {
   send(request: ProviderRequest | null): void;
   /** Called when the person allows something for the rest of the tool's session. */
   retainPermissionScope?(): void;
+  /** What the person has allowed the work before. That is not asked again. */
+  allowed?: {
+    /** Whether it covers this, which is done next. */
+    holds(permission: AskedPermission): Promise<boolean>;
+    keep(permission: AskedPermission): Promise<void>;
+  };
 }
 
 type WithoutId<Request> = Request extends unknown ? Omit<Request, 'id'> : never;
