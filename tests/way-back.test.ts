@@ -11,6 +11,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -19,13 +20,19 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import { restoring } from '../cloud/website-server/index.ts';
 import { createRestoreCheck } from '../main/copies/database/index.ts';
 import { RECEIPT } from '../main/copies/jobs/tree.ts';
 import { localPrograms } from '../main/local/app/index.ts';
 import { stagedTree } from '../main/setup/clones/folders.ts';
 import { compareInventory } from '../main/setup/clones/inventory.ts';
 import { listedDatabaseSum, listedLinks, listedTables } from '../main/setup/clones/source-lists.ts';
-import { actionRequests, attemptRequests, websiteAccessRequests } from '../shared/cloud/index.ts';
+import {
+  actionRequests,
+  attemptRequests,
+  copyRequests,
+  websiteAccessRequests,
+} from '../shared/cloud/index.ts';
 import { hashOf } from '../shared/hash.ts';
 import { EXPORT_OPTIONS, PLACE_COMMANDS } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
@@ -686,6 +693,26 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
       /At work on this website: .+ in a terminal\..*not enough room.*may not replace .*\/index\.php\..*\/fixed\.php\.\nNothing was changed\.$/s,
     );
   });
+
+  test('changes nothing where the website’s folder has another name by now', async () => {
+    const { siteFolder, home, cloud, person, site } = website;
+    const tables = 'CHECKSUM TABLE wp_options, wp_posts';
+    const before = await website.wp('db query', tables);
+    renameSync(siteFolder, join(home, 'www'));
+    const noFolder = expect.stringContaining(`There is no folder ${siteFolder} on`);
+    expect(await website.bring()).toMatchObject({ code: 255, output: noFolder });
+    expect(await website.runHere(COMPARE)).toMatchObject({ output: noFolder });
+    await expect(website.backUp(async () => '')).rejects.toThrow(
+      `There is no folder ${siteFolder}`,
+    );
+    expect(existsSync(siteFolder)).toBe(false);
+    // Nor does any page call the website closed.
+    const org = site.workspace_id;
+    expect((await person.ask(copyRequests.closedByRestore, { org })).websites).toEqual([]);
+    expect(await restoring(cloud.database, site.id).execute()).toEqual([]);
+    renameSync(join(home, 'www'), siteFolder);
+    expect(await website.wp('db query', tables)).toBe(before);
+  }, 600_000);
 
   test('sends the server nothing to run where this computer has no room for its commands', async () => {
     // Older shells write them to a file first.

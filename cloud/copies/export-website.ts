@@ -66,6 +66,8 @@ export async function exportWebsite(
     }
   }
   progress.phase = 'copying-files';
+  const there = await answerOf(byLogin({ command: 'true' }));
+  if (there.exitCode) throw new ExportFault(reasonIn(there.stderr));
   const website = await readPlaces(run, php);
   const tree = await withFile(folder, 'content', (file) =>
     readWebsite(run, php, website.places, {

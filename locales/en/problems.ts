@@ -492,6 +492,8 @@ export default {
   exportUnfinished: 'This export of the website is not finished yet.',
   exportUnreadable: 'Trellane could not read the whole website. Try again.',
   exportTooMany: 'The website has more files or folders than a copy can hold.',
+  exportNoFolder:
+    'There is no folder {folder} on the website’s server. Nothing was changed. If the website has moved, set its new folder under Connections in its settings. If it is lost, create this folder empty.',
   exportNoFiles: 'The website’s folder holds no files.',
   copyUnfinished:
     'The website backup could not finish. Existing copies were preserved. Resume when access and free space are available.',
