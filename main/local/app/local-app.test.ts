@@ -100,6 +100,21 @@ test('backups are checked with whichever build of the database it brings', async
   });
 });
 
+test.each([
+  [['php-8.4.10+0', 'php-8.2.9+1', 'php-8.2.30+0', 'php-7.4.30+6'], 'php-8.2.30+0'],
+  [['php-8.4.10+0', 'php-8.10.1+0', 'php-8.20.1+0'], 'php-8.20.1+0'],
+  [[], null],
+])('of %j copied websites run with %s', async (builds, chosen) => {
+  const app = join(home, 'Local.app');
+  const resources = join(app, 'Contents/Resources/extraResources');
+  const program = (build: string) =>
+    join(resources, 'lightning-services', build, 'bin', architecture(), 'bin/php');
+  for (const build of builds) write(program(build));
+  expect(await localPrograms(app).php()).toBeNull();
+  write(join(resources, 'bin/wp-cli/wp-cli.phar'));
+  expect(await localPrograms(app).php()).toBe(chosen && program(chosen));
+});
+
 /** A running website as Local keeps it. */
 async function runningSite() {
   const resources = join(home, 'resources');

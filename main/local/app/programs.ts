@@ -9,29 +9,38 @@ export const architecture = () => (process.arch === 'arm64' ? 'darwin-arm64' : '
 export const localResources = (localApp: string) =>
   join(localApp, 'Contents/Resources/extraResources');
 
-/** The programs that the Local app brings, by which copies are checked and shown; each only where it is installed. */
+/**
+ * The programs that the Local app brings, by which copies are checked and shown; each only where it is installed. Every version
+ * of the app brings other builds.
+ */
 export function localPrograms(localApp: string) {
   const resources = localResources(localApp);
-  const program = (service: string, name: string) =>
-    join(resources, 'lightning-services', service, 'bin', architecture(), 'bin', name);
   const wpCli = join(resources, 'bin/wp-cli/wp-cli.phar');
-  const php = program('php-8.2.29+0', 'php');
-  /** Any build restores an export; each version of the Local app brings another one. */
-  async function database() {
-    const services = await readdir(join(resources, 'lightning-services')).catch(() => []);
-    const builds = services
-      .filter((name) => name.startsWith('mysql-'))
+  /** These programs of the newest build that has them all. */
+  async function newest(service: string, ...names: string[]) {
+    const services = join(resources, 'lightning-services');
+    const builds = (await readdir(services).catch(() => []))
+      .filter((name) => name.startsWith(service))
       .sort((one, other) => other.localeCompare(one, 'en', { numeric: true }));
     for (const build of builds) {
-      const found = { server: program(build, 'mysqld'), client: program(build, 'mysql') };
-      if (await areFiles(found.server, found.client)) return found;
+      const programs = names.map((name) =>
+        join(services, build, 'bin', architecture(), 'bin', name),
+      );
+      if (await areFiles(...programs)) return programs;
     }
-    return null;
+    return [];
   }
   return {
     wpCli,
-    php: async () => ((await areFiles(php, wpCli)) ? php : null),
-    database,
+    /** Copied websites run with the version that most of them can, or else with the newest. */
+    async php() {
+      const [php] = [...(await newest('php-8.2.', 'php')), ...(await newest('php-', 'php'))];
+      return php && (await areFiles(wpCli)) ? php : null;
+    },
+    async database() {
+      const [server, client] = await newest('mysql-', 'mysqld', 'mysql');
+      return server && client ? { server, client } : null;
+    },
   };
 }
 
