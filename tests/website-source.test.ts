@@ -386,7 +386,24 @@ test('an update leaves no copy that holds work on another branch, or that can’
   const second = await ask<WebsiteSourceStatus>('status');
   if (second.bound) symlinkSync('style.css', join(second.path, 'linked.css'));
   await publish(`${Date.now()} newest`);
-  await expect(get(true)).rejects.toThrow('linked file');
+  await expect(get(true)).rejects.toThrow(/linked file.* The file is .*linked\.css\./);
+});
+
+test('an update passes by what another website has in a folder that both share', async () => {
+  const first = await get();
+  if (!first.bound) throw new Error('There is no copy.');
+  const shared = join(realpathSync(root), 'shared');
+  const [own, other] = [join(shared, 'bakery'), join(shared, 'website-source')];
+  for (const copy of [own, other]) cpSync(first.path, copy, { recursive: true });
+  const { orgId, siteId } = example;
+  await sources.rebind({ orgId, siteId }, own, new AbortController().signal, () => {});
+  gitIn(other)('remote', 'set-url', 'origin', 'https://other.example/git');
+  symlinkSync('style.css', join(other, 'linked.css'));
+  await publish(`${Date.now()} newer`);
+  expect(await get(true)).toMatchObject({
+    upToDate: true,
+    path: expect.stringContaining(`${other}-`),
+  });
 });
 
 test('the binding follows a copy of the folder that says the same, and no other', async () => {

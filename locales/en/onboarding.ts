@@ -206,6 +206,8 @@ export default {
   folder: 'Website folder',
   changeFolder: 'Change folder',
   folderDefault: 'Selected automatically for this workflow. You can choose another folder.',
+  folderRefused:
+    'The files of this website’s repository can’t be placed in the folder that you chose, so this one is used.',
   copyNotStarted: 'Choose where to work, then prepare this computer.',
   copyStop: 'Stop',
   copyCheck: 'Check of the copy and its backup',

@@ -772,6 +772,11 @@ export default {
   sourceNoDownload: 'The saved GitHub connection could not download this website source.',
   sourceFilesTooLarge:
     'This repository’s files are larger than the 512 MB working copy limit, or one file is over 32 MB. Existing files were preserved.',
+  sourceLeadsAway:
+    'The source contains a link outside its installed dependencies or copied folder.',
+  sourceSpecialFiles: 'The source copy contains linked or special files. Originals were preserved.',
+  sourceTooLargeToVerify: 'This source copy is too large to verify safely.',
+  sourceNested: 'Nested repositories must be reconciled before switching the source folder.',
   sourceHasLinks:
     'The existing website source contains a linked file or folder. Inspect it before another download; existing files were preserved.',
   sourceFileTooLarge:

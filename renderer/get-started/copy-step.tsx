@@ -65,7 +65,11 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
               {t('onboarding.changeFolder')}
             </Button>
           </div>
-          <p className="text-muted text-small">{t('onboarding.folderDefault')}</p>
+          <p className="break-words text-muted text-small">
+            {folder.refusal
+              ? `${t('onboarding.folderRefused')} ${ownedCopy(folder.refusal)}`
+              : t('onboarding.folderDefault')}
+          </p>
         </div>
       )}
       <div className="flex items-start justify-between gap-4">

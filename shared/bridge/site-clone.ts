@@ -59,5 +59,6 @@ export interface SiteCloneView {
   /** What else it lacks, in sentences. */
   gaps: readonly string[];
   ready: boolean;
-  folder?: { path: string; local: boolean; pending: boolean };
+  /** With the reason for which the one that was chosen is not used. */
+  folder?: { path: string; local: boolean; pending: boolean; refusal?: string | undefined };
 }

@@ -47,6 +47,9 @@ export class WebsiteRepositoryRequired extends SafeToolError {
   }
 }
 
+/** A website's source can't stand on this computer, or not in another folder, as long as it is as it is. */
+export class SourceUnfit extends SafeToolError {}
+
 /** The error's message where it may be shown unchanged; callers have a sentence of their own otherwise. */
 export function safeToolMessage(error: unknown): string | undefined {
   if (error instanceof SafeToolError) return error.message;

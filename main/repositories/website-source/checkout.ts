@@ -7,7 +7,7 @@ import { objectId } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage, diskIsFull, obstacleOf } from '../../../shared/errors/index.ts';
 import { move } from '../../../shared/move.ts';
 import type { Session } from '../../account/session/index.ts';
-import { SafeToolError } from '../../base/errors/index.ts';
+import { SafeToolError, SourceUnfit } from '../../base/errors/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import { withTimeLimit } from '../../base/time-limit/index.ts';
 import { gitLibrary, plainContextTree } from '../context/index.ts';
@@ -15,7 +15,7 @@ import { entriesOnDisk, incomplete, TransferFailed } from '../git-formats/index.
 import { cloneBranch } from './clone-branch.ts';
 import { noteDownloaded } from './downloaded-states.ts';
 import { existingCopy, headOf, sourceHistory } from './existing-copy.ts';
-import { safeSourcePath } from './paths.ts';
+import { safeSourcePath, unfitFor } from './paths.ts';
 import { verifyDownload } from './verify-download.ts';
 
 const MiB = 1024 * 1024;
@@ -38,8 +38,6 @@ const TOO_MANY =
   'The repository holds more than 10,000 files and folders. Existing files were preserved.';
 const FILES_TOO_LARGE =
   'This repository’s files are larger than the 512 MB working copy limit, or one file is over 32 MB. Existing files were preserved.';
-const refused = (sentence: string, path: string) =>
-  new SafeToolError(`${sentence} The file is ${path}.`);
 const INTERRUPTED =
   'The download of this website’s files was interrupted. Check the connection and try again. Existing files were preserved.';
 
@@ -91,9 +89,10 @@ export async function checkoutGitHubSource(options: CheckoutOptions): Promise<So
 
   for (const name of ['website-source', besideName(revision)]) {
     const path = join(cwd, name);
+    // Another website that shares this folder may have what it likes in its own files.
+    if ((await remoteOf(path)) !== proxyOf(options)) continue;
     const known = await existingCopy(path, revision, signal);
-    const isOwn = known && (await remoteOf(path)) === proxyOf(options);
-    if (isOwn && (await headOf(path)).branch === bound.branch)
+    if (known && (await headOf(path)).branch === bound.branch)
       return { path, ...bound, revision, ...known };
   }
   const attempt = (milliseconds: number, depth?: number) =>
@@ -198,7 +197,7 @@ async function download(
     await verifyDownload(staging, revision, depth, signal).catch(incompleteUnlessTold(signal));
     const paths = await checkTree(staging, cache, signal);
     await git.checkout({ fs, dir: staging, ref: branch, cache });
-    if ((await entriesOnDisk(staging, signal)) !== paths) throw new SafeToolError(UNSUPPORTED);
+    if ((await entriesOnDisk(staging, signal)) !== paths) throw new SourceUnfit(UNSUPPORTED);
     await plainContextTree(staging);
 
     const usual = join(cwd, 'website-source');
@@ -252,16 +251,18 @@ async function proxied(
     statusCode: answer.status,
     statusMessage: answer.statusText,
     headers: Object.fromEntries(answer.headers),
-    body: counted(answer.body, depth ? DOWNLOAD_BYTES : HISTORY_BYTES, signal),
+    body: counted(answer.body, signal, depth),
   };
 }
 
-async function* counted(body: ReadableStream<Uint8Array>, most: number, signal: AbortSignal) {
+async function* counted(body: ReadableStream<Uint8Array>, signal: AbortSignal, depth?: number) {
+  const most = depth ? DOWNLOAD_BYTES : HISTORY_BYTES;
   let bytes = 0;
   for await (const piece of body) {
     signal.throwIfAborted();
     bytes += piece.length;
-    if (bytes > most) throw new TransferFailed(TOO_LARGE);
+    // Without its history it may be small enough.
+    if (bytes > most) throw new (depth ? SourceUnfit : TransferFailed)(TOO_LARGE);
     yield piece;
   }
 }
@@ -287,15 +288,15 @@ async function checkTree(
       const name = path.normalize('NFC').toLowerCase();
       const mode = await entry?.mode();
       const isKnown = mode !== undefined && [0o40000, 0o100644, 0o100755].includes(mode);
-      if (seen.size >= MOST_PATHS) throw new SafeToolError(TOO_MANY);
-      if (seen.has(name) || !safeSourcePath(path) || !isKnown) throw refused(UNSUPPORTED, path);
+      if (seen.size >= MOST_PATHS) throw new SourceUnfit(TOO_MANY);
+      if (seen.has(name) || !safeSourcePath(path) || !isKnown) throw unfitFor(UNSUPPORTED, path);
       seen.add(name);
       if (mode === 0o40000) return undefined;
       const content = await entry?.content().catch(() => undefined);
-      if (!content) throw refused(UNSUPPORTED, path);
+      if (!content) throw unfitFor(UNSUPPORTED, path);
       bytes += content.length;
-      if (content.length > MOST_FILE_BYTES) throw refused(FILES_TOO_LARGE, path);
-      if (bytes > WORKING_COPY_BYTES) throw new SafeToolError(FILES_TOO_LARGE);
+      if (content.length > MOST_FILE_BYTES) throw unfitFor(FILES_TOO_LARGE, path);
+      if (bytes > WORKING_COPY_BYTES) throw new SourceUnfit(FILES_TOO_LARGE);
       return undefined;
     },
   });

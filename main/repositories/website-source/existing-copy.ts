@@ -5,12 +5,10 @@ import { hasCode } from '../../base/errors/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import { gitLibrary } from '../context/index.ts';
 import { gitFiles } from '../git-formats/index.ts';
-import { dependencyFolders } from './paths.ts';
+import { dependencyFolders, unfitFor } from './paths.ts';
 
-const linked = () =>
-  new Error(
-    'The existing website source contains a linked file or folder. Inspect it before another download; existing files were preserved.',
-  );
+const LINKED =
+  'The existing website source contains a linked file or folder. Inspect it before another download; existing files were preserved.';
 
 export const isInside = (root: string, path: string) => {
   const way = relative(root, path);
@@ -89,9 +87,9 @@ async function refuseLinks(
         resolve(dirname(full), await readlink(full)),
       );
       if (isInstalled(path) && isInside(root, target)) continue;
-      throw linked();
+      throw unfitFor(LINKED, full);
     }
     const { nlink } = await lstat(full);
-    if (!entry.isFile() || (nlink !== 1 && !isInstalled(path))) throw linked();
+    if (!entry.isFile() || (nlink !== 1 && !isInstalled(path))) throw unfitFor(LINKED, full);
   }
 }

@@ -2,26 +2,25 @@ import { createHash, type Hash } from 'node:crypto';
 import fs, { constants } from 'node:fs';
 import { lstat, open, readdir, readlink, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
-import { SafeToolError } from '../../base/errors/index.ts';
+import { SafeToolError, SourceUnfit } from '../../base/errors/index.ts';
 import { isFinderFile } from '../../base/files/index.ts';
 import { gitLibrary, plainContextTree } from '../context/index.ts';
 import { gitFiles, gitIndexFingerprint } from '../git-formats/index.ts';
 import { isInside } from './existing-copy.ts';
-import { dependencyFolders } from './paths.ts';
+import { dependencyFolders, unfitFor } from './paths.ts';
 
 const MOST_ENTRIES = 100_000;
 const INDEX = '/.git/index';
 
-const linkedSource = () =>
-  new SafeToolError(
-    'The source contains a link outside its installed dependencies or copied folder.',
-  );
+const LINKED = 'The source contains a link outside its installed dependencies or copied folder.';
 
 /** Two copies of a source that say the same have the same one, whatever their times and places on the disk. */
 export async function sourceFingerprint(root: string, signal: AbortSignal): Promise<string> {
   if ((await realpath(root)) !== resolve(root))
     throw new SafeToolError('Linked source folders cannot be rebound.');
-  await plainContextTree(join(root, '.git'));
+  await plainContextTree(join(root, '.git')).catch(() => {
+    throw unfitFor(LINKED, join(root, '.git'));
+  });
   const git = await gitLibrary();
   const listed = await Promise.all([
     git.listFiles({ fs: gitFiles, dir: root }),
@@ -38,12 +37,13 @@ export async function sourceFingerprint(root: string, signal: AbortSignal): Prom
     for (const name of names.sort()) {
       signal.throwIfAborted();
       if (++count > MOST_ENTRIES)
-        throw new SafeToolError('This source copy is too large to verify safely.');
+        throw new SourceUnfit('This source copy is too large to verify safely.');
       const path = `${prefix}/${name}`;
       const full = join(root, path);
       if (name === '.git' && prefix)
-        throw new SafeToolError(
+        throw unfitFor(
           'Nested repositories must be reconciled before switching the source folder.',
+          full,
         );
       const entry = await lstat(full);
       if (entry.isFile() && isFinderFile(name)) continue;
@@ -57,8 +57,9 @@ export async function sourceFingerprint(root: string, signal: AbortSignal): Prom
         add(path, 'file', bits, entry.size);
         await addContent(hash, full, entry);
       } else
-        throw new SafeToolError(
+        throw unfitFor(
           'The source copy contains linked or special files. Originals were preserved.',
+          full,
         );
     }
   }
@@ -71,7 +72,7 @@ export async function sourceFingerprint(root: string, signal: AbortSignal): Prom
       dependencyFolders(path.slice(1)).some((folder) => !tracked.has(folder));
     const real = await realpath(full).catch(() => target);
     if (!isInstalled || isAbsolute(text) || !isInside(root, target) || !isInside(root, real))
-      throw linkedSource();
+      throw unfitFor(LINKED, full);
     return text;
   }
 

@@ -1,3 +1,5 @@
+import { SourceUnfit } from '../../base/errors/index.ts';
+
 const FORBIDDEN = /[\\:<>"|?*]/;
 const DEVICE = /^(?:con|prn|aux|nul|com[0-9]|lpt[0-9])(?:\.|$)/i;
 
@@ -13,6 +15,10 @@ export const safeSourcePath = (path: string): boolean =>
         !/[. ]$/.test(part) &&
         !DEVICE.test(part),
     );
+
+/** Names the file for which a source can't stand where it is wanted. */
+export const unfitFor = (sentence: string, path: string) =>
+  new SourceUnfit(`${sentence} The file is ${path}.`);
 
 /** The folders on a path that programs fill by themselves. */
 export function dependencyFolders(path: string): string[] {

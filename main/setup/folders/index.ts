@@ -5,7 +5,12 @@ import { type DeliveryMode, deliveryMode, localRoute } from '../../../shared/clo
 import { hashOf } from '../../../shared/hash.ts';
 import type { AiSelection } from '../../../shared/runs/index.ts';
 import type { Session } from '../../account/session/index.ts';
-import { hasCode, SafeToolError, WorkflowSetupEnded } from '../../base/errors/index.ts';
+import {
+  hasCode,
+  SafeToolError,
+  SourceUnfit,
+  WorkflowSetupEnded,
+} from '../../base/errors/index.ts';
 import { atomicFile, copyWhole, standingAt } from '../../base/files/index.ts';
 import {
   chosenFolderMissing,
@@ -44,6 +49,8 @@ export interface WebsiteFolder {
   local: boolean;
   /** It was chosen, and the website's files are still elsewhere. */
   pending: boolean;
+  /** Why they can't be put into the folder that was chosen last, which therefore no longer counts. */
+  refusal?: string | undefined;
 }
 
 const choice = z.strictObject({
@@ -54,6 +61,7 @@ const choice = z.strictObject({
   /** The folder of that site, where it was picked itself: then whichever installation the setup prepares there is meant. */
   localSite: z.string().optional(),
   setup: installationSetup.optional(),
+  refusal: z.string().optional(),
 });
 type Choice = z.infer<typeof choice>;
 
@@ -165,6 +173,7 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
       (localSite && installationsIn(localSite).some((folder) => folder === current)) ||
       // An update has put newer files beside the former ones.
       (!local && isAmong(path, dirname(current ?? ''), website));
+    const pending = () => (chosen && !chosen.refusal && !isThere(chosen) ? chosen : undefined);
 
     if (action === 'choose') {
       const picked = await choose(chosen?.path ?? current);
@@ -179,20 +188,25 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
       }
     }
     if (action === 'prepare') {
-      if (chosen && !isThere(chosen)) {
-        if (local) await verify(work, chosen, selection);
-        chosen = await move(work, chosen);
+      const wanted = pending();
+      if (wanted) {
+        if (local) await verify(work, wanted, selection);
+        chosen = await move(work, wanted).catch((error) => {
+          if (error instanceof SourceUnfit) return { ...wanted, refusal: error.message };
+          throw error;
+        });
         await save(chosen);
-        current = chosen.path;
+        if (!chosen.refusal) current = chosen.path;
       } else if (!local) {
         // The website itself is copied from its server, whatever there is of its source.
         await sources.get(orgId, website.id, website.url).catch(() => {});
       }
     }
     check();
-    return chosen && !isThere(chosen)
-      ? { path: chosen.path, local, pending: true }
-      : { path: current, local, pending: false };
+    const awaited = pending();
+    return awaited
+      ? { path: awaited.path, local, pending: true }
+      : { path: current, local, pending: false, refusal: chosen?.refusal };
   };
 }
 
@@ -242,6 +256,8 @@ async function copyInto(
   isOthers: (path: string) => Promise<boolean>,
 ): Promise<string> {
   const { signal } = new AbortController();
+  // What can't be compared gets no copy: nobody would work in it.
+  const wanted = await sourceFingerprint(from, signal);
   for (let count = 1; ; count++) {
     const target = join(folder, count > 1 ? `${name}-${count}` : name);
     if (!(await standingAt(target))) {
@@ -249,9 +265,7 @@ async function copyInto(
       return target;
     }
     if (await isOthers(target)) continue;
-    const [one, other] = await Promise.all(
-      [from, target].map((path) => sourceFingerprint(path, signal).catch(() => undefined)),
-    );
-    if (one && one === other) return target;
+    const found = await sourceFingerprint(target, signal).catch(() => undefined);
+    if (found === wanted) return target;
   }
 }

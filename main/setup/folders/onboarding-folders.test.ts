@@ -5,6 +5,7 @@ import {
   readdirSync,
   realpathSync,
   renameSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -13,7 +14,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import type { Delivery, DeliveryMode } from '../../../shared/cloud/index.ts';
-import { WorkflowSetupEnded } from '../../base/errors/index.ts';
+import { SafeToolError, SourceUnfit, WorkflowSetupEnded } from '../../base/errors/index.ts';
 import type { LocalDiscovery } from '../../local/app/index.ts';
 import { signedIn } from '../../test-session.ts';
 import { createOnboardingFolders } from './index.ts';
@@ -40,6 +41,7 @@ function computer() {
     /** Where another person of this computer works. */
     others: '',
     downloads: 0,
+    noDownload: undefined as Error | undefined,
   };
   const status = () => ({ bound: true, path: state.bound }) as WebsiteSourceStatus;
   const { account } = signedIn(async () => ({
@@ -56,6 +58,7 @@ function computer() {
   }));
   const get = async () => {
     state.downloads++;
+    if (state.noDownload) throw state.noDownload;
     return status();
   };
   const handle = createOnboardingFolders({
@@ -129,6 +132,35 @@ test('two people who choose one folder have a copy each, whatever both say', asy
   cpSync(usual, state.others, { recursive: true });
   await ask('choose');
   expect(await ask('prepare')).toMatchObject({ path: `${state.others}-2`, pending: false });
+});
+
+test('a folder that the files can’t be put into is given up with the reason, and nothing else waits for it', async () => {
+  const { home, usual, state, ask } = computer();
+  const [mine, moved] = [join(home, 'mine'), join(home, 'mine/brightfen-source-10000000')];
+  state.picked = mine;
+  await ask('choose');
+  // A lost connection comes back, and the choice holds.
+  state.noDownload = new SafeToolError('The download was interrupted.');
+  await expect(ask('prepare')).rejects.toThrow('interrupted');
+  expect(await ask('status')).toMatchObject({ path: mine, pending: true });
+
+  const stays = (refusal: string) => ({ path: usual, local: false, pending: false, refusal });
+  state.noDownload = new SourceUnfit('The repository holds more than 10,000 files and folders.');
+  expect(await ask('prepare')).toEqual(stays(state.noDownload.message));
+  // From now on it is as if none had been chosen.
+  await ask('prepare');
+
+  state.noDownload = undefined;
+  symlinkSync('style.css', join(usual, 'site.css'));
+  await ask('choose');
+  const refused = stays(expect.stringContaining(`The file is ${join(usual, 'site.css')}.`));
+  expect(await ask('prepare')).toEqual(refused);
+  expect([await ask('prepare'), await ask('status')]).toEqual([refused, refused]);
+  expect(readdirSync(mine)).toEqual([]);
+
+  rmSync(join(usual, 'site.css'));
+  await ask('choose');
+  expect(await ask('prepare')).toEqual({ path: moved, local: false, pending: false });
 });
 
 test('a chosen folder whose disk is missing is named before anything is fetched', async () => {
