@@ -72,6 +72,7 @@ export const websiteAccessRoutes: Routes<typeof websiteAccessRequests> = {
     const approved = await approvedWebsites(database, run.id, asked);
     return {
       ...surroundings,
+      ...(server.isOwn && !server.doubt && { isAlone: true }),
       websites: asked.map(({ question, ...site }) => ({
         ...site,
         ...(question && !approved.includes(site.id) && { question }),

@@ -35,6 +35,8 @@ const serverConnection = z.object({ root: z.string(), php: z.string(), scope: z.
 
 /** By which an agent's commands can name the websites of a server, and what is asked before they do. */
 const surroundings = z.object({
+  /** Commands run now by the website's own login, which reaches no other one. */
+  isAlone: z.boolean().optional(),
   home: z.string(),
   begins: z.array(z.string()),
   aliases: z.string(),

@@ -51,10 +51,10 @@ export async function allowedFor(
 
   /** Commands may name the attempt's own folder. */
   const ownFolder = new RegExp(`(?<=${id}[\\\\/]+)[\\w.-]+`, 'g');
-  const keyOf = (permission: AskedPermission) => {
-    const { kind, name, live } = permission;
-    if (isPlace(permission)) return JSON.stringify([kind, name, live]);
-    return hashOf(JSON.stringify(askedPermission.parse(permission)).replace(ownFolder, ''));
+  const keysOf = (permission: AskedPermission) => {
+    const { kind, name, live, websites = [name] } = permission;
+    if (isPlace(permission)) return websites.map((one) => JSON.stringify([kind, one, live]));
+    return [hashOf(JSON.stringify(askedPermission.parse(permission)).replace(ownFolder, ''))];
   };
   const use = ({ subject }: AskedPermission) => {
     ran.push(beginningOf(subject.map(({ text }) => text).join('\n'), LONGEST));
@@ -64,23 +64,23 @@ export async function allowedFor(
 
   // On the Action's page, since an attempt had ended with the question.
   if (question?.isAllowed && question.permission) {
-    allowed.push(keyOf(question.permission));
+    allowed.push(...keysOf(question.permission));
     await save();
   }
   const left = [...allowed];
   return {
     ran,
     async holds(permission) {
-      const at = left.indexOf(keyOf(permission));
-      if (at < 0) return false;
-      if (!isPlace(permission)) left.splice(at, 1);
+      const keys = keysOf(permission);
+      if (!keys.every((key) => left.includes(key))) return false;
+      if (!isPlace(permission)) for (const key of keys) left.splice(left.indexOf(key), 1);
       await use(permission);
       return true;
     },
     async keep(permission) {
-      const key = keyOf(permission);
-      allowed.push(key);
-      if (isPlace(permission)) left.push(key);
+      const keys = keysOf(permission);
+      allowed.push(...keys);
+      if (isPlace(permission)) left.push(...keys);
       await use(permission);
     },
     async workIsDone() {

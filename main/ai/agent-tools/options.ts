@@ -6,8 +6,11 @@ import type { WebsiteWork, WorkStanding } from './website-work.ts';
 
 type WithoutActor<Action> = Action extends unknown ? Omit<Action, 'actorId'> : never;
 
-/** What an agent's request may not cover by itself, as the person is asked about it. */
-type Wanted = { detail: string } & (PermissionQuestion | { kind: 'press'; name: string });
+/** What an agent's request may not cover by itself, as the person is asked about it; `beside` others of its kind at once. */
+type Wanted = { detail: string } & (
+  | (PermissionQuestion & { beside?: readonly PermissionQuestion[] })
+  | { kind: 'press'; name: string }
+);
 
 /** The reply whose agent uses the tools. */
 export interface AgentToolOptions {

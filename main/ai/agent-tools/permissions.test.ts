@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import type { PermissionQuestion } from '../../../shared/cloud/index.ts';
 import { createPermissions } from './permissions.ts';
+import { demandYes } from './with-permission.ts';
 
 const ofRobin = {
   userId: 'robin',
@@ -39,4 +41,29 @@ test('a server is asked for once in a conversation, and once in a reply where th
   expect(permission).toHaveBeenCalledTimes(2);
   await reply('two')(server);
   expect(permission).toHaveBeenCalledTimes(3);
+});
+
+test('websites of one server are asked about together, and another server by itself', async () => {
+  let answer: 'allow' | 'deny' = 'allow';
+  const permission = vi.fn(async (_: { topic: object }) => answer);
+  const asked = () => permission.mock.calls.splice(0).map(([{ topic }]) => topic);
+  const permits = createPermissions({ permission })(ofRobin);
+  const website = (name: string) => ({ id: `work on ${name}`, kind: 'website' as const, name });
+  const server = { id: 'h', kind: 'server', name: 'Orchard' } as const;
+  const demand = (...questions: PermissionQuestion[]) => demandYes(permits, questions, 'ls');
+
+  await Promise.all([
+    demand(website('a'), server, website('b')),
+    demand(website('b'), website('c')),
+  ]);
+  expect(asked()).toEqual([
+    { provider: 'Claude', kind: 'server', name: 'Orchard' },
+    { provider: 'Claude', kind: 'website', name: 'b, c', websites: ['b', 'c'] },
+    { provider: 'Claude', kind: 'website', name: 'a' },
+  ]);
+  answer = 'deny';
+  await expect(demand(website('a'), website('d'), website('e'))).rejects.toThrow('declined');
+  await expect(demand(website('e'), website('f'))).rejects.toThrow('declined');
+  await demand(website('a'), website('b'));
+  expect(asked()).toMatchObject([{ websites: ['d', 'e'] }]);
 });

@@ -43,20 +43,24 @@ export async function withPermission<Answer>(
     } catch (error) {
       const open = questionsOf(error).filter(({ id }) => !permitted.includes(id));
       if (!open.length) throw error;
-      for (const question of open) await demandYes(permits, question, detail);
+      await demandYes(permits, open, detail);
       permitted = [...permitted, ...open.map(({ id }) => id)];
     }
 }
 
-/** Fails with what the agent is to do instead, where the person says no. */
+/** Asks about all neighbouring websites at once. Fails with what the agent is to do instead, where the person says no. */
 export async function demandYes(
   permits: AgentToolOptions['permits'],
-  question: PermissionQuestion,
+  questions: readonly PermissionQuestion[],
   detail: string,
 ) {
-  if (await permits({ ...question, detail })) return;
-  const isWholeServer = question.kind === 'server' && question.live;
-  throw new SafeToolError(isWholeServer ? DECLINED_WHOLE_SERVER : DECLINED[question.kind]);
+  const [website, ...beside] = questions.filter(({ kind }) => kind === 'website');
+  const others = questions.filter(({ kind }) => kind !== 'website');
+  for (const question of [...others, ...(website ? [{ ...website, beside }] : [])]) {
+    if (await permits({ ...question, detail })) continue;
+    const isWholeServer = question.kind === 'server' && question.live;
+    throw new SafeToolError(isWholeServer ? DECLINED_WHOLE_SERVER : DECLINED[question.kind]);
+  }
 }
 
 const questionsOf = (error: unknown): PermissionQuestion[] =>

@@ -6,7 +6,7 @@ import type {
 import { websitesNamed } from '../../../shared/named-websites/index.ts';
 
 /** Asks the person, and fails with a sentence for the agent where they say no. */
-export type AskPerson = (question: PermissionQuestion, script: string) => Promise<void>;
+export type AskPerson = (questions: readonly PermissionQuestion[], script: string) => Promise<void>;
 
 /**
  * Has a person read whose website it is before an agent's command goes to another one that the same login reaches. Only a
@@ -23,14 +23,23 @@ export function admitBesideNeighbours(
   let reading = read();
   // The first command asks again.
   reading.catch(() => {});
-  return async (script) => {
+  async function questionsBefore(text: string, isNew = false): Promise<PermissionQuestion[]> {
     const surroundings = await reading.catch(() => {
       reading = read();
       return reading;
     });
+    const questions = websitesNamed(text, surroundings).flatMap(({ question }) => question ?? []);
+    if (!questions.length || !surroundings.isAlone) return questions;
+    if (isNew) return [];
+    // The website may work by another login since.
+    reading = read();
+    return questionsBefore(text, true);
+  }
+  return async (script) => {
     const files = { shown: brought.join('\n'), text: unpacked };
-    for (const { shown, text } of [files, { shown: script, text: script }])
-      for (const { question } of websitesNamed(text, surroundings))
-        if (question) await ask(question, shown);
+    for (const { shown, text } of [files, { shown: script, text: script }]) {
+      const questions = await questionsBefore(text);
+      if (questions.length) await ask(questions, shown);
+    }
   };
 }
