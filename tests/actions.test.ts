@@ -746,6 +746,12 @@ test('a website is moved to another hosting, disabled, restored and removed', as
   await button('Move website').click();
   await page.getByText('Environment saved.').waitFor();
   await page.getByText('Not verified').waitFor();
+  // Where it lies there, only a person knows.
+  await button('Change').click();
+  await page.getByLabel('New website folder').fill('/home/studio/northtrail.example');
+  await button('Check and save').click();
+  await page.getByText('Verify this hosting’s server access first.').waitFor();
+  await button('Cancel').click();
 
   await button('Disable website').click();
   await button('Disable website').last().click();

@@ -152,7 +152,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
           <span className="break-all">
             {currentFolder || t('websites.WebsiteEnvironmentNotVerified')}
           </span>{' '}
-          {mayChangeFolder && currentFolder && folder === undefined && (
+          {mayChangeFolder && folder === undefined && (
             <Button
               variant="link"
               size="sm"
