@@ -13,23 +13,49 @@ function Reader() {
 }
 afterEach(() => {
   vi.useRealTimers();
+  localStorage.clear();
   Object.assign(window, { trellane: undefined });
 });
 
-test('a tool that never answers hides the other one for a moment only', async () => {
+const SECONDS = 1000;
+
+/** After how many seconds each tool tells of itself, which of them works, and when the window goes by it. */
+test.each([
+  ['one that works does not wait long for the other', 0, 600, ['claude-code'], 4],
+  ['a slow one is waited for where no other works', 0, 12, ['codex'], 12],
+  ['so it is where both are slow', 11, 12, ['codex'], 12],
+  ['that none works is known at once', 0, 1, [], 1],
+])('%s', async (_, claude, codex, working, knownAfter) => {
   vi.useFakeTimers();
+  const after = { 'claude-code': claude, codex };
+  const providers = async (id: keyof typeof after) => {
+    await new Promise((resolve) => setTimeout(resolve, after[id] * SECONDS));
+    return [{ id, name: id, connected: working.includes(id), models: [{ id: 'model' }] }];
+  };
+  Object.assign(window, { trellane: { providers } });
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Reader />));
+  const pass = (time: number) => act(() => vi.advanceTimersByTimeAsync(time));
+  void ai?.refreshProvider();
+  await pass(knownAfter * SECONDS - 1);
+  expect(ai?.isKnown).toBe(false);
+  await pass(1);
+  expect(ai).toMatchObject({ isKnown: true, isAwaited: false });
+  expect(ai?.selection?.provider).toBe(working[0]);
+  act(() => root.unmount());
+});
+
+test('nobody is told to connect the tool that they chose before it has told of itself', async () => {
+  vi.useFakeTimers();
+  localStorage.setItem('trellane-ai-selection', '{"provider":"codex","model":"model"}');
   const claude = { id: 'claude-code', name: 'Claude', connected: true, models: [{ id: 'sonnet' }] };
   const providers = (id: string) =>
     id === 'codex' ? new Promise(() => {}) : Promise.resolve([claude]);
   Object.assign(window, { trellane: { providers } });
   const root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Reader />));
-  await act(async () => {
-    ai?.refreshProvider();
-    await vi.advanceTimersByTimeAsync(1_000);
-  });
-  expect(ai).toMatchObject({ isKnown: false, selection: { provider: 'claude-code' } });
-  await act(() => vi.advanceTimersByTimeAsync(4_000));
-  expect(ai?.isKnown).toBe(true);
+  void ai?.refreshProvider();
+  await act(() => vi.advanceTimersByTimeAsync(5 * SECONDS));
+  expect(ai).toMatchObject({ isKnown: true, isAwaited: true });
   act(() => root.unmount());
 });

@@ -30,8 +30,10 @@ type Navigation = { route: Route; navigate: Navigate };
 /** The AI tools of this computer, and the one that the person works with. */
 export type Ai = {
   providers: readonly ProviderStatus[];
-  /** False until the computer has told of them for the first time. */
+  /** False until the computer has told of one that works, or of all. */
   isKnown: boolean;
+  /** It has not told yet of the one that the person works with. */
+  isAwaited: boolean;
   selection: AiSelection | undefined;
   selectModel: (selection: AiSelection) => void;
   /** Reads the state of one tool, or of all. */

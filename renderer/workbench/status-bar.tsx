@@ -7,13 +7,13 @@ import { useAi, useStore, useWindowState } from '../window/index.ts';
 
 export function StatusBar({ onSettings }: { onSettings: () => void }) {
   const t = useT();
-  const { providers, selection, isKnown } = useAi();
+  const { providers, selection, isKnown, isAwaited } = useAi();
   const busy = useWindowState((state) => state.busy);
   const { isAway } = useStore(service);
   const connected = providers.find((tool) => tool.id === selection?.provider && tool.connected);
   return (
     <footer className="status-bar">
-      {isKnown && thisComputer().runsAi && (
+      {isKnown && !isAwaited && thisComputer().runsAi && (
         <button type="button" onClick={onSettings}>
           <span className={classes('status-dot', connected && 'bg-ok')} />
           <span className="truncate">
