@@ -57,11 +57,12 @@ export function useProviders(): Ai {
 
   return useMemo(() => {
     const selection = saved ?? defaultSelection(providers);
+    const haveAllTold = told.length === PROVIDERS.length;
     return {
       providers,
       // One that works is enough to go on with. That there is none is known once all have told.
-      isKnown: told.length === PROVIDERS.length || (isLate && providers.some(canWrite)),
-      isAwaited: selection !== undefined && !told.includes(selection.provider),
+      isKnown: haveAllTold || (isLate && providers.some(canWrite)),
+      isAwaited: selection ? !told.includes(selection.provider) : !haveAllTold,
       selection,
       selectModel(chosen: AiSelection) {
         setSaved(chosen);

@@ -7,7 +7,7 @@ import { LeftCommands } from '../running-work/index.tsx';
 import { SetAsideTexts } from '../set-aside/index.tsx';
 import { thisComputer } from '../this-computer/index.ts';
 import { websiteChatNote } from '../websites/index.ts';
-import { useStore, useWindowState } from '../window/index.ts';
+import { useAi, useStore, useWindowState } from '../window/index.ts';
 import { ActionNotices } from './action-notices/index.tsx';
 import { ComposerForm } from './composer/composer-form.tsx';
 import { QueuedMessages } from './composer/queued-messages.tsx';
@@ -207,6 +207,8 @@ function Welcome({ chat, initialDraft }: ChatPanelProps) {
 
 function NotEnabled({ hasTaskChanges }: { hasTaskChanges: boolean | undefined }) {
   const t = useT();
+  const { isAwaited } = useAi();
+  if (isAwaited && !hasTaskChanges) return null;
   const reason = hasTaskChanges
     ? 'chat.ChatPanelSaveOrDiscardYourTaskChanges'
     : window.trellane

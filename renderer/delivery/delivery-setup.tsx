@@ -25,7 +25,7 @@ export function DeliverySetup({
   showsConversation = true,
 }: DeliverySetupProps) {
   const t = useT();
-  const { selection } = useAi();
+  const { selection, isAwaited } = useAi();
   const shows = useStepChats() !== undefined || showsConversation;
   const { active, control } = delivery;
   const { view, setup, isPending, isBusy, isAvailable, failure } = control;
@@ -54,7 +54,7 @@ export function DeliverySetup({
   return (
     <div className="flex flex-col items-start gap-3 [&>*]:max-w-full">
       <Failure text={failure} />
-      {!selection && isAvailable && (
+      {!selection && !isAwaited && isAvailable && (
         <WithAi>
           <p role="status">{t('actions.WorkflowSetupChatConnectYourAIAndChooseA')}</p>
         </WithAi>

@@ -52,7 +52,11 @@ export function SetupWizard() {
   /** Why it is not known how far the website has come. */
   const [unread, setUnread] = useState('');
 
-  const { step } = session;
+  const isAiConnected = !thisComputer().runsAi || ai.providers.some(canWrite);
+  const hasGitHub = connection?.connected ?? false;
+  const lacksAccount = ai.isKnown && connection !== null && !(isAiConnected && hasGitHub);
+  // Whoever has lost an account on the way connects it again, and is back where they were.
+  const step = lacksAccount && !isAccountStep(session.step) ? 'ai' : session.step;
   const hosting = data.hosting.find(({ id }) => id === session.hostingId);
   const site = data.sites.find(
     ({ id, hosting_id }) => id === session.siteId && hosting_id === hosting?.id,
@@ -69,10 +73,9 @@ export function SetupWizard() {
   useMovedChats(setupChats, scope, { hosting, isHostingReady, isWebsiteReady });
 
   const website = told?.siteId === site?.id ? told : undefined;
-  const hasGitHub = connection?.connected ?? false;
   const { progress, hidden } = progressOf({
     step,
-    isAiConnected: !thisComputer().runsAi || ai.providers.some(canWrite),
+    isAiConnected,
     hasGitHub,
     isHostingReady,
     isWebsiteReady,

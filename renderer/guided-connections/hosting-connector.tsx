@@ -28,7 +28,7 @@ export function HostingConnector(props: HostingConnectorProps) {
   const { hostingId, provider, busy, inChat = false, onConnectChat } = props;
   useT();
   const isLedByChat = providerOf(provider).connects === 'conversation';
-  const { selection } = useAi();
+  const { selection, isAwaited } = useAi();
   const { state, start } = useHostingRun(hostingId);
   const [error, setError] = useState({ runId: '', message: '' });
   const saved = useInventory(hostingId, provider);
@@ -66,7 +66,7 @@ export function HostingConnector(props: HostingConnectorProps) {
       {!window.trellane && (
         <p className="text-muted">{t('websites.HostingConnectorOpenTheUpdatedDesktopAppTo')}</p>
       )}
-      {!selection && (
+      {!selection && !isAwaited && (
         <p className="text-muted">{t('websites.HostingConnectorConnectAndSelectYourAIIn')}</p>
       )}
       <Failure text={isShown ? error.message : ''} />

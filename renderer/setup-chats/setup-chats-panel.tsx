@@ -16,15 +16,18 @@ export function SetupChats({ chats, children }: { chats: Chats; children: ReactN
     <StepChatContext value={panel ? chats.stepChats : undefined}>
       {children}
       {panel?.target &&
-        createPortal(<SetupChatsPanel {...chats} isBrief={panel.isBrief} />, panel.target)}
+        createPortal(
+          <SetupChatsPanel {...chats} isFolded={chats.isFolded || panel.isBrief} />,
+          panel.target,
+        )}
     </StepChatContext>
   );
 }
 
-type SetupChatsPanelProps = Pick<Chats, 'listed' | 'selected' | 'show'> & { isBrief: boolean };
+type SetupChatsPanelProps = Pick<Chats, 'listed' | 'selected' | 'isFolded' | 'show' | 'fold'>;
 
-/** The conversations of the setup's steps, one of them open; where that has no room, it works on out of sight. */
-function SetupChatsPanel({ listed, selected, show, isBrief }: SetupChatsPanelProps) {
+/** The conversations of the setup's steps, one of them open; folded, it works on out of sight. */
+function SetupChatsPanel({ listed, selected, isFolded, show, fold }: SetupChatsPanelProps) {
   const t = useT();
   const { data } = useWorkspace();
   const own = useId();
@@ -33,7 +36,7 @@ function SetupChatsPanel({ listed, selected, show, isBrief }: SetupChatsPanelPro
     <ul aria-label={t('onboarding.SetupChatsList')} className="flex h-full flex-col">
       {listed.map(({ step, chatId }) => {
         const isSelected = chatId === selected;
-        const isOpen = isSelected && !isBrief;
+        const isOpen = isSelected && !isFolded;
         const label = t(`onboarding.${step}_label`);
         const title = data.chats.find(({ id }) => id === chatId)?.title;
         const Icon = isOpen ? ChevronDown : ChevronRight;
@@ -45,7 +48,7 @@ function SetupChatsPanel({ listed, selected, show, isBrief }: SetupChatsPanelPro
               aria-expanded={isOpen}
               title={title === label ? undefined : title}
               className="flex h-9 w-full items-center gap-2 px-4 text-strong hover:bg-hover"
-              onClick={() => isOpen || show(chatId)}
+              onClick={() => (isOpen ? fold(chatId) : show(chatId))}
             >
               <Icon className="size-4 text-muted" />
               {label}

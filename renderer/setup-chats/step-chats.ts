@@ -14,7 +14,8 @@ export type SetupChatStep = (typeof SETUP_CHAT_STEPS)[number];
 type StepChats = {
   /** The step has this conversation now. A new one is shown at once. */
   report: (step: SetupChatStep, chatId: string) => void;
-  show: (chatId: string) => void;
+  /** Where there is little room, one that nobody has asked for is only named. */
+  show: (chatId: string, isAskedFor?: boolean) => void;
 };
 
 /** Only where the steps' conversations have a list of their own beside the page. */

@@ -18,11 +18,11 @@ interface Scope {
 export function useSetupChats({ hostingId, siteId }: Scope, step: string) {
   const { id: userId } = usePerson();
   const { orgId, data } = useWorkspace();
-  const reveal = useContext(SetupPanelContext)?.reveal;
+  const { reveal, fold: foldPanel } = useContext(SetupPanelContext) ?? {};
   const key = setupChatsKey(userId, orgId);
   const [saved, setSaved] = useState(() => readSetupChats(localStorage.getItem(key)));
   /** Counts for the step on which it was chosen. */
-  const [picked, setPicked] = useState<{ chatId: string; step: string }>();
+  const [picked, setPicked] = useState<{ chatId: string; step: string; isFolded?: boolean }>();
   useEffect(() => {
     try {
       localStorage.setItem(key, JSON.stringify(saved));
@@ -41,12 +41,16 @@ export function useSetupChats({ hostingId, siteId }: Scope, step: string) {
       : (listed.find((chat) => chat.step === step) ?? listed.at(-1))?.chatId;
 
   const show = useCallback(
-    (chatId: string) => {
+    (chatId: string, isAskedFor = true) => {
       setPicked({ chatId, step });
-      reveal?.(true);
+      reveal?.(isAskedFor);
     },
     [step, reveal],
   );
+  const fold = (chatId: string) => {
+    if (foldPanel) foldPanel();
+    else setPicked({ chatId, step, isFolded: true });
+  };
   const report = useCallback(
     (ofStep: SetupChatStep, chatId: string) => {
       if (!hostingId) return;
@@ -63,7 +67,9 @@ export function useSetupChats({ hostingId, siteId }: Scope, step: string) {
     setSaved,
     listed,
     selected,
+    isFolded: picked?.step === step && picked.isFolded === true,
     show,
+    fold,
     stepChats: useMemo(() => ({ report, show }), [report, show]),
   };
 }

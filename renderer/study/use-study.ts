@@ -73,8 +73,8 @@ export function useStudy(site: Website, isSetup: boolean) {
     if (chatId) report?.('study', chatId);
   }, [report, chatId]);
 
-  function show({ chatId: id, title }: Conversation) {
-    if (stepChats) stepChats.show(id);
+  function show({ chatId: id, title }: Conversation, isAskedFor = true) {
+    if (stepChats) stepChats.show(id, isAskedFor);
     else openChat(orgId, { id, title, site_id: site.id, user_id: userId, created_at: '' });
   }
 
@@ -102,7 +102,7 @@ export function useStudy(site: Website, isSetup: boolean) {
           setConversation(begun);
           await store.refresh({ silent: true });
           // Whoever has gone elsewhere meanwhile stays there.
-          if (isShown.current) show(begun);
+          if (isShown.current) show(begun, false);
         } catch (reason) {
           throw new Error(studyStartError(reason, data.sites, site.id));
         }

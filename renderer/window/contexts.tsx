@@ -32,7 +32,7 @@ export type Ai = {
   providers: readonly ProviderStatus[];
   /** False until the computer has told of one that works, or of all. */
   isKnown: boolean;
-  /** It has not told yet of the one that the person works with. */
+  /** It has not told yet whether the person can work with theirs: nobody is asked to connect it meanwhile. */
   isAwaited: boolean;
   selection: AiSelection | undefined;
   selectModel: (selection: AiSelection) => void;

@@ -28,6 +28,8 @@ export type SetupPanel = {
   /** It has no room for a conversation until somebody asks for one. */
   isBrief: boolean;
   reveal: (isAskedFor: boolean) => void;
+  /** Only where a conversation there takes room from the page. */
+  fold: (() => void) | undefined;
 };
 
 /** Only on the Get started pages. */

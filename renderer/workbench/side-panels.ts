@@ -46,6 +46,9 @@ export class SidePanels {
     focusToggle('context');
   };
 
+  /** Leaves the list of what is in it. */
+  foldRightDrawer = () => this.workbench.change({ rightDrawer: 'brief' });
+
   toggleLeft = () => {
     if (this.workbench.around.size !== 'narrow') return this.togglePanel('navigation');
     this.setLeftDrawer(!this.workbench.getState().leftDrawer);

@@ -184,6 +184,7 @@ export function Workbench({ websiteRequest, onNewWorkspace, onSignOut, children 
                       target: side.rightDrawer ? drawerHost : panelHost,
                       isBrief: side.rightDrawer === 'brief',
                       reveal: workbench.side.revealRight,
+                      fold: side.rightDrawer ? workbench.side.foldRightDrawer : undefined,
                     }}
                   >
                     <SelectedWebsiteContext

@@ -1,0 +1,121 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { EXAMPLE_ACCOUNT, placeExampleRepositories } from '../cloud/seed/index.ts';
+import { signInCookie } from '../cloud/test-cloud.ts';
+import { chatRequests } from '../shared/cloud/index.ts';
+import { type Example, startExample } from './support/window.ts';
+
+let example: Example;
+let chatId: string;
+/** Its changes go live directly, so that only its Study is left to do. */
+const target = { mode: 'production', stagingSiteId: null, instructions: '' } as const;
+
+beforeAll(async () => {
+  example = await startExample();
+  const { cloud } = example;
+  await placeExampleRepositories(cloud);
+  const site = await cloud.database
+    .selectFrom('websites')
+    .select(['id', 'workspace_id'])
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  const route = { delivery: JSON.stringify(target), delivery_revision: 1 };
+  await cloud.database
+    .insertInto('workflow_settings')
+    .values({ site_id: site.id, ...route })
+    .onConflict((known) => known.column('site_id').doUpdateSet(route))
+    .execute();
+  const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const body = { title: 'What there is', siteId: site.id };
+  chatId = (await person.ask(chatRequests.create, { org: site.workspace_id, body })).id;
+});
+afterAll(() => example?.close());
+
+interface Faked {
+  trellane: Record<string, () => Promise<object | object[]>>;
+  /** What the AI tool says of itself, after a while. */
+  aiTool: { connected: boolean; isSlow: boolean };
+}
+
+/** A window at the last step, on a computer that keeps no copies. */
+async function atStudy(width: number) {
+  const { page } = await example.open({ size: { width, height: 800 } });
+  await page.clock.install();
+  await page.addInitScript(
+    ({ chatId, target }) => {
+      const faked = window as never as Faked;
+      const { trellane } = faked;
+      const { thisComputer, providers } = trellane;
+      faked.aiTool = { connected: true, isSlow: localStorage.getItem('slow') !== null };
+      const setup = { id: chatId, revision: 1, state: 'active', owned: true, chatId: null, target };
+      let study: object | null = null;
+      Object.assign(trellane, {
+        thisComputer: async () => ({ ...(await thisComputer?.()), keepsCopies: false }),
+        workflowSetup: async () => ({ setup, running: false, recommendation: null }),
+        async providers() {
+          while (faked.aiTool.isSlow) await new Promise(requestAnimationFrame);
+          const { connected } = faked.aiTool;
+          const tools = (await providers?.()) ?? [];
+          return (tools as object[]).map((tool) => ({ ...tool, connected }));
+        },
+      });
+      Object.assign(window, {
+        trellaneStudy: {
+          start: async () => (study = { chatId, title: 'What there is', running: true }),
+          status: async () => study,
+        },
+      });
+    },
+    { chatId, target },
+  );
+  await page.reload();
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  await press('Harbor Bakery');
+  await press('Get started');
+  for (const step of ['Set up a website', 'Continue', 'Continue', 'Continue']) await press(step);
+  const heading = page.getByRole('heading', { name: 'Learn how your website works' });
+  await heading.waitFor();
+  return { page, press, heading };
+}
+
+test('a Study that begins in a narrow window leaves its page to read, and its chat can be folded', async () => {
+  const { page, press } = await atStudy(1100);
+  const chats = page.getByRole('region', { name: 'Setup chats' });
+  const height = async () => (await chats.boundingBox())?.height;
+  await press('Study website');
+  await chats.getByRole('button', { name: 'Study' }).waitFor();
+  await page.getByRole('button', { name: 'Stop study' }).waitFor();
+  expect(await height()).toBeLessThan(160);
+  expect(await chats.locator(':focus').count()).toBe(0);
+
+  await press('Open Study chat');
+  await expect.poll(height).toBeGreaterThan(300);
+  await chats.getByRole('button', { name: 'Study' }).click();
+  await expect.poll(height).toBeLessThan(160);
+
+  await page.setViewportSize({ width: 1400, height: 800 });
+  await press('Open Study chat');
+  const panel = page.getByRole('complementary', { name: 'Setup chats' });
+  const message = panel.getByLabel('Message Trellane');
+  await message.waitFor();
+  await panel.getByRole('button', { name: 'Study' }).click();
+  await message.waitFor({ state: 'hidden' });
+});
+
+test('Get started keeps its step while an AI tool is slow to start, and where it has to be connected anew', async () => {
+  const { page, heading } = await atStudy(1240);
+  await page.evaluate(() => localStorage.setItem('slow', ''));
+  await page.reload();
+  await page.getByText('Checking saved connections…').waitFor();
+  await page.clock.fastForward(9000);
+  await heading.waitFor();
+  expect(await page.getByText(/Connect your/).count()).toBe(0);
+
+  const tellTool = (aiTool: Faked['aiTool']) =>
+    page.evaluate((said) => Object.assign(window, { aiTool: said }), aiTool);
+  await tellTool({ connected: false, isSlow: false });
+  const accounts = page.getByRole('heading', { name: 'Connect your accounts' });
+  await accounts.waitFor();
+  await tellTool({ connected: true, isSlow: false });
+  await page.getByRole('group', { name: 'Claude' }).getByRole('button').click();
+  await heading.waitFor();
+});
