@@ -98,12 +98,13 @@ test('whoever begins in the app is back in it after signing up in a browser with
   await page.getByLabel('Password', { exact: true }).fill(PASSWORD);
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Resend verification email' }).waitFor();
-  // The mail's link opens in another tab, and the person comes back to this one.
+  // The mail's link opens in another tab, from which the app can be opened as well as from this one.
   const mail = await context.newPage();
   await mail.goto(/https?:\S+/.exec(cloud.mails.at(-1)?.text ?? '')?.[0] ?? '');
   await press(page, 'I’ve verified my email');
-  const transfer = answerTo(page, SIGN_IN_PATHS.transfer);
-  await press(page, 'Get started');
+  await page.getByRole('button', { name: 'Get started', disabled: false }).waitFor();
+  const transfer = answerTo(mail, SIGN_IN_PATHS.transfer);
+  await press(mail, 'Get started');
   await app.openLink((await transfer).link);
   await window.getByText('Noor Haddad').first().waitFor();
   await firefox.close();

@@ -1,4 +1,5 @@
-import { desktopTransfer, SIGN_IN_PATHS } from '../../shared/cloud/index.ts';
+import { desktopSignIn, desktopTransfer, SIGN_IN_PATHS } from '../../shared/cloud/index.ts';
+import { pageQuery } from './address.ts';
 
 /** A refused request of the sign-in service. */
 export class SignInError extends Error {
@@ -9,8 +10,13 @@ export class SignInError extends Error {
   }
 }
 
-const SET_UP = '/onboarding';
 export const ACCOUNT_EXISTS = 'USER_ALREADY_EXISTS_USE_ANOTHER_EMAIL';
+
+/** Where the link leads that proves a new account's address: to its set-up, and on into the app that waits for the person. */
+function setUpAddress() {
+  const waiting = desktopSignIn.safeParse(pageQuery());
+  return waiting.success ? `/onboarding?${new URLSearchParams(waiting.data)}` : '/onboarding';
+}
 
 /** On success the browser holds the session. */
 export const signIn = (email: string, password: string) =>
@@ -23,13 +29,12 @@ export const signUp = (
 ) =>
   post(
     SIGN_IN_PATHS.signUp,
-    { ...account, callbackURL: SET_UP },
+    { ...account, callbackURL: setUpAddress() },
     { 'x-trellane-invite': invitation },
   );
 
-/** The link that proves a new account's address leads to the account's set-up. */
 export const sendVerificationMail = (email: string) =>
-  post(SIGN_IN_PATHS.verificationMail, { email, callbackURL: SET_UP });
+  post(SIGN_IN_PATHS.verificationMail, { email, callbackURL: setUpAddress() });
 
 const LINK_USED = 'INVALID_TOKEN';
 
