@@ -86,13 +86,7 @@ test('two websites of one account that come back at once get no files of each ot
   expect(shop.comesBack()).toBe(0);
   expect(shop.page()).toBe('shop');
 
-  // Nor is one compared with the other's backup, whose receipt arrives right after its own.
-  shop.set(COMPARE);
-  writeFileSync(
-    join(home, 'between'),
-    `[ ! -f arrived ] || bash shop.sh </dev/null >shop.log 2>&1; touch arrived; exec sh -c "$1"`,
-  );
-  bakery.set(withValues(COMPARE, { server: `"sh ${home}/between"` }));
+  bakery.set(COMPARE);
   expect(bakery.changes()).toBe('0 files differ.\n');
   writeFileSync(join(home, 'bakery/index.php'), 'changed');
   writeFileSync(join(home, 'bakery/order.pdf'), 'its only copy');
@@ -693,6 +687,46 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
       /At work on this website: .+ in a terminal\..*not enough room.*may not replace .*\/index\.php\..*\/fixed\.php\.\nNothing was changed\.$/s,
     );
   });
+
+  test('names the orders that would be lost, whatever keeps the website from opening', async () => {
+    const written = (type: string, count: number) =>
+      `INSERT INTO wp_posts (post_type, post_title, post_modified_gmt, post_content, post_excerpt, to_ping, pinged, post_content_filtered) SELECT '${type}', 'Rolls', UTC_TIMESTAMP(), '', '', '', '', '' FROM seq_1_to_${count};`;
+    // Newer shops have a table for their orders, and in each one’s former place what stands for it.
+    await website.wp(
+      'db query',
+      `${written('product', 260)} ${written('shop_order', 15)} ${written('shop_order_placehold', 2)}
+CREATE TABLE wp_wc_orders (id INT, status VARCHAR(20), currency VARCHAR(10), type VARCHAR(20), total_amount DECIMAL(26,8), date_updated_gmt DATETIME);
+INSERT INTO wp_wc_orders SELECT ID, 'wc-processing', 'EUR', 'shop_order', 24.5, UTC_TIMESTAMP() FROM wp_posts WHERE post_type = 'shop_order_placehold';`,
+    );
+    await done(website.run('cp -a ../wp-config.php ../kept-config; mkdir ../gone'));
+    const lost = async (to = '.') => (await website.runHere(COMPARE, { to })).output;
+    for (const [damage, repair] of [
+      ['true', 'true'],
+      ["sed -i '0,/;/s///' ../wp-config.php", 'cp -a ../kept-config ../wp-config.php'],
+      ['mv wp-includes ../gone', 'mv ../gone/* .'],
+      [
+        'rm ../wp-config.php; mv * ../gone',
+        'mv ../gone/* .; cp -a ../kept-config ../wp-config.php',
+      ],
+    ] as const) {
+      await done(website.run(damage));
+      const output = await lost();
+      await done(website.run(repair));
+      expect(output).toMatch(/^17 of the kind shop_order .*\n260 of the kind product /m);
+      expect(output.match(/^now: {2}shop_order \d+ “(Rolls|24\.50 EUR)”$/gm)).toHaveLength(17);
+      expect(output).toMatch(/^\d+ more are not named here\.$/m);
+    }
+    // Another website would be told what the live one has.
+    await done(website.run('mkdir ../staging; echo "<?php broken" >../staging/wp-config.php'));
+    const output = await lost('../staging');
+    expect(output).toContain('Nobody could read the database');
+    expect(output).not.toContain('shop_order');
+    await done(website.run('rm -r ../staging ../gone ../kept-config'));
+    await website.wp(
+      'db query',
+      "DROP TABLE wp_wc_orders; DELETE FROM wp_posts WHERE post_title = 'Rolls'",
+    );
+  }, 600_000);
 
   test('changes nothing where the website’s folder has another name by now', async () => {
     const { siteFolder, home, cloud, person, site } = website;

@@ -17,3 +17,8 @@ own_wordpress() {
     [ ! -f "$place/wp-load.php" ] || { echo "$place"; return; }
   done < <(held_websites "$1")
 }
+
+# Whether the website in $to has settings here: those of one above are found, too.
+has_settings() {
+  case $(own_settings) in "") return 1 ;; "$to"/*) ;; *) [ -f wp-load.php ] ;; esac
+}

@@ -4,10 +4,6 @@ is_elsewhere() { [ "$is_own" = no ]; }
 
 # Of this website as it is now. COMMAND
 now() { (cd "$wordpress" && has_settings && "$@") 2>/dev/null; }
-# Those of a website above this folder are found here, too.
-has_settings() {
-  case $(own_settings) in "") return 1 ;; "$to"/*) ;; *) [ -f wp-load.php ] ;; esac
-}
 
 # Trellane knows whose backup it is, or the person says it. Nothing here tells a website that has got another one’s settings
 # from that one, or one that has moved from a copy of it.
