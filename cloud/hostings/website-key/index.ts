@@ -173,9 +173,13 @@ export async function verifyKey(
 /** For a website that leaves its place: its former server is tidied in the background, once nothing runs there. */
 export async function keyToWithdraw(services: Services, siteId: string): Promise<() => void> {
   const login = (await savedKey(services, siteId))?.login;
-  const place =
-    login && (await placeOf(services, siteId, { evenDisabled: true }).catch(() => undefined));
-  if (!place) return () => {};
+  if (!login) return () => {};
+  const place = await placeOf(services, siteId, { evenDisabled: true }).catch(() => undefined);
+  if (!place)
+    return () =>
+      console.error(
+        `The server of website ${siteId} lets nobody in who could remove its key for ${login.username}: ${login.publicKey}`,
+      );
   const running = await commandsOn(services.database, siteId);
   return () =>
     void leaveKey(services, { place, login }, running).catch((error) =>
