@@ -91,7 +91,7 @@ export async function filesOnWebsite(
   const signal = AbortSignal.timeout(limit);
   async function tell(script: string, about: readonly string[], rest = '') {
     const argument = quoted(Buffer.from(JSON.stringify(about)).toString('base64'));
-    const command = `${OWN_WEBSITE}\n${quoted(server?.php || 'php')} -r ${quoted(script)} -- ${argument} ${rest}`;
+    const command = `${OWN_WEBSITE}\nphp -r ${quoted(script)} -- ${argument} ${rest}`;
     const order = { command: byOwner(command), signal, mostBytes: MOST_BYTES };
     const answer = server && (await services.servers.run(server, order).catch(() => undefined));
     return parsedJson(answer?.stdout ?? '');

@@ -93,7 +93,7 @@ const run: Run = async ({ command, input, limit }) => {
 const exported = (
   progress: Progress = { filesCopied: 0, bytesCopied: 0 },
   leavesOutUnread = true,
-) => exportWebsite(run, { folder, php: '', progress, leavesOutUnread });
+) => exportWebsite(run, { folder, progress, leavesOutUnread });
 
 describe.skipIf(process.platform === 'win32')('an export', () => {
   test('of a network with very many tables keeps nobody waiting', async () => {

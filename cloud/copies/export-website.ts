@@ -11,6 +11,8 @@ import {
 import {
   answerOf,
   byOwner,
+  DEMAND_WP_CLI,
+  NO_WP_CLI,
   quoted,
   type RunningCommand,
   reasonIn,
@@ -19,7 +21,6 @@ import { ExportFault } from './fault.ts';
 import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
 import { type Run, unreadable } from './website-files.ts';
 import { readPlaces, readWebsite } from './website-places.ts';
-import { wpCli } from './wp-cli.ts';
 
 export type Progress = Pick<
   CopyExport,
@@ -38,7 +39,6 @@ async function demandRoom(folder: string) {
 
 interface ExportOrder {
   folder: string;
-  php: string;
   progress: Progress;
   /** Where that is not wanted, it ends with the first of them. */
   leavesOutUnread: boolean;
@@ -47,7 +47,7 @@ interface ExportOrder {
 /** Takes over a website's files, then its database, into a folder of the service. */
 export async function exportWebsite(
   byLogin: Run,
-  { folder, php, progress, leavesOutUnread }: ExportOrder,
+  { folder, progress, leavesOutUnread }: ExportOrder,
 ): Promise<Omit<CopyManifest, 'jobId' | 'binding'>> {
   // WP-CLI runs what people with this website alone have put there, and links of theirs lead to others.
   const run: Run = ({ command, ...more }) => byLogin({ command: byOwner(command), ...more });
@@ -68,9 +68,9 @@ export async function exportWebsite(
   progress.phase = 'copying-files';
   const there = await answerOf(byLogin({ command: 'true' }));
   if (there.exitCode) throw new ExportFault(reasonIn(there.stderr));
-  const website = await readPlaces(run, php);
+  const website = await readPlaces(run);
   const tree = await withFile(folder, 'content', (file) =>
-    readWebsite(run, php, website.places, {
+    readWebsite(run, website.places, {
       onMeasured: (size) => Object.assign(progress, size),
       async store(content) {
         if (Buffer.isBuffer(content)) await count(content.length);
@@ -90,14 +90,14 @@ export async function exportWebsite(
   progress.phase = 'exporting-database';
   const capturedAt = new Date().toISOString();
   await answerOf(byLogin({ command: TIDY_REPLACED }));
-  const others = await readOtherTables(run, php);
-  const before = await readTables(run, php);
+  const others = await readOtherTables(run);
+  const before = await readTables(run);
   const database = await withFile(folder, 'database.sql', (file) =>
-    readDatabase(run, exportCommand(php, others), (content) => file.add(counted(content))),
+    readDatabase(run, exportCommand(others), (content) => file.add(counted(content))),
   );
-  const after = await readTables(run, php);
-  const unreadRoutines = await readUnreadRoutines(run, php);
-  const address = await readAddress(run, php);
+  const after = await readTables(run);
+  const unreadRoutines = await readUnreadRoutines(run);
+  const address = await readAddress(run);
   // What came or went meanwhile may be in the export or not.
   // A network of websites has tens of thousands of tables.
   const [still, foreign] = [new Set(after), new Set(others)];
@@ -122,7 +122,7 @@ export async function exportWebsite(
  * The export has to be whole before it is read, so it lies on the server for a moment: where no web server looks, and
  * readable by the account alone. One that a power cut has left behind is removed by the next.
  */
-const exportCommand = (php: string, others: readonly string[]) => `umask 077
+const exportCommand = (others: readonly string[]) => `umask 077
 here=$(pwd -P) place=$HOME
 case "$place/" in "$here/"*) place=;; esac
 [ -w "$place" ] || place=\${TMPDIR:-/tmp}
@@ -130,7 +130,6 @@ find "$place" -maxdepth 1 -name '.trellane-export.*' -mmin +1440 -exec rm -rf {}
 folder=$(mktemp -d "$place/.trellane-export.XXXXXX") || exit
 trap 'rm -rf "$folder"' EXIT
 trap 'exit 1' HUP INT TERM PIPE
-${wpCli(php)}
 ${EXPORT_OPTIONS}
 # shellcheck disable=SC2086 # They are several words.
 wp db export "$folder/database.sql" --single-transaction $options ${others.length ? quoted(`--exclude_tables=${others}`) : ''} >&2 && cat "$folder/database.sql"`;
@@ -147,31 +146,31 @@ async function readDatabase(
 }
 
 /** The second way needs no client of the database, and the first none of the website's code. */
-const tablesCommand = (php: string) => `${wpCli(php)}
+const TABLES = `${DEMAND_WP_CLI}
 wp db query 'SHOW TABLES' --skip-column-names --table || wp db tables --all-tables --skip-plugins --skip-themes`;
 
 /** Those of other websites, which are none of its own. */
-async function readOtherTables(run: Run, php: string): Promise<string[]> {
-  const { answer } = await answerOf(run({ command: `${wpCli(php)}\n${OTHER_TABLES}` }));
+async function readOtherTables(run: Run): Promise<string[]> {
+  const { answer } = await answerOf(run({ command: OTHER_TABLES }));
   return answer.trim().split(',').filter(Boolean);
 }
 
 /** The tables of the database as its server names them. */
-async function readTables(run: Run, php: string): Promise<string[]> {
-  const { answer, ...ended } = await answerOf(run({ command: tablesCommand(php) }));
+async function readTables(run: Run): Promise<string[]> {
+  const { answer, ...ended } = await answerOf(run({ command: TABLES }));
   const names = tablesIn(answer);
   demandDone(ended, names.length > 0);
   return names;
 }
 
-async function readAddress(run: Run, php: string): Promise<string | undefined> {
-  const { answer } = await answerOf(run({ command: `${wpCli(php)}\n${OWN_ADDRESS}` }));
+async function readAddress(run: Run): Promise<string | undefined> {
+  const { answer } = await answerOf(run({ command: OWN_ADDRESS }));
   return /^https?:\/\/\S{1,2000}$/m.exec(answer)?.[0];
 }
 
 /** The functions and procedures that the export lacks, because the website's account may not read one of them. */
-async function readUnreadRoutines(run: Run, php: string): Promise<string[]> {
-  const { answer } = await answerOf(run({ command: `${wpCli(php)}\n${UNREAD_ROUTINES}` }));
+async function readUnreadRoutines(run: Run): Promise<string[]> {
+  const { answer } = await answerOf(run({ command: UNREAD_ROUTINES }));
   return tablesIn(answer);
 }
 
@@ -180,7 +179,7 @@ function demandDone(
   hasAnswered = true,
 ): void {
   if (exitCode === null) throw new ExportFault('The connection to the website’s server was lost.');
-  if (exitCode === 127)
+  if (exitCode === NO_WP_CLI)
     throw new ExportFault(
       'The server has no WP-CLI for this account. Ask your host to install it.',
     );

@@ -238,7 +238,7 @@ export class WebsiteExports {
       const begun = new Date();
       const contents = await exportWebsite(
         (command) => servers.runLong(place, { ...command, signal }),
-        { folder, php: place.php, progress, leavesOutUnread },
+        { folder, progress, leavesOutUnread },
       );
       signal.throwIfAborted();
       if (await restoredSince(this.#options.database, siteId, begun))

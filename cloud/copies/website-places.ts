@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
 import type { CopyNotes } from '../../shared/cloud/index.ts';
 import { folderIn, leftBeside, PLACE_COMMANDS, placesIn } from '../../shared/server-lists.ts';
-import { answerOf, quoted } from '../website-server/index.ts';
+import { answerOf, BELONGS_HERE, quoted } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { readLinks } from './links.ts';
 import type { StoredContent } from './stored-export.ts';
@@ -15,7 +15,6 @@ import {
   type WebsitePart,
   type WebsiteTree,
 } from './website-files.ts';
-import { wpCli } from './wp-cli.ts';
 
 type Places = ReturnType<typeof placesIn>;
 
@@ -32,9 +31,8 @@ const SILENT =
   'WordPress did not answer on the website’s server within a minute. Look there for what holds it up, then try again.';
 
 /** The website's folder, and where WordPress has what belongs to it; nothing of that where it can't say. */
-export async function readPlaces(run: Run, php: string) {
-  const ask = async (question: string, limit: number) => {
-    const command = `${wpCli(php)}\n${question}`;
+export async function readPlaces(run: Run) {
+  const ask = async (command: string, limit: number) => {
     const { answer, exitCode } = await answerOf(run({ command, limit }));
     return { answer, isLate: exitCode === null };
   };
@@ -48,18 +46,18 @@ export async function readPlaces(run: Run, php: string) {
 const SETTINGS = 'wp-config.php';
 
 /** The website's folder, and what WordPress has elsewhere. */
-async function partsOf(run: Run, php: string, places: Places): Promise<WebsitePart[]> {
-  const content = { links: await readLinks(run, php) };
+async function partsOf(run: Run, places: Places): Promise<WebsitePart[]> {
+  const content = { links: await readLinks(run) };
   const parts: WebsitePart[] = [{ path: '', run, content }];
   const held = places ? [places.folder] : [];
   for (const { path, place } of places?.elsewhere ?? []) {
     const isFile = path === SETTINGS;
     const folder = isFile ? posix.dirname(place) : place;
     const there: Run = ({ command, ...more }) =>
-      run({ command: `cd ${quoted(folder)} || exit\n${command}`, ...more });
+      run({ command: `cd ${quoted(folder)} || exit\n${BELONGS_HERE}\n${command}`, ...more });
     const content = isFile
       ? { file: posix.basename(place) }
-      : { links: await readLinks(there, php, held) };
+      : { links: await readLinks(there, held) };
     parts.push({ path, run: there, content });
     held.push(place);
   }
@@ -69,11 +67,10 @@ async function partsOf(run: Run, php: string, places: Places): Promise<WebsitePa
 /** Takes over the website's folder, and to its usual path there whatever WordPress has elsewhere. */
 export async function readWebsite(
   run: Run,
-  php: string,
   places: Places,
   { onMeasured, store, onSecondName }: Taking,
 ): Promise<WebsiteTree & Pick<CopyNotes, 'places'>> {
-  const parts = await partsOf(run, php, places);
+  const parts = await partsOf(run, places);
   const measured = await Promise.all(parts.map(measureFiles));
   if (measured.every((size) => size !== undefined))
     onMeasured({

@@ -1,7 +1,6 @@
-import { wpCommand } from '../hostings/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import { NothingStarted, serverOf } from '../website-server/index.ts';
+import { ASK, NothingStarted, serverOf } from '../website-server/index.ts';
 
 /** A WordPress, with the places of its files and its content as the server names them. */
 interface Installation {
@@ -51,7 +50,7 @@ export async function installationOf(
 ): Promise<Installation> {
   const place = await serverOf(services, siteId);
   if (!place) throw new Refusal(409, `There is no verified server connection to ${name}.`);
-  const command = `${wpCommand(place.php || 'php')}
+  const command = `${ASK}
 pwd -P && ask core version && ask config get DB_NAME && { ask config get DB_HOST 2>/dev/null || echo localhost; }`;
   const result = await services.servers.run(place, { command, limit: LIMIT }).catch((error) => {
     if (error instanceof NothingStarted) throw new Refusal(409, error.message);

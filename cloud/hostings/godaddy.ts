@@ -23,7 +23,7 @@ export async function verifyGoDaddyWebsite(
   if (site.status === 'disabled') return { ok: false, error: DISABLED };
   const signIn = await verifyServerKey(services, hostingId, server);
   if ('error' in signIn) return { ok: false, error: signIn.error };
-  const place = { sitePath, phpBinary: 'php' };
+  const place = { sitePath, phpBinary: 'php', url: site.url };
   const found = await look(services, signIn, place);
   if ('problem' in found) return endCheck(database, site, found, signIn);
   if (hostOf(found.home) !== hostOf(site.url)) {

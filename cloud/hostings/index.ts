@@ -65,4 +65,3 @@ export {
   forgetLists,
   hostingsLeadingBeyond,
 } from './websites-beyond.ts';
-export { wpCommand } from './wordpress.ts';

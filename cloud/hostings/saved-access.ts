@@ -230,7 +230,7 @@ async function reconnected(services: Services, signIn: SavedSignIn) {
     for (const site of waiting) {
       const sitePath = site.verification.sitePath ?? site.connection.sitePath;
       if (!sitePath) continue;
-      const folder = { sitePath, phpBinary: site.connection.phpBinary || 'php' };
+      const folder = { sitePath, phpBinary: site.connection.phpBinary || 'php', url: site.url };
       const found = await look(services, signIn, folder);
       await endCheck(database, site, foundAgain(found, folder, site), signIn).catch((error) => {
         // It has moved meanwhile, which keeps no other one waiting.

@@ -86,7 +86,7 @@ export async function connectSiteGroundWebsite(
     const sitePath = server?.folder ?? site.connection.sitePath;
     if (!server || !sitePath)
       return { ok: false, error: 'Set up this website’s server access first.' };
-    const place = { sitePath, phpBinary: server.php || 'php' };
+    const place = { sitePath, phpBinary: server.php || 'php', url: site.url };
     const signal = AbortSignal.timeout(IN_TIME);
     const found = await look(services, server.signIn, place, { signal });
     return endCheck(database, site, foundAgain(found, place, site), server.signIn);
@@ -132,7 +132,7 @@ async function proved(services: Services, signIn: Parameters<typeof look>[1], ho
   const { exitCode, stdout } = await services.servers.run(root, { command, signal });
   if (exitCode === null) return { problem: TOO_SLOW };
   if (exitCode !== 0) return { problem: `The server has no folder for ${host}.` };
-  const place = { sitePath: stdout.trim(), phpBinary: 'php' };
+  const place = { sitePath: stdout.trim(), phpBinary: 'php', url: `https://${host}` };
   const wordpress = await look(services, signIn, place, { signal });
   if ('problem' in wordpress) return wordpress;
   if (hostOf(wordpress.home) !== hostOf(`https://${host}`))

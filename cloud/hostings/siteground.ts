@@ -55,7 +55,7 @@ export async function addSiteGroundWebsite(
   const seen = { fingerprint: asked.fingerprint ?? '', trustServer };
   const signIn = await verifiedSignIn(services, hostingId, seen);
   if ('error' in signIn) return signIn;
-  const installation = { sitePath, phpBinary: 'php' };
+  const installation = { sitePath, phpBinary: 'php', url };
   const wordpress = await look(services, signIn, installation);
   if ('problem' in wordpress) return { error: wordpress.problem };
   const verified = installed(wordpress, installation, { url });

@@ -6,6 +6,7 @@ import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import {
+  ASK,
   NothingStarted,
   quoted,
   type SavedSignIn,
@@ -13,7 +14,6 @@ import {
   TOO_SLOW,
 } from '../website-server/index.ts';
 import { demandSameAccess } from './saved-connection.ts';
-import { wpCommand } from './wordpress.ts';
 
 interface Neighbour {
   id: string;
@@ -38,11 +38,11 @@ export async function websitesIn(
   const all = await websitesOn(database, workspaceId, signIn.fingerprint);
   const neighbours = all.flatMap(({ folder, ...site }) => (folder ? [{ ...site, folder }] : []));
   if (!neighbours.length) return [];
-  const command = `${wpCommand(phpBinary)}
+  const command = `${ASK}
 ${ROOTS}
 own=$(cd ${quoted(sitePath)} 2>/dev/null && asked)
 ${neighbours.map(({ folder }) => `compare ${quoted(folder)}`).join('\n')}`;
-  const place = { signIn, folder: '.', php: '' };
+  const place = { signIn, folder: '.', php: phpBinary };
   const { exitCode, stdout } = await servers
     .run(place, { command, limit: 30_000 })
     .catch((error) => {

@@ -3,15 +3,15 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync }
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { byOwner } from '../website-server/index.ts';
-import { look, wpCommand } from './wordpress.ts';
+import { ASK, byOwner } from '../website-server/index.ts';
+import { look } from './wordpress.ts';
 
 test('an answer of WP-CLI is its last line, also where the server shows what PHP says before it', () => {
   const folder = mkdtempSync(join(tmpdir(), 'wp-'));
   const answer = `echo; echo 'Warning: Constant WP_DEBUG already defined'; echo "$*"; [ "$1" != none ]`;
   writeFileSync(join(folder, 'wp'), `#!/bin/sh\n${answer}\n`, { mode: 0o755 });
   const ask = (question: string) => {
-    const { stdout, status } = spawnSync('sh', ['-c', `${wpCommand('php')}\nask ${question}`], {
+    const { stdout, status } = spawnSync('sh', ['-c', `${ASK}\nask ${question}`], {
       env: { PATH: `${folder}:/usr/bin:/bin` },
       encoding: 'utf8',
     });
@@ -69,8 +69,9 @@ test.runIf(process.getuid?.() === 0)(
     const ask = (folder: string, tools: string, php = 'php') => {
       writeFileSync(join(tools, 'wp'), says);
       chmodSync(join(tools, 'wp'), tools === server ? 0o755 : 0o700);
-      const command = `${wpCommand(php)}\ncd ${join(server, folder)} && ask eval 'echo "1  2";'`;
-      const env = { PATH: `/usr/sbin:/usr/bin:/sbin:/bin:${tools}`, HOME: home };
+      const command = `${ASK}\ncd ${join(server, folder)} && ask eval 'echo "1  2";'`;
+      const PATH = `/usr/sbin:/usr/bin:/sbin:/bin:${tools}`;
+      const env = { PATH, HOME: home, TRELLANE_PHP: php };
       return spawnSync('sh', ['-c', command], { env, encoding: 'utf8' }).stdout.trim();
     };
     const asked = 'eval echo "1  2"; --skip-plugins --skip-themes';

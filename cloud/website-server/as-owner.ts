@@ -1,3 +1,4 @@
+import { AS_WEBSITE } from './as-website.ts';
 import { quoted } from './commands.ts';
 
 /**
@@ -6,7 +7,7 @@ import { quoted } from './commands.ts';
  * server. What such a login has in its home, the account can't read. They can also have the folder lead to where everybody
  * writes, and WP-CLI looks for settings above it, too.
  */
-export const AS_OWNER = `as_owner() {
+const AS_OWNER = `as_owner() {
   at=$(pwd -P)
   while [ "$at" ]; do
     case $PWD/ in "$at"/*) break ;; esac
@@ -27,7 +28,7 @@ export const AS_OWNER = `as_owner() {
     esac
     set -- "$@" "$word"
   done
-  $as su -s /bin/sh -c '"$0" "$@"' -- "$owner" "$@"
+  $as env "TRELLANE_WEBSITE=$TRELLANE_WEBSITE" "TRELLANE_PHP=$TRELLANE_PHP" su -s /bin/sh -c '"$0" "$@"' -- "$owner" "$@"
 }`;
 
 /** Ends where the folder's people have it lead to a neighbour's by a link of theirs. */
@@ -41,7 +42,26 @@ while [ "$way" ]; do
   way=\${way%/*}
 done`;
 
-/** All of a command so, which finds the WP-CLI of the login there. */
+/** Runs a command so, and as the website does. It finds the WP-CLI of the login there. */
+const within = (command: string) =>
+  `as_owner sh -c ${quoted(`PATH=$PATH:\${0%/*}\n${AS_WEBSITE}\n${command}`)} "$(command -v wp || echo /bin/wp)"`;
+
+/** No code that a shell or WP-CLI gives. */
+export const NO_WP_CLI = 96;
+/** Ends such a command with it where the login finds none. */
+export const DEMAND_WP_CLI = `[ -x "$0" ] || exit ${NO_WP_CLI}`;
+
+/** All of a command so. */
 export const byOwner = (command: string) => `${NOT_LED_AWAY}
 ${AS_OWNER}
-as_owner sh -c ${quoted(`PATH=$PATH:\${0%/*}\n${command}`)} "$(command -v wp || echo /bin/wp)"`;
+${within(command)}`;
+
+/**
+ * Lets a command "ask" WP-CLI for one line. A broken plugin or theme is left out, and so is what PHP says before the answer on
+ * servers that show it to everybody.
+ */
+export const ASK = `${AS_OWNER}
+ask() {
+  answer=$(${within('wp "$@" --skip-plugins --skip-themes')} "$@") &&
+    printf '%s\\n' "$answer" | tail -n 1
+}`;

@@ -1,5 +1,6 @@
 export { WebsiteServers } from './access.ts';
-export { AS_OWNER, byOwner } from './as-owner.ts';
+export { ASK, byOwner, DEMAND_WP_CLI, NO_WP_CLI } from './as-owner.ts';
+export { BELONGS_HERE } from './as-website.ts';
 export { OWN_TOOLS, quoted } from './commands.ts';
 export { LOGIN_NOT_LET_IN, NothingStarted, type OnRefused } from './connections.ts';
 export {

@@ -32,10 +32,13 @@ restore() {
   umask 022
   origin=
   is_own=
+  TRELLANE_WEBSITE=${TRELLANE_WEBSITE-} TRELLANE_PHP=${TRELLANE_PHP-}
   is_another=
   prefix=
   to=$(pwd -P)
   wordpress=$to
+  # Commands run as this website does also where its parts lie that have yet to come.
+  case $to/ in "${TRELLANE_WEBSITE% *}"/*) TRELLANE_WEBSITE=" ${TRELLANE_WEBSITE##* }" ;; *) TRELLANE_WEBSITE=" " ;; esac
   [ "$to" != "$(cd && pwd -P)" ] || stop "Name the website’s folder in \"to\"."
   (umask 077 && mkdir -p "$work/php")
   exec 9>>"$work/lock"

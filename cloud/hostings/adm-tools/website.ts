@@ -149,7 +149,7 @@ async function connectedWith(
     newPassword,
   });
   if (!found.path?.startsWith('/')) throw new AdmToolsProblem(NO_FOLDER);
-  const place = { sitePath: found.path, phpBinary: 'php' };
+  const place = { sitePath: found.path, phpBinary: 'php', url };
   const wordpress = await look(services, signIn, place);
   const serverAccess = 'password' in signIn.secret ? ('password' as const) : undefined;
   const id = siteId ?? (await recordOf(services.database, hostingId, found))?.id;

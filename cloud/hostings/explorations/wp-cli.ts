@@ -82,7 +82,8 @@ export async function provenWordPress(
 ) {
   if (!sitePath || platform !== 'wordpress')
     return { result: 'unverified', reason: 'No WordPress was seen in a folder of this website.' };
-  const installation = { sitePath, phpBinary: 'php' };
+  const [host] = aliases;
+  const installation = { sitePath, phpBinary: 'php', ...(host && { url: `https://${host}` }) };
   const found = await look(services, signIn, installation, { limit: LIMIT, anew: true });
   if ('problem' in found) return { result: 'unverified', reason: found.problem };
   const { wordpress, home } = found;

@@ -123,8 +123,8 @@ export async function problemOf(
 export const isDown = async (services: Services, place: SitePlace) =>
   'problem' in (await lookAs(services, place, place.signIn));
 
-const lookAs = (services: Services, { folder, php }: SitePlace, signIn: ServerSignIn) =>
-  look(services, signIn, { sitePath: folder, phpBinary: php || 'php' });
+const lookAs = (services: Services, { folder, php, address }: SitePlace, signIn: ServerSignIn) =>
+  look(services, signIn, { sitePath: folder, phpBinary: php || 'php', url: address });
 
 const signInWith = (signIn: ServerSignIn, { username, privateKey }: SiteLogin): ServerSignIn => ({
   ...signIn,

@@ -112,11 +112,8 @@ function load_wordpress() {
 		'REQUEST_URI'     => '',
 		'HTTP_USER_AGENT' => '',
 	);
-	// Of a network the main website is meant where none is named.
-	$network = preg_match( '/DOMAIN_CURRENT_SITE\W+([\w.-]+)/', file_get_contents( settings_file() ), $found ) ? $found[1] : null;
-	$address = $options['url'] ?? $network;
-	if ( $address ) {
-		$_SERVER['HTTP_HOST'] = parse_url( $address, PHP_URL_HOST ) ?: $address;
+	if ( isset( $options['url'] ) ) {
+		$_SERVER['HTTP_HOST'] = parse_url( $options['url'], PHP_URL_HOST ) ?: $options['url'];
 	}
 	if ( isset( $options['skip-plugins'] ) ) {
 		early_filter( 'option_active_plugins', static fn( $files ) => array_filter( $files, fn( $file ) => ! is_skipped( 'plugins', strtok( $file, '/' ) ) ) );
@@ -144,7 +141,12 @@ function load_wordpress() {
 	early_filter(
 		'enable_wp_debug_mode_checks',
 		static function () {
+			global $options;
 			ini_set( 'display_errors', 'stderr' );
+			// Of a network the main website is meant where none is named: its settings say which, and have been read by now.
+			if ( ! isset( $options['url'] ) && defined( 'DOMAIN_CURRENT_SITE' ) ) {
+				$_SERVER['HTTP_HOST'] = DOMAIN_CURRENT_SITE;
+			}
 			return false;
 		}
 	);
