@@ -10,6 +10,7 @@ import { takenBy, websitesIn } from './taken-folder.ts';
 
 let cloud: TestCloud;
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'server-')));
+const programs = join(root, 'programs');
 
 // Two hostings of the workspace lead to one server, the third one to another. Nobody has confirmed yet that the first
 // one's server has a new identity.
@@ -42,6 +43,14 @@ beforeAll(async () => {
   writeFileSync(join(root, 'bakery/release/wp-load.php'), '');
   // As a wp-cli.yml may say.
   writeFileSync(join(root, 'orchard/path'), join(root, 'bakery/current/'));
+  mkdirSync(programs);
+  writeFileSync(
+    join(programs, 'wp'),
+    `#!/bin/sh
+[ ! -e path ] || exec cat path
+while [ ! -e wp-load.php ]; do [ "$PWD" != / ] && cd .. || exit 1; done; pwd`,
+    { mode: 0o755 },
+  );
 });
 afterAll(() => cloud.close());
 
@@ -66,14 +75,13 @@ test.each([
     .set({ verification: gone })
     .where('name', '=', 'Orchard Lane')
     .execute();
-  const wp = `wp() {
-    [ -e path ] && { cat path; return; }
-    while [ ! -e wp-load.php ]; do [ "$PWD" != / ] && cd .. || return 1; done; pwd
-  }`;
   const servers = {
     run: async (_: unknown, { command }: { command: string }) => ({
       exitCode: 0,
-      stdout: execFileSync('sh', ['-c', `${wp}\n${command}`], { encoding: 'utf8' }),
+      stdout: execFileSync('sh', ['-c', command], {
+        env: { PATH: `${programs}:/usr/bin:/bin` },
+        encoding: 'utf8',
+      }),
       stderr: '',
     }),
   };
