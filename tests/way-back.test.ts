@@ -267,6 +267,38 @@ test('what nobody could read for the backup stays as it is, and nothing else', (
   expect(readdirSync(join(home, 'plugins/log'))).toEqual(['1']);
 });
 
+test('in another folder a website runs what lies there, and its addresses stay', () => {
+  const home = mkdtempSync(join(tmpdir(), 'account-'));
+  const here = join(home, 'website');
+  const [former, now] = ['/www', here].map((folder) => ({
+    '.user.ini': `auto_prepend_file = '${folder}/waf.php'\nopen_basedir=${folder}:/tmp\nsession.cookie_path = /www\n`,
+    'php.ini': `include_path=".:${folder}/lib"\nextension_dir = /www-2/modules:/www.old:/srv/www\n`,
+    '.htaccess': `php_value auto_prepend_file ${folder}/waf.php\nAuthUserFile "${folder}/.htpasswd"
+RewriteCond ${folder}/wp-content/cache/%{HTTP_HOST}.html -f
+RewriteCond %{REQUEST_URI} /www/old
+RewriteRule ^ /www/index.php [L]\n  Redirect 301 /www /\nErrorDocument 404 /www/404.html
+# https://example.org/www/help\n`,
+    'notes.txt': `/www/waf.php`,
+  }));
+  const files = Object.entries(former ?? {}).map(([name, text]) => {
+    const path = `website/wp-content/${name}`;
+    mkdirSync(dirname(join(home, 'backup', path)), { recursive: true });
+    writeFileSync(join(home, 'backup', path), text, { mode: 0o400 });
+    return { path, sha256: hashOf(text) };
+  });
+  const receipt = { files, folder: '/www', modes: { files: '440*4', folders: '' } };
+  writeFileSync(join(home, 'backup', RECEIPT), JSON.stringify(receipt));
+  mkdirSync(here);
+  const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
+  const set = withValues(BRING, { ...values, to: 'website', only: 'wp-content' });
+  execFileSync('bash', ['-c', set], { cwd: home, env: { ...process.env, HOME: home } });
+  for (const [name, text] of Object.entries(now ?? {})) {
+    const file = join(here, 'wp-content', name);
+    expect(readFileSync(file, 'utf8')).toBe(text);
+    expect(statSync(file).mode & 0o777).toBe(0o440);
+  }
+});
+
 test('what has a line end in its name comes back with its folder, or stays and is named', () => {
   const home = mkdtempSync(join(tmpdir(), 'account-'));
   const paths = ['cache/page', 'li\nne.jpg', 'themes/li\nne.css'];

@@ -12,10 +12,25 @@ $modes = function ( $text, $usual ) {
 		yield $usual;
 	}
 };
+// Where a firewall is run from, and the like. An address may look like the folder, so lines that hold one stay.
+$lead_here = function ( $file ) use ( $former, $to ) {
+	chmod( $file, 0600 );
+	$path  = "~(?<![^\s\"\x27=:;,])" . preg_quote( $former, "~" ) . "(?=[/\s\"\x27:;,]|$)~";
+	$text  = file_get_contents( $file );
+	$lines = preg_replace_callback(
+		"~^(?!\s*(Redirect|Rewrite(Rule|Base)|ErrorDocument|Header|session\.cookie_path)|.*REQUEST_URI).+~im",
+		function ( $line ) use ( $path, $to ) {
+			return preg_replace( $path, addcslashes( $to, "\\\$" ), $line[0] );
+		},
+		$text
+	);
+	file_put_contents( $file, $lines ?? $text );
+};
 $files = $modes( $receipt["modes"]["files"] ?? null, 0644 );
 foreach ( $receipt["files"] as $file ) {
 	if ( $wanted( $file["path"] ) ) {
 		@hash_file( "sha256", "$new/{$file["path"]}" ) === $file["sha256"] || $fail( "{$file["path"]} did not arrive as it was backed up." );
+		$former === $to || "/" === $former || ! preg_match( "~/(\.user\.ini|php\.ini|\.htaccess)$~", $file["path"] ) || $lead_here( "$new/{$file["path"]}" );
 		chmod( "$new/{$file["path"]}", $files->current() );
 	}
 	$files->next();
