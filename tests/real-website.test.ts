@@ -311,7 +311,9 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     await run(`rm ${crash}; mv ../settings wp-config.php`);
     expect(result).toMatchObject({
       code: 0,
-      output: expect.stringContaining('Copy made and verified'),
+      output: expect.stringMatching(
+        /^Copy made and verified: .*-harbor_bakery-wp_-db-\d+\.sql\.gz$/,
+      ),
     });
     expect((await run('gzip -dc ~/db-backups/*-db-*.sql.gz')).output).not.toContain(
       'already defined',
