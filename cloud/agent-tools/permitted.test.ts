@@ -206,7 +206,7 @@ test('neighbours on the own server are asked about as far as it would change the
   expect(unseen.error).toContain('this hosting’s server access');
 });
 
-test('where a website with a login of its own is shared alone, only a command by the access to its whole server asks', async () => {
+test('where a website is shared alone, only a command by the access to its whole server asks, whatever its own login does', async () => {
   const { database } = cloud;
   const { id: site } = siteOf('Harbor Bakery');
   const chat = await newChat('Harbor Bakery');
@@ -223,16 +223,16 @@ test('where a website with a login of its own is shared alone, only a command by
   expect(await questions()).toEqual({});
   const clara = await cloud.person('clara@bakery.example');
   await cloud.share({ org, site }, clara);
-  expect(await questions()).toEqual({ 'hosting.server.execute': ['server Studio server'] });
+  const wholeServer = { 'hosting.server.execute': ['server Studio server'] };
+  expect(await questions()).toEqual(wholeServer);
 
   const { 'hosting.server.execute': command } = towards('Harbor Bakery');
   const execute = (yes?: string[]) => operate(chat, 'hosting.server.execute', command, yes);
   const [question] = (await execute()).questions ?? [];
   expect(question).toMatchObject({ live: 'https://harborbakery.example' });
   expect(asked(await execute([question?.id ?? '']))).toBeUndefined();
-  // Without a login of its own, ssh goes by the same access.
   await database.deleteFrom('website_keys').execute();
-  expect(await questions()).toEqual({});
+  expect(await questions()).toEqual(wholeServer);
   await database.deleteFrom('resource_grants').where('user_id', '=', clara.user.id).execute();
 });
 

@@ -2,13 +2,13 @@ import { sql } from 'kysely';
 import { type Database, transaction } from '../database/index.ts';
 import { changedElsewhere, notFound } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
-import type { Access } from '../rights/index.ts';
+import { type Access, readAccess } from '../rights/index.ts';
 import { forgettingStudy } from '../study/index.ts';
 import { accessOf } from '../website-server/index.ts';
 import { DISABLED } from './known-website.ts';
 import { demandSameAccess } from './saved-connection.ts';
 import { takenBy, websitesIn } from './taken-folder.ts';
-import { keyToWithdraw } from './website-key/index.ts';
+import { followFolder, keyToWithdraw } from './website-key/index.ts';
 import { installed, look } from './wordpress.ts';
 
 interface Move {
@@ -135,15 +135,33 @@ export async function setFolder(services: Services, siteId: string, sitePath: st
       .executeTakeFirst();
   });
   if (!saved) throw changedElsewhere('website');
-  if (changed) {
+  if (changed)
     await database
       .updateTable('site_environments')
       .set({ site_path: null })
       .where('site_id', '=', siteId)
       .execute();
-    await database.deleteFrom('website_keys').where('site_id', '=', siteId).execute();
-    withdrawKey();
-  }
+  const login = changed && (await followFolder(services, siteId, withdrawKey));
   services.servers.endLapsed();
-  return { ok: true, changed };
+  const waiting = login && login.state === 'failed' ? await withWebsiteAlone(database, siteId) : [];
+  return { ok: true, changed, ...(waiting.length && { waiting }) };
+}
+
+/** The names of those who work on the website, and open nothing else of its hosting. */
+async function withWebsiteAlone(database: Database, siteId: string): Promise<string[]> {
+  const people = await database
+    .selectFrom('resource_grants')
+    .innerJoin('websites', 'websites.id', 'site_id')
+    .innerJoin('users', 'users.id', 'user_id')
+    .select(['users.id', 'users.name', 'websites.workspace_id', 'websites.hosting_id'])
+    .where('site_id', '=', siteId)
+    .where('access', '=', 'operate')
+    .execute();
+  const alone = await Promise.all(
+    people.map(async ({ id, name, workspace_id, hosting_id }) => {
+      const access = await readAccess(database, workspace_id, id);
+      return access?.opens(hosting_id) ? [] : name;
+    }),
+  );
+  return alone.flat();
 }

@@ -1,5 +1,4 @@
 import type { PermissionQuestion } from '../../shared/cloud/index.ts';
-import { WORKING_KEYS } from '../base/records.ts';
 import type { Database, Row } from '../database/index.ts';
 import { AskFirst } from '../http/refusal.ts';
 import { type Access, atLeast } from './access.ts';
@@ -181,8 +180,8 @@ async function aboutServers(
 }
 
 /**
- * A website that is shared alone has a login of its own, which keeps what others write for its agents from the websites
- * beside it. The hosting's access doesn't.
+ * What people with a website alone write for its agents must not lead these to the websites beside it. The website's own login
+ * keeps them from there, and the hosting's access doesn't.
  */
 async function aboutWholeServer(
   { database, own }: Place,
@@ -191,13 +190,11 @@ async function aboutWholeServer(
   if (!own || own.hosting_id !== commanded) return [];
   const shared = await database
     .selectFrom('resource_grants')
-    .innerJoin('website_keys', 'website_keys.site_id', 'resource_grants.site_id')
     .innerJoin('websites', 'websites.id', 'resource_grants.site_id')
     .innerJoin('hostings', 'hostings.id', 'websites.hosting_id')
     .select('hostings.name')
     .where('websites.id', '=', own.id)
     .where('access', '=', 'operate')
-    .where('state', 'in', WORKING_KEYS)
     .executeTakeFirst();
   return shared
     ? [{ id: own.hosting_id, kind: 'server', name: shared.name, live: addressOf(own) }]

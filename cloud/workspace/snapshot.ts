@@ -60,18 +60,20 @@ export async function readSnapshot(
         .selectAll('website_grants')
         .where('workspace_id', '=', workspace),
       keys: database
-        .selectFrom('website_keys')
-        .innerJoin('websites', 'websites.id', 'site_id')
-        .select([
-          'site_id',
-          'state',
+        .selectFrom('websites')
+        .leftJoin('website_keys', 'site_id', 'websites.id')
+        .leftJoin('websites_without_login as lacking', 'lacking.id', 'websites.id')
+        .select(({ fn, val }) => [
+          'websites.id as site_id',
+          fn.coalesce('state', val('none')).as('state'),
           'reaches',
           'reason',
           'checked_at',
           'look_again_at',
           'hosting_id',
         ])
-        .where('workspace_id', '=', workspace),
+        .where('workspace_id', '=', workspace)
+        .where(({ or, eb }) => or([eb('state', 'is not', null), eb('lacking.id', 'is not', null)])),
       schedules: savedScheduleRows(database)
         .where('schedules.workspace_id', '=', workspace)
         .orderBy('schedules.created_at'),
@@ -119,10 +121,13 @@ export async function readSnapshot(
         orders_live: runsLive({ execute: true, delivery }),
       })),
     website_grants: lists.grants.filter(ofSeenSite),
-    website_keys: lists.keys.filter(ofSeenSite).map((key) => {
-      const { site_id, checked_at } = key;
+    website_keys: lists.keys.filter(ofSeenSite).flatMap((key) => {
+      const { site_id, hosting_id, checked_at } = key;
       const reaches = reachOfKey(key);
-      const opensHosting = access.opens(key.hosting_id);
+      const opensHosting = access.opens(hosting_id);
+      const worksAlone =
+        !opensHosting && atLeast(access.toSite({ id: site_id, hosting_id }), 'operate');
+      if (key.state === 'none' && !worksAlone) return [];
       const reason = reasonOfKey(key, opensHosting);
       const state = keyState(key);
       return {
@@ -131,7 +136,7 @@ export async function readSnapshot(
         ...(reaches && { reaches }),
         ...(reason !== null && { reason }),
         ...(checked_at !== null && { checked_at }),
-        ...(!opensHosting && state !== 'verified' && { keepsOut: true }),
+        ...(worksAlone && state !== 'verified' && { keepsOut: true }),
       };
     }),
     website_key_providers: [...KEY_PROVIDERS],

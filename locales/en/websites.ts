@@ -530,6 +530,8 @@ export default {
     'That folder could not be checked. Nothing was changed.',
   WebsiteEnvironmentFolderChangedStudyTheWebsiteAgain:
     'Folder changed. Study the website again to update what Trellane knows about it.',
+  waitForKey:
+    'The website’s key does not open the new folder, and was removed. These people have this website alone and can’t work on its server until you press “Create key”: {people}.',
   WebsiteEnvironmentTheFolderCheckedOutNothingChanged: 'The folder checked out. Nothing changed.',
   WebsiteEnvironmentUnavailable: 'Unavailable',
   WebsiteEnvironmentTheOwnerSSavedHostingConnection: "The owner's saved hosting connection",

@@ -545,6 +545,8 @@ export default {
     'Не вдалося перевірити цю папку. Нічого не змінено.',
   WebsiteEnvironmentFolderChangedStudyTheWebsiteAgain:
     'Папку змінено. Вивчіть сайт ще раз, щоб оновити відомості Trellane про нього.',
+  waitForKey:
+    'Ключ сайту не відкриває нової папки, тому його видалено. Ці люди мають доступ лише до цього сайту й не зможуть працювати на його сервері, доки ви не натиснете «Створити ключ»: {people}.',
   WebsiteEnvironmentTheFolderCheckedOutNothingChanged:
     'Папку перевірено, усе гаразд. Нічого не змінено.',
   WebsiteEnvironmentUnavailable: 'Недоступно',

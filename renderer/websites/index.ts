@@ -142,7 +142,7 @@ const HOSTING_KEY = 'Work uses the hosting key.';
 
 /** The state of the website's own key; `available` when its hosting offers one. */
 export function websiteKeyStatus(key: WebsiteKey | undefined, available: boolean) {
-  if (!key)
+  if (!key || key.state === 'none')
     return {
       label: available ? 'Not created yet' : 'Not available for this hosting yet',
       detail: HOSTING_KEY,

@@ -56,7 +56,7 @@ export const workspaceSnapshot = z.object({
   website_keys: z.array(
     z.object({
       site_id: id,
-      /** "verified", "checking", "not-isolated", or a word for a failure. */
+      /** "verified", "checking", "not-isolated", "none" where that keeps the reader out, or a word for a failure. */
       state: z.string(),
       reaches: z.string().optional(),
       reason: z.string().optional(),

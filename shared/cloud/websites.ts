@@ -135,6 +135,8 @@ export const websiteRequests = {
       ok: z.boolean(),
       error: z.string().optional(),
       changed: z.boolean().optional(),
+      /** Who has the website alone, and can't work there until it has a key again. */
+      waiting: z.array(z.string()).optional(),
     }),
   }),
   /** Gives the website a login of its own on its server, or checks the one it has. */

@@ -11,6 +11,7 @@ import {
   keep,
   letIn,
   lookAround,
+  mayWrite,
   type Problem,
   problemOf,
   type SiteLogin,
@@ -169,6 +170,22 @@ export async function verifyKey(
   );
   return told(problem ?? { state: 'verified' });
 }
+
+const NOT_THERE = 'The website’s own login does not open its new folder.';
+
+/**
+ * A person has led the website to another folder of its server. Its login is in doubt since. Where it can't work there it is
+ * given up; else, also where the server doesn't let it in now, the next look says what else it opens.
+ */
+export const followFolder = (services: Services, siteId: string, withdraw: () => void) =>
+  inItsTurn(services.database, siteId, async () => {
+    const login = (await savedKey(services, siteId))?.login;
+    if (login && (await mayWrite(services, await placeOf(services, siteId), login)))
+      return { state: 'checking' };
+    await services.database.deleteFrom('website_keys').where('site_id', '=', siteId).execute();
+    withdraw();
+    return failed(NOT_THERE);
+  });
 
 /** For a website that leaves its place: its former server is tidied in the background, once nothing runs there. */
 export async function keyToWithdraw(services: Services, siteId: string): Promise<() => void> {

@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,8 +14,9 @@ import {
   serverFor,
   serverOf,
 } from '../../website-server/index.ts';
+import { setFolder } from '../environment.ts';
 import { tryRefused } from '../refused-access.ts';
-import { checkKey, lookAgain, reasonOfKey } from './index.ts';
+import { checkKey, lookAgain, lookAtDoubted, reasonOfKey } from './index.ts';
 
 const system = mkdtempSync(join(tmpdir(), 'server-'));
 const WP = `#!/bin/sh
@@ -61,7 +63,11 @@ describe.runIf(mayTry)('the login that was made for a website on a server', () =
     const { database, secrets } = cloud;
     const run = async ({ signIn, folder }: ServerPlace, { command }: { command: string }) =>
       onServer(signIn.username, `cd '${folder}' && { ${command}\n}`);
-    services = { database, secrets, servers: { run, endLapsed() {} } } as never;
+    services = {
+      database,
+      secrets,
+      servers: { run, endLapsed() {}, async untilEnded() {} },
+    } as never;
     const sites = await database
       .selectFrom('websites')
       .select(['id', 'hosting_id', 'workspace_id'])
@@ -185,6 +191,45 @@ describe.runIf(mayTry)('the login that was made for a website on a server', () =
     await after(61, waiting);
     await expect.poll(logins, LATE).toEqual([own, own]);
   });
+
+  const RENAMED = 'mv /home/shop/site /home/shop/new';
+  const MOVED = 'mv /home/shop/site /home/new/site; chown -R new: /home/new; chmod 750 /home/new';
+  const TAKEN = 'cp -a /home/other/site /home/shop/site; chown -R shop: /home/shop/site';
+  test.each([
+    { folder: '/home/shop/new', change: RENAMED, by: [own, own] },
+    { folder: '/home/shop/new', change: `${RENAMED}; ${TAKEN}`, by: [own, undefined] },
+    { folder: '/home/new/site', change: MOVED, by: ['root', undefined] },
+    { folder: '/home/new/site', change: `${MOVED}; ${TAKEN}`, by: ['root', undefined] },
+  ])(
+    'goes along to $folder where it fits, and opens it to people with the website alone once a look has shown that: $change',
+    async ({ folder, change, by }) => {
+      const { database } = cloud;
+      const place = { org: site.workspace_id, site: site.id };
+      const clara = await cloud.person(`${randomUUID()}@shop.example`);
+      await cloud.share(place, clara);
+      onServer(
+        'root',
+        `useradd --no-create-home new; mkdir -p /home/new; cp -a /home/shop /etc/was`,
+      );
+      expect(onServer('root', change).stderr).toBe('');
+
+      const stays = by[0] === own;
+      expect(await setFolder(services, site.id, folder)).toEqual({
+        ...{ ok: true, changed: true },
+        ...(!stays && { waiting: [clara.user.name] }),
+      });
+      expect(await logins()).toEqual([by[0], undefined]);
+      await lookAtDoubted(services);
+      expect(await logins()).toEqual(by);
+      const isThere = () => onServer('root', `id ${own}`).exitCode === 0;
+      await expect.poll(isThere, LATE).toBe(stays);
+
+      onServer('root', 'rm -r /home/shop /home/new; mv /etc/was /home/shop');
+      await database.deleteFrom('resource_grants').where('user_id', '=', clara.user.id).execute();
+      await setFolder(services, site.id, '/home/shop/site');
+      expect(await checkKey(services, site.id)).toEqual({ state: 'verified' });
+    },
+  );
 
   test('is never that of another website to which its folder leads by now', async () => {
     onServer(

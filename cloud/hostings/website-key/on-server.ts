@@ -119,6 +119,17 @@ export async function problemOf(
   return 'problem' in found ? failed(found.problem) : undefined;
 }
 
+/** Whether the login can change the website's folder, as far as the server says so. */
+export async function mayWrite({ servers }: Services, place: SitePlace, login: SiteLogin) {
+  const server = { ...place, signIn: signInWith(place.signIn, login), folder: '.' };
+  const command = `[ -w ${quoted(place.folder)} ]`;
+  const { exitCode } = await servers.run(server, { command }).catch((error) => {
+    if (error instanceof NothingStarted) return { exitCode: null };
+    throw error;
+  });
+  return exitCode !== 1;
+}
+
 /** Whether the hosting's own access finds no working WordPress either. */
 export const isDown = async (services: Services, place: SitePlace) =>
   'problem' in (await lookAs(services, place, place.signIn));

@@ -16,7 +16,7 @@ import {
   SelectValue,
   TextField,
 } from '../../kit/index.ts';
-import { ownedCopy, useT } from '../../language/index.ts';
+import { getLocale, ownedCopy, useT } from '../../language/index.ts';
 import { addressProofLabel, hostingLabel } from '../../websites/index.ts';
 import {
   useDraft,
@@ -88,12 +88,18 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
       if (!answer.ok) throw new Error(answer.error);
       await store.refresh();
       draft.discard();
+      const people = answer.waiting && new Intl.ListFormat(getLocale()).format(answer.waiting);
       setNotice(
-        t(
-          answer.changed
-            ? 'websites.WebsiteEnvironmentFolderChangedStudyTheWebsiteAgain'
-            : 'websites.WebsiteEnvironmentTheFolderCheckedOutNothingChanged',
-        ),
+        [
+          t(
+            answer.changed
+              ? 'websites.WebsiteEnvironmentFolderChangedStudyTheWebsiteAgain'
+              : 'websites.WebsiteEnvironmentTheFolderCheckedOutNothingChanged',
+          ),
+          people && t('websites.waitForKey', { people }),
+        ]
+          .filter(Boolean)
+          .join(' '),
       );
     }, t('websites.WebsiteEnvironmentThatFolderCouldNotBeChecked'));
   }
