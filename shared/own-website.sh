@@ -54,7 +54,7 @@ is_other() {
 in_another() {
   local at own
   at=$1 own=$(pwd -P)
-  until [ -z "$at" ] || [ "$at" = "$own" ]; do
+  until [ "$at" = "${at%/*}" ] || [ "$at" = "$own" ]; do
     if [ -f "$at/wp-config.php" ] || [ -f "$at/wp-load.php" ]; then
       case $at in
         # A backup has settings that no WordPress goes by, but nobody reads them for this website.

@@ -552,6 +552,18 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     rmSync(siteFile('shop'), { recursive: true });
   });
 
+  test('waits for the repository’s own deployment, and leaves alone what that has brought', async () => {
+    const style = siteFile(`${theme}/style.css`);
+    const { id, desk, text } = await committed('/* Deployed */', false);
+    writeFileSync(style, `${readFileSync(style, 'utf8')}/* Build 6 */\n`);
+    const work = desk.next();
+    await pause(5000);
+    const deployed = `${text}/* Build 7 */\n`;
+    writeFileSync(style, deployed);
+    expect(await work).toEqual({ id, finished: true });
+    expect(readFileSync(style, 'utf8')).toBe(deployed);
+  });
+
   test('replaces what somebody has changed on the website itself only when its person wants that', async () => {
     const style = siteFile(`${theme}/style.css`);
     const { id, desk, decide } = await committed('/* Cooler */', true);
@@ -565,18 +577,6 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await desk.next()).toEqual({ id, finished: true });
     expect(readFileSync(style, 'utf8')).toContain('/* Cooler */');
     expect(readFileSync(style, 'utf8')).not.toContain('By hand');
-  });
-
-  test('waits for the repository’s own deployment, and leaves alone what that has brought', async () => {
-    const style = siteFile(`${theme}/style.css`);
-    const { id, desk, text } = await committed('/* Deployed */', false);
-    writeFileSync(style, `${readFileSync(style, 'utf8')}/* Build 6 */\n`);
-    const work = desk.next();
-    await pause(5000);
-    const deployed = `${text}/* Build 7 */\n`;
-    writeFileSync(style, deployed);
-    expect(await work).toEqual({ id, finished: true });
-    expect(readFileSync(style, 'utf8')).toBe(deployed);
   });
 
   test('brings nothing of others by halves into a file that somebody has changed there', async () => {

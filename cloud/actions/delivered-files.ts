@@ -4,6 +4,7 @@ import { artifactAt, pathsOf, withFiles } from './artifact.ts';
 import type { Attempt } from './attempts.ts';
 import { broughtTo, filesToBring } from './branches/index.ts';
 import { takeOffLeft } from './declined.ts';
+import type { Half, Looked } from './looked-there.ts';
 import { isTriedFirst } from './source.ts';
 import { type Task, taskOf } from './tasks.ts';
 
@@ -78,24 +79,29 @@ interface Bringing {
   task: Task;
   /** What somebody was found to have changed on the website itself. */
   edited?: string[];
+  /** What the website itself says of its files. */
+  looked?: Looked | undefined;
 }
 
 /** The way of an Action with all that an attempt brings besides its own files. What that is gets noted, also anew. */
 export async function bringing(
   store: Store,
-  { attempt: { id, site_id: siteId, source }, task, edited }: Bringing,
+  { attempt: { id, site_id: siteId, source }, task, edited, looked }: Bringing,
 ): Promise<Delivery> {
   const { delivery } = task;
   const bound = await sourceOfWebsite(store, task.site_id);
   if (!delivery || !source || source.repository !== bound?.name) return delivery;
   const { revision: head } = source;
   let { paths } = source;
-  if (!paths || edited) {
-    const order = { task, siteId, head, edited };
-    paths = [...(await filesToBring(store.database, bound.repository, order))];
+  if (!paths || edited || looked) {
+    const order = { task, siteId, head, edited, stale: looked?.stale, halves: looked?.halves };
+    const files = await filesToBring(store.database, bound.repository, order);
+    paths = [...files];
+    const isCompleted = ({ lacks }: Half) => lacks.every((path) => files.has(path));
+    const completes = looked?.halves.filter(isCompleted).map(({ id }) => id);
     await store.database
       .updateTable('task_attempts')
-      .set({ source: JSON.stringify({ ...source, paths, edited }) })
+      .set({ source: JSON.stringify({ ...source, paths, edited, completes }) })
       .where('id', '=', id)
       .execute();
   }

@@ -3,8 +3,9 @@ import type { Services } from '../http/route.ts';
 import { pathsOf } from './artifact.ts';
 import type { Attempt } from './attempts.ts';
 import { asItStandsThere, bringing } from './delivered-files.ts';
+import { lookThere, putBack } from './looked-there.ts';
 import type { Task } from './tasks.ts';
-import { filesOnWebsite, type WebsiteFile } from './website-files.ts';
+import { filesOnWebsite, type Standing, type WebsiteFile } from './website-files.ts';
 
 /** The callers of the service wait for twenty seconds. */
 const LIMIT = 12_000;
@@ -24,35 +25,34 @@ export async function deliveryThere(
 ): Promise<Task['delivery']> {
   const { delivery: own } = task;
   if (attempt.phase === 'prepare' || !own?.artifact) return own;
-  const look = (delivery: Task['delivery']) =>
-    filesOnWebsite(services, {
-      task: { ...task, delivery },
-      siteId: attempt.site_id,
-      limit: LIMIT,
-    });
+  const { site_id: siteId } = attempt;
+  const filesOf = (delivery: Task['delivery'], standing?: Standing) =>
+    filesOnWebsite(services, { task: { ...task, delivery }, siteId, limit: LIMIT, standing });
   if (attempt.phase === 'qa') {
     const standing = await asItStandsThere(services, attempt, task);
-    return withFilesOf(standing, (await look(own))?.filter(({ hasChange }) => hasChange) ?? []);
+    return withFilesOf(standing, (await filesOf(own))?.filter(({ hasChange }) => hasChange) ?? []);
   }
-  const whole = await bringing(services, { attempt, task });
+  const looked = await lookThere(services, { attempt, task, limit: LIMIT });
+  const whole = await bringing(services, { attempt, task, looked });
+  if (!looked || !whole?.artifact) return whole;
   // A deployment brings all that the branch has got since. Whoever changes a file by hand may keep others' work out of it.
   const [first] = own.changes ?? [];
-  const changes = first && whole?.artifact && [{ ...first, to: whole.artifact.revision }];
-  const found = await look(whole && { ...whole, ...(changes && { changes }) });
-  const foreign = found?.filter(({ isForeign }) => isForeign) ?? [];
+  const changes = first && [{ ...first, to: whole.artifact.revision }];
+  const files = (await filesOf({ ...whole, ...(changes && { changes }) }, looked.standing)) ?? [];
+  const back = await putBack(services, { attempt, task, files });
+  const foreign = files.filter(({ path, isForeign }) => isForeign || back.includes(path));
   const deployed = foreign.filter(({ hasChange }) => hasChange);
   const others = foreign.filter(({ hasChange }) => !hasChange);
   const kept = others.filter(({ id = '' }) => !own.replaces?.includes(id)).map(({ path }) => path);
   const edited = [...(attempt.source?.edited ?? []), ...kept];
-  const delivery = kept.length ? await bringing(services, { attempt, task, edited }) : whole;
+  const delivery = kept.length
+    ? await bringing(services, { attempt, task, edited, looked })
+    : whole;
   const paths = pathsOf(delivery);
   if (kept.some((path) => paths.includes(path))) {
-    if (await mayStillCome(services, task))
-      throw new Refusal(
-        503,
-        'A deployment of the repository may still be on its way to the website. This Action waits for it, five minutes at most.',
-      );
     const replaced = others.filter(({ path }) => paths.includes(path));
+    const lacksChange = replaced.some(({ hasChange }) => hasChange === false);
+    if (lacksChange && !back.length) await awaitDeployment(services, attempt, task);
     await save(services, task, { ...own, foreign: replaced.flatMap(({ id }) => id ?? []) });
     throw new Refusal(
       409,
@@ -60,6 +60,7 @@ export async function deliveryThere(
     );
   }
   if (!deployed.length) return delivery;
+  await noteUndeployed(services, siteId, null);
   await save(services, task, withFilesOf(own, deployed));
   return withFilesOf(delivery, deployed);
 }
@@ -75,16 +76,45 @@ function withFilesOf<Way extends Task['delivery']>(delivery: Way, there: readonl
   return { ...delivery, artifact: { ...artifact, files } };
 }
 
-/** Its branch has got the change a moment ago. */
-const mayStillCome = async ({ database }: Services, { id }: Task) =>
-  (await database
+/**
+ * Refuses while a deployment may still bring the change, which its branch has got a moment ago. Where that has passed without
+ * one, nobody waits at that website again, until one is seen there or it has another repository.
+ */
+async function awaitDeployment(
+  services: Services,
+  { site_id: siteId }: Attempt,
+  { id, delivery }: Task,
+) {
+  const { database } = services;
+  const repository = delivery?.artifact?.repository ?? '';
+  const { undeployed } = await database
+    .selectFrom('websites')
+    .select('undeployed')
+    .where('id', '=', siteId)
+    .executeTakeFirstOrThrow();
+  if (undeployed === repository) return;
+  const change = await database
     .selectFrom('task_events')
     .select('id')
     .where('task_id', '=', id)
     .where('kind', 'in', ['prepared', 'publish'])
     .where('created_at', '>', new Date(Date.now() - DEPLOYMENT))
     .limit(1)
-    .executeTakeFirst()) !== undefined;
+    .executeTakeFirst();
+  if (!change) return noteUndeployed(services, siteId, repository);
+  throw new Refusal(
+    503,
+    'A deployment of the repository may still be on its way to the website. This Action waits for it, five minutes at most.',
+  );
+}
+
+const noteUndeployed = async (
+  { database }: Services,
+  siteId: string,
+  undeployed: string | null,
+): Promise<void> => {
+  await database.updateTable('websites').set({ undeployed }).where('id', '=', siteId).execute();
+};
 
 const save = ({ database }: Services, { id }: Task, delivery: Task['delivery']) =>
   database

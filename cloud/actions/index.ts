@@ -34,6 +34,7 @@ export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { isAnswering } from './homepage.ts';
 export { endLapsedAttempts, endSilentAttempts, silenceOf } from './lapsed.ts';
 export { liveAfterConversation, liveNow, returnToPerson, verifiedLive } from './live.ts';
+export { completedBy } from './looked-there.ts';
 export {
   assess,
   beginnerAt,

@@ -210,6 +210,8 @@ export interface Tables {
     studied_at: Date | null;
     production_site_id: string | null;
     staging_detached_at: Date | null;
+    /** The repository that brought nothing here by itself when somebody has waited for that. */
+    undeployed: string | null;
     lifecycle_revision: Generated<number>;
     created_at: Time;
   };
@@ -501,6 +503,8 @@ export interface Tables {
       paths?: string[];
       /** Those that somebody has changed on the website itself. What was declined of such a change stays there with it. */
       edited?: string[];
+      /** The Actions whose deliveries were cut off, and which it completes there. */
+      completes?: string[];
       /** Where its files lie in the WordPress, and how they stood there before the work. */
       held?: { place: string; mark: string };
     } | null>;

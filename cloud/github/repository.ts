@@ -36,7 +36,7 @@ export interface Move {
 interface History {
   of: readonly string[];
   without?: string;
-  /** Of these files alone. */
+  /** Of these files. Others may be told of, too. */
   paths?: readonly string[];
 }
 
@@ -117,6 +117,7 @@ export interface Origin {
 }
 
 const MOST_MATCHES = 100;
+const MOST_PATHS = 100;
 const NOTHING = '0'.repeat(40);
 /** As Git tells of a file that differs between two commits. */
 const RAW_CHANGE = /:\d+ \d+ (\w{40}) (\w{40}) \w\0([^\0]*)\0/g;
@@ -297,7 +298,9 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
     async versionsIn({ of, without, paths = [] }) {
       const order = ['log', '--format=', '--raw', '-m', '--no-renames', '--no-abbrev', '-z'];
       const range = without ? [...of, `^${without}`] : of;
-      const listed = await git(folder, ...order, ...range, '--', ...paths);
+      // It compares every change with every path, and is quicker with all of them.
+      const asked = paths.length > MOST_PATHS ? [] : paths;
+      const listed = await git(folder, ...order, ...range, '--', ...asked);
       const made: Record<string, string[]> = {};
       for (const [, before = '', after = '', path = ''] of listed.matchAll(RAW_CHANGE))
         made[path] = [...new Set([...(made[path] ?? []), before, after])];

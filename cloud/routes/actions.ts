@@ -15,6 +15,7 @@ import {
   chatOf,
   claim,
   closedTasks,
+  completedBy,
   decide,
   decidedChanges,
   deliveryFor,
@@ -158,6 +159,7 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     const waited = await waitsFor(database, task, user.id);
     const heldBy = await isHeldBy(services, task);
     const silentSince = await silenceOf(database, task);
+    const completed = await completedBy(database, task);
     return {
       task: {
         ...taskRecord(task),
@@ -168,6 +170,7 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       ...(website && { website }),
       ...(waited && { waitsFor: waited }),
       ...(heldBy && { heldBy }),
+      ...(completed.length && { completed }),
       events,
     };
   }),

@@ -210,6 +210,8 @@ export default {
   studiedNow: '{name} is studying this website now. You can go on once that Study has ended.',
   foreignEdits:
     'Somebody, or a deployment, has changed {files} on the website itself. That stays as it is. Bring it to the repository, or let this Action replace it.',
+  deploymentMayCome:
+    'A deployment of the repository may still be on its way to the website. This Action waits for it, five minutes at most.',
   changedAllTheTime:
     'The repository changed again and again while this was brought to the website. Compare {names} there with the repository, then retry this Action.',
   sameLinesInReview:

@@ -1,4 +1,4 @@
-import type { ListedAction, WorkflowTask } from '../../shared/cloud/index.ts';
+import type { ListedAction, NamedAction, WorkflowTask } from '../../shared/cloud/index.ts';
 import { Alert, AlertDescription, Button, formatDate } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
 import { useNavigation } from '../window/index.ts';
@@ -30,17 +30,18 @@ export function CameBack({ task }: { task: WorkflowTask }) {
   );
 }
 
-/** What a round has found again, and why nothing came of it. */
-export function LeftAsDecided({ task: { outcome } }: { task: WorkflowTask }) {
-  const t = useT();
+type NamedActionsProps = { text: string; actions: readonly NamedAction[] | undefined };
+
+/** What an Action had to do with others: a round has found them again, or its files have completed theirs. */
+export function NamedActions({ text, actions }: NamedActionsProps) {
   const { navigate } = useNavigation();
-  if (!outcome?.left) return;
+  if (!actions) return;
   return (
     <Alert role="note">
       <AlertDescription className="wrap-anywhere">
-        {t('actions.leftAsDecided')}
+        {text}
         <ul>
-          {outcome.left.map(({ id, title, status }) => (
+          {actions.map(({ id, title, status }) => (
             <li key={id}>
               <Button
                 variant="link"

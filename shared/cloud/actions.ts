@@ -204,6 +204,9 @@ const liveWork = z.object({
 
 const preparedFile = z.object({ path: z.string().min(1).max(240), content: z.string() });
 const check = z.object({ name: z.string(), passed: z.boolean(), evidence: z.string() });
+/** Another Action, as one names it. */
+const named = z.object({ id, title: z.string(), status });
+export type NamedAction = z.infer<typeof named>;
 
 const selection = z.object({
   provider: providerId,
@@ -295,10 +298,7 @@ export const workflowTask = z.object({
       summary: z.string(),
       checks: z.array(check),
       /** What a look at the website has found again, and left as people had decided. */
-      left: z
-        .array(z.object({ id, title: z.string(), status }))
-        .optional()
-        .catch(undefined),
+      left: z.array(named).optional().catch(undefined),
     })
     .optional(),
   live: liveWork.optional(),
@@ -554,6 +554,8 @@ export const actionRequests = {
         .optional(),
       /** The branches that hold what this Action has changed, where it was declined or has stopped. */
       heldBy: z.string().optional(),
+      /** Those that were cut off, and whose files it has brought to the website with its own. */
+      completed: z.array(named).optional().catch(undefined),
       events: z.array(taskEvent),
     }),
   }),

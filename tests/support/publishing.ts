@@ -474,7 +474,7 @@ async function decideAtRandom(
 
 /** By a command, as all files come to a website. */
 export async function noteCommand(
-  { cloud: { database }, org, site }: PublishingWorld,
+  { cloud: { database }, org, site }: Pick<PublishingWorld, 'cloud' | 'org' | 'site'>,
   attempt = '',
 ) {
   const { user_id } = await database
