@@ -445,6 +445,7 @@ export default {
     'The website’s server refuses the saved access. Check its connection; the next round goes on as soon as the server lets Trellane in again.',
   keyAwaited:
     'No login on the website’s server opens this website alone now. This goes on once one does.',
+  keyNotInFolder: 'The website’s own login does not open its new folder.',
   keyNotLetIn: 'The server did not let the website’s own login in.',
   accessEnded: 'This access to the website has ended. Start the work again to renew it.',
   serverNotVerified: 'This website has no verified server connection. Check its saved setup.',
