@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { sql } from 'kysely';
 import { type HostingConnection, ownAccesses } from '../../shared/cloud/index.ts';
+import { fewAtATime } from '../base/few-at-a-time.ts';
 import { WORKING_KEYS } from '../base/records.ts';
 import { type Database, transaction } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -198,7 +199,6 @@ export const websitesBy = (open: Database, { hostingId, serverId }: AccessPlace)
 
 /** So long a person waits for it; the rest goes on. */
 const PATIENCE = 4000;
-const AT_ONCE = 4;
 
 /** Connects the websites again that were lost with this access, each once its WordPress was found where it was. */
 export function reconnect(services: Services, signIn: SavedSignIn) {
@@ -225,18 +225,14 @@ async function reconnected(services: Services, signIn: SavedSignIn) {
     .where('status', '=', LOST.status)
     .where('websites.id', 'in', websitesBy(database, signIn.savedAt))
     .execute();
-  const waiting = sites.values();
-  const work = Array.from({ length: AT_ONCE }, async () => {
-    for (const site of waiting) {
-      const sitePath = site.verification.sitePath ?? site.connection.sitePath;
-      if (!sitePath) continue;
-      const folder = { sitePath, phpBinary: site.connection.phpBinary || 'php', url: site.url };
-      const found = await look(services, signIn, folder);
-      await endCheck(database, site, foundAgain(found, folder, site), signIn).catch((error) => {
-        // It has moved meanwhile, which keeps no other one waiting.
-        if (!(error instanceof Refusal)) throw error;
-      });
-    }
+  await fewAtATime(sites, async (site) => {
+    const sitePath = site.verification.sitePath ?? site.connection.sitePath;
+    if (!sitePath) return;
+    const folder = { sitePath, phpBinary: site.connection.phpBinary || 'php', url: site.url };
+    const found = await look(services, signIn, folder);
+    await endCheck(database, site, foundAgain(found, folder, site), signIn).catch((error) => {
+      // It has moved meanwhile, which keeps no other one waiting.
+      if (!(error instanceof Refusal)) throw error;
+    });
   });
-  await Promise.all(work);
 }

@@ -1,4 +1,5 @@
 import { connect } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
 import ssh2, { type Client, type ClientChannel, type PseudoTtyOptions } from 'ssh2';
 import { gatherWrites } from '../../shared/gathered-writes.ts';
 import { pastGreeting } from './greeting.ts';
@@ -9,18 +10,22 @@ import { InnerAddress, type Reach } from './reach.ts';
 export class NothingStarted extends Error {
   /** The server was there, and did not let the service in. */
   readonly isRefused: boolean;
+  /** Nobody was there, or the connection was gone before the server had judged the access. */
+  readonly isUnanswered: boolean;
   /** The identity that was there in place of the trusted one. */
   readonly shownIdentity: string | undefined;
 
   constructor(
     sentence: string,
-    { isRefused = false, shownIdentity }: { isRefused?: boolean; shownIdentity?: string } = {},
+    { isRefused = false, isUnanswered = false, shownIdentity }: Partial<Why> = {},
   ) {
     super(sentence);
     this.isRefused = isRefused;
+    this.isUnanswered = isUnanswered;
     this.shownIdentity = shownIdentity;
   }
 }
+type Why = Pick<NothingStarted, 'isRefused' | 'isUnanswered' | 'shownIdentity'>;
 
 /** Hears of a saved access that its server has refused, before whoever has used it does. */
 export type OnRefused = (access: SavedSignIn, refusal: NothingStarted) => Promise<void>;
@@ -118,11 +123,15 @@ export class ServerConnections {
     const open = this.#connections.get(key) ?? new Set();
     this.#connections.set(key, open);
     for (const connection of open) if (connection.channels < MOST_CHANNELS) return connection;
+    const gone = () => {
+      connection.lost = true;
+      this.#forget(server, connection);
+    };
     const connection: Connection = {
-      client: signIn(this.#reach, server, () => {
-        connection.lost = true;
-        this.#forget(server, connection);
-      }).catch((failure) => this.#told(server, failure)),
+      client: signIn(this.#reach, server, gone).catch((failure) => {
+        gone();
+        return this.#told(server, failure);
+      }),
       lost: false,
       channels: 0,
       idle: undefined,
@@ -172,25 +181,50 @@ const end = (client: Promise<Client>) =>
     () => {},
   );
 
-function signIn(reach: Reach, server: ServerSignIn, gone: () => void): Promise<Client> {
+/** A server drops some of many sign-ins that come at one moment. So many milliseconds later they come again. */
+const AFTER_DROPS = [100, 300, 1000];
+class Dropped extends NothingStarted {}
+
+/** Says with `gone` that a connection has ended on which somebody was signed in. */
+async function signIn(...order: Parameters<typeof signInOnce>): Promise<Client> {
+  for (const wait of AFTER_DROPS)
+    try {
+      return await signInOnce(...order);
+    } catch (error) {
+      if (!(error instanceof Dropped)) throw error;
+      await pause(wait);
+    }
+  return signInOnce(...order);
+}
+
+function signInOnce(reach: Reach, server: ServerSignIn, gone: () => void): Promise<Client> {
   const { hostname, port, username, fingerprint, secret, savedAt } = server;
   const notLetIn = savedAt?.siteId ? LOGIN_NOT_LET_IN : NOT_LET_IN;
   const client = new ssh2.Client();
   let shownIdentity: string | undefined;
+  let [isThere, isIn] = [false, false];
   return new Promise((resolve, reject) => {
-    client.on('connect', () => client.setNoDelay(true));
-    client.on('ready', () => resolve(client));
+    client.on('connect', () => {
+      isThere = true;
+      client.setNoDelay(true);
+    });
+    client.on('ready', () => {
+      isIn = true;
+      resolve(client);
+    });
     client.on('close', () => {
-      gone();
-      reject(new NothingStarted(NO_ANSWER));
+      if (isIn) gone();
+      reject(new Dropped(NO_ANSWER, { isUnanswered: true }));
     });
     client.on('error', (error: Error & { level?: string }) => {
-      gone();
+      if (isIn) gone();
+      const isDropped = isThere && ['protocol', 'client-socket'].includes(error.level ?? '');
+      const Kind = isDropped ? Dropped : NothingStarted;
       if (error instanceof InnerAddress) reject(new NothingStarted(error.message));
       const refused = error.level === 'client-authentication';
       if (shownIdentity) reject(new NothingStarted(OTHER_IDENTITY, { shownIdentity }));
       else if (refused) reject(new NothingStarted(notLetIn, { isRefused: true }));
-      else reject(new NothingStarted(NO_ANSWER));
+      else reject(new Kind(NO_ANSWER, { isUnanswered: true }));
     });
     // Some servers ask for the password as a question.
     client.on('keyboard-interactive', (_name, _instructions, _language, prompts, answer) =>

@@ -1,4 +1,5 @@
 import { sql } from 'kysely';
+import { fewAtATime } from '../../base/few-at-a-time.ts';
 import { type KeyState, keyState } from '../../base/records.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
@@ -53,12 +54,18 @@ export async function lookAtDoubted(services: Services): Promise<void> {
     .set({ look_again_at: NEXT_LOOK })
     .where('state', '=', 'verified')
     .where('look_again_at', '<=', sql<Date>`now()`)
-    .returning('site_id')
+    .returning(['site_id', sql<string>`split_part(place_of_website(site_id), ' ', 1)`.as('server')])
     .execute();
+  const look = ({ site_id }: { site_id: string }) =>
+    lookAgain(services, site_id).catch((error) =>
+      console.error(`The own login of website ${site_id} could not be looked at.`, error),
+    );
+  const servers = new Set(doubted.map(({ server }) => server));
   await Promise.all(
-    doubted.map(({ site_id }) =>
-      lookAgain(services, site_id).catch((error) =>
-        console.error(`The own login of website ${site_id} could not be looked at.`, error),
+    [...servers].map((server) =>
+      fewAtATime(
+        doubted.filter((key) => key.server === server),
+        look,
       ),
     ),
   );

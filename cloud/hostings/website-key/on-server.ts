@@ -112,8 +112,8 @@ export async function problemOf(
     );
     if (problem) return problem;
   } catch (error) {
-    if (error instanceof NothingStarted) return failed(LOGIN_NOT_LET_IN);
-    throw error;
+    if (!(error instanceof NothingStarted)) throw error;
+    return failed(error.isUnanswered ? error.message : LOGIN_NOT_LET_IN);
   }
   const found = await lookAs(services, place, signIn);
   return 'problem' in found ? failed(found.problem) : undefined;

@@ -1,0 +1,43 @@
+import { once } from 'node:events';
+import { mkdtempSync } from 'node:fs';
+import { type AddressInfo, connect, createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { ServerConnections } from '../cloud/website-server/connections.ts';
+import { Reach } from '../cloud/website-server/reach.ts';
+import { runShort } from '../cloud/website-server/short-command.ts';
+import { hasSshServer, startSshServer } from '../stand-ins/website-server/ssh-server.ts';
+
+describe.skipIf(!hasSshServer)('a server', () => {
+  let server: Awaited<ReturnType<typeof startSshServer>>;
+  beforeAll(async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'ssh-'));
+    server = await startSshServer({ folder, home: join(folder, 'home'), programs: '/usr/bin' });
+  });
+  afterAll(() => server?.close());
+
+  test.each([
+    { drops: 3, outcome: { exitCode: 0 } },
+    { drops: 9, outcome: { isUnanswered: true, isRefused: false } },
+    { drops: 1, outcome: { isUnanswered: false, isRefused: true }, username: 'nobody' },
+  ])('that drops $drops sign-ins has refused none of them', async ({ drops, outcome, ...as }) => {
+    let left = drops;
+    const busy = createServer((socket) => {
+      socket.on('error', () => {});
+      if (left-- > 0) return socket.end('Exceeded MaxStartups\r\n');
+      const through = connect(server.port, '127.0.0.1').on('error', () => {});
+      return socket.pipe(through).pipe(socket);
+    }).listen(0, '127.0.0.1');
+    await once(busy, 'listening');
+    const { port } = busy.address() as AddressInfo;
+    const { username, fingerprint, privateKey } = server;
+    const signIn = { hostname: '127.0.0.1', port, username, fingerprint, ...as };
+    const place = { signIn: { ...signIn, secret: { privateKey } }, folder: '.', php: '' };
+    const connections = new ServerConnections(new Reach(['127.0.0.1']), async () => {});
+    const ran = runShort(connections, place, { command: 'true' });
+    expect(await ran.catch((error) => error)).toMatchObject(outcome);
+    connections.close();
+    busy.close();
+  });
+});
