@@ -416,6 +416,60 @@ test.runIf(process.getuid?.() === 0)(
   },
 );
 
+test.runIf(process.getuid?.() === 0)(
+  'a web server can read what has come back, and write where it could, once an administrator allows it',
+  () => {
+    const home = mkdtempSync('/tmp/account-');
+    onTestFinished(() => rmSync(home, { recursive: true }));
+    const run = (command: string, account = {}) => {
+      const env = { ...process.env, HOME: home, TMPDIR: home };
+      const ended = spawnSync('bash', ['-c', command], { cwd: home, env, ...account });
+      expect({ ...ended, stderr: ended.stderr.toString() }).toMatchObject({ status: 0 });
+      return ended.stdout.toString().trim();
+    };
+    const [site, server, neighbours] = [65534, 33, 12];
+    const content = 'website/wp-content';
+    const files = ['index.php', 'themes/a/style.css', 'uploads/bread.jpg', 'gone/config.php'].map(
+      (file) => {
+        const path = `${content}/${file}`;
+        mkdirSync(dirname(join(home, 'backup', path)), { recursive: true });
+        writeFileSync(join(home, 'backup', path), 'then');
+        return { path, sha256: hashOf('then') };
+      },
+    );
+    const directories = ['', '/gone', '/themes', '/themes/a', '/uploads'].map(
+      (folder) => `${content}${folder}`,
+    );
+    const modes = { files: '640*4', folders: '2750*5' };
+    writeFileSync(join(home, 'backup', RECEIPT), JSON.stringify({ files, directories, modes }));
+    copyFileSync(placeGuide(), join(home, 'guide.md'));
+    run(`cp -r backup/website . && rm -r ${content}/gone && chown -R ${site}:${site} .
+chown -R ${site}:${server} website && chown -R ${server} ${content}/uploads && chgrp ${neighbours} ${content}/index.php
+find website -type d -exec chmod 2750 {} + && chmod 2770 ${content}/uploads`);
+    const stand = () =>
+      run(`cd ${content} && find . -printf '%U:%G %m %p\\n' | sort -k 3`).split('\n');
+
+    const values = { guide: join(home, 'guide.md'), backup: join(home, 'backup'), to: 'website' };
+    const set = withValues(BRING, { ...values, server: '"sh -c"', only: 'wp-content' });
+    const said = run(set, { uid: site, gid: site });
+    const back = (owner: number, group: number) => [
+      `${site}:${server} 2750 .`,
+      `${site}:${server} 2750 ./gone`,
+      `${site}:${server} 640 ./gone/config.php`,
+      `${site}:${group} 640 ./index.php`,
+      `${site}:${server} 2750 ./themes`,
+      `${site}:${server} 2750 ./themes/a`,
+      `${site}:${server} 640 ./themes/a/style.css`,
+      `${owner}:${server} 2750 ./uploads`,
+      `${owner}:${server} 640 ./uploads/bread.jpg`,
+    ];
+    expect(stand()).toEqual(back(site, server));
+    const [, command = ''] = /As root, .*:\n(.*)$/m.exec(said) ?? [];
+    run(command);
+    expect(stand()).toEqual(back(server, neighbours));
+  },
+);
+
 describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
   let website: WholeWebsite;
   /** Of the backup that the first test makes. */

@@ -36,9 +36,25 @@ foreach ( $receipt["files"] as $file ) {
 	$files->next();
 }
 "" !== $only || hash_file( "sha256", "$new/database.sql" ) === $receipt["database"]["sha256"] || $fail( "The database did not arrive as it was backed up." );
+// Where the account is not in a folder’s group, only a new one gets the right to pass that on, from the folder around it.
+$set_mode = function ( $folder, $mode ) {
+	chmod( $folder, $mode );
+	clearstatcache();
+	if ( $mode & ~fileperms( $folder ) & 02000 ) {
+		rename( $folder, "$folder.half" );
+		umask( 0 );
+		mkdir( $folder, $mode & 0777 );
+		umask( 022 );
+		foreach ( array_diff( scandir( "$folder.half" ), array( ".", ".." ) ) as $name ) {
+			rename( "$folder.half/$name", "$folder/$name" );
+		}
+		rmdir( "$folder.half" );
+	}
+};
+$set_mode( "$new/website", 0755 | ( fileperms( $new ) & 02000 ) );
 $folders = $modes( $receipt["modes"]["folders"] ?? null, 0755 );
 foreach ( $receipt["directories"] ?? array() as $path ) {
-	is_dir( "$new/$path" ) && $wanted( $path ) && chmod( "$new/$path", $folders->current() | 0700 );
+	is_dir( "$new/$path" ) && $wanted( $path ) && $set_mode( "$new/$path", $folders->current() | 0700 );
 	$folders->next();
 }
 foreach ( $receipt["links"] ?? array() as $link ) {

@@ -22,6 +22,7 @@ there() { [ -e "$1" ] || [ -L "$1" ]; }
 . way-back/unread.sh
 . way-back/receipt.sh
 . way-back/arrival.sh
+. way-back/owners.sh
 . way-back/checks.sh
 . way-back/beside.sh
 . way-back/door.sh
@@ -34,6 +35,7 @@ restore() {
   is_own=
   TRELLANE_WEBSITE=${TRELLANE_WEBSITE-} TRELLANE_PHP=${TRELLANE_PHP-}
   is_another=
+  foreign=
   prefix=
   to=$(pwd -P)
   wordpress=$to
@@ -54,7 +56,8 @@ restore() {
     [ "$undo" != "$place" ] || return 0
   fi
   tidy
-  (umask 077 && mkdir "$new")
+  # What comes has the group that the website’s folder passes on, also where this account is not in it.
+  { [ -g . ] && place=$(mktemp -d .trellane-XXXXXX) && mv -T "$place" "$new"; } 2>/dev/null || (umask 077 && mkdir "$new")
   for place in "$undo" "$forget"; do
     [ ! "$place" ] || [ "$(cat "$work/$place/website" 2>/dev/null)" = "$to" ] || stop "There is no $work/$place of this website."
   done
@@ -100,6 +103,7 @@ restore() {
     { own_parts "$new/website" | LC_ALL=C sort -r; } | while IFS= read -r place; do
       printf "%s\t%s\n" "$new/website/$place" "$target${place#"$only"}"
     done >>"$new/come"
+    foreign=$(take_owners)
   fi
   if [ ! "$only" ]; then
     # Its settings may read what lies beside its folder.
@@ -131,6 +135,7 @@ restore() {
   [ "$only$undo" ] || { name_newer; rm -f "$work/database"; }
   [ ! "$undo" ] || remove "$work/$undo"
   stay_away
+  [ ! "$foreign" ] || name_owners
   echo "${only:-$(wp option get home || echo "$to")}$(! is_elsewhere || echo " in $to") is as $([ "$undo" ] && echo "it was" || echo "the backup has it"). For 30 days, what it replaces lies in $kept."
 }
 

@@ -1,0 +1,49 @@
+# What comes belongs to the account and the group of what it replaces, or else of the folder around it, as far as this account may
+# say so. It says whether only an administrator can do the rest.
+take_owners() {
+  php -- "$new/come" <<"PHP"
+<?php
+$is_left = false;
+$give    = function ( $from, $place, $around ) use ( &$give, &$is_left ) {
+	$there = @lstat( $place );
+	$whose = $there ?: $around;
+	$now   = lstat( $from );
+	$is_so = function () use ( $from, $whose ) {
+		clearstatcache();
+		$now = lstat( $from );
+		return ! $whose || array( $now["uid"], $now["gid"] ) === array( $whose["uid"], $whose["gid"] );
+	};
+	if ( ! $is_so() ) {
+		@lchown( $from, $whose["uid"] );
+		@lchgrp( $from, $whose["gid"] );
+		$is_left = $is_left || ( $there && ! $is_so() );
+		// Both may take some of them away.
+		lstat( $from )["mode"] === $now["mode"] || chmod( $from, $now["mode"] & 07777 );
+	}
+	foreach ( is_dir( $from ) && ! is_link( $from ) ? array_diff( scandir( $from ), array( ".", ".." ) ) : array() as $name ) {
+		$give( "$from/$name", "$place/$name", $whose );
+	}
+};
+$around  = array();
+foreach ( file( $argv[1], FILE_IGNORE_NEW_LINES ) as $line ) {
+	list( $from, $place ) = explode( "\t", $line );
+	$folder               = dirname( $place );
+	// Its group may be there for the web server alone, which then has no other file in it.
+	if ( ! isset( $around[ $folder ] ) ) {
+		$groups            = array_column( array_map( "lstat", glob( addcslashes( $folder, "\\*?[" ) . "/*" ) ), "gid" );
+		$around[ $folder ] = in_array( @filegroup( $folder ), $groups, true ) ? stat( $folder ) : array();
+	}
+	$give( $from, $place, $around[ $folder ] );
+}
+echo $is_left ? "yes" : "";
+PHP
+}
+
+# Whoever runs this follows no link that was laid there.
+name_owners() {
+  local places quote
+  mapfile -t places < <(cut -d / -f 2 "$kept/aside" | sort -u)
+  quote=$(printf "\047")
+  echo "Some of it belonged to another account or group, such as the web server’s, which may not read it or write to it now. As root, this gives each file its own back:"
+  echo "cd $(printf %q "$kept") && find$(printf " %q" "${places[@]}") \\( ! -user $(id -u) -o ! -group $(id -g) \\) -exec sh -c ${quote}cd -P \"/\${1%/*}\" && [ \"\$PWD\" = \"/\${1%/*}\" ] && [ -e \"\${1##*/}\" ] && chown -h --reference=\"\$OLDPWD/\$1\" \"./\${1##*/}\"${quote} - {} \\;"
+}
