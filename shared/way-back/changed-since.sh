@@ -14,6 +14,7 @@ find_settings() {
   # Or else a WordPress above is found, and what lies beside the settings may be needed by them.
   : >"$settings/wp-load.php"
   ln -s "$to"/* "${to%/*}"/* "$settings/" 2>/dev/null
+  TRELLANE_WEBSITE=" $(noted address)" # they may go by it
   ask "SELECT 1" >/dev/null
 }
 
