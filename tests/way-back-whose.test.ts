@@ -148,6 +148,38 @@ describe.skipIf(!hasWholeWebsite)('a backup', () => {
     expect(await website.facts()).toBe(facts);
   }, 600_000);
 
+  test('names the address that a website has got since, and leads there again without harm to others', async () => {
+    const [host = ''] = /[^/]+$/.exec(home) ?? [];
+    const now = `https://${host}.org`;
+    const texts = [
+      [`See ${home}. Or ${home}/rolls`, `See ${now}. Or ${now}/rolls`],
+      [`//${host}/bread.jpg`, `${now}/bread.jpg`],
+      [`{"page":"https:\\/\\/${host}\\/cake"}`, `{"page":"https:\\/\\/${host}.org\\/cake"}`],
+      ...[`${now}/others`, `https://old.${host}`, `/home/${host}/log`, `info@${host}`].map(
+        (same) => [same, same],
+      ),
+    ] as [string, string][];
+    const values = texts.map(
+      ([text], at) => `('text-${at}', '${text.replaceAll('\\', '\\\\')}', 'no')`,
+    );
+    const backup = website.backupWith(
+      `INSERT INTO wp_options (option_name, option_value, autoload) VALUES ${values};\n`,
+    );
+    await setAddress(now);
+    // Nobody can ask the website itself.
+    await run("sed -i '0,/;/s///' ../wp-config.php");
+    const named = expect.stringMatching(new RegExp(`${now}\\b.*${home}\\b`));
+    expect(await website.runHere(COMPARE, { backup })).toMatchObject({ output: named });
+    const { code, output } = await website.bring({ backup });
+    expect({ code, output }).toEqual({ code: 0, output: named });
+    expect(await address()).toBe(home);
+    const [command = ''] = /^wp search-replace .*$/m.exec(output) ?? [];
+    await run(command);
+    expect(await address()).toBe(now);
+    const led = await Promise.all(texts.map((_, at) => run(`wp option get text-${at}`)));
+    expect(led).toEqual(texts.map(([, text]) => text));
+  }, 600_000);
+
   test('comes to a new server with the login that is written down there', async () => {
     await inOther(`DROP DATABASE ${login[0]}; CREATE DATABASE ${login[0]}`);
     await writeLogin();

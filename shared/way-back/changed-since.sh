@@ -38,7 +38,7 @@ in_database() {
   written >"$new/written" || echo "Not all of the database could be read: more would be lost than is named here."
   then=$(noted address)
   now=$(cd "$settings" && own_address home)
-  [ "${now:-$then}" = "${then:-$now}" ] || echo "The website has the address $now now, and $then in the backup."
+  [ "${now:-$then}" = "${then:-$now}" ] || echo "The website has the address $now now, and $then in the backup, to which the whole website returns: the commands that bring it back name the one that leads to $now again."
   php -- "$new/written" <<"PHP"
 <?php
 $kinds = array();

@@ -19,6 +19,7 @@ there() { [ -e "$1" ] || [ -L "$1" ]; }
 . way-back/versions.sh
 . way-back/held.sh
 . way-back/own.sh
+. way-back/address.sh
 . way-back/unread.sh
 . way-back/receipt.sh
 . way-back/arrival.sh
@@ -29,7 +30,7 @@ there() { [ -e "$1" ] || [ -L "$1" ]; }
 . way-back/exchange.sh
 
 restore() {
-  local former place target
+  local before former place target
   umask 022
   origin=
   is_own=
@@ -116,7 +117,7 @@ restore() {
     login=$new/login
     for_client "$new/own" >"$login"
     plan_tables
-    [ "$undo" ] || demand_free
+    [ "$undo" ] || { demand_free && before=$(address_now); }
     cd "$to"
   fi
   look
@@ -136,6 +137,7 @@ restore() {
   [ ! "$undo" ] || remove "$work/$undo"
   stay_away
   [ ! "$foreign" ] || name_owners
+  [ "$only$undo" ] || is_elsewhere || name_addresses "$before"
   echo "${only:-$(wp option get home || echo "$to")}$(! is_elsewhere || echo " in $to") is as $([ "$undo" ] && echo "it was" || echo "the backup has it"). For 30 days, what it replaces lies in $kept."
 }
 
