@@ -322,7 +322,7 @@ test('what has a line end in its name comes back with its folder, or stays and i
   );
   expect(status).toBe(0);
   expect(stderr.toString()).toBe(
-    "$'wp-content/li\\nne.jpg' stays as it is, as no list can hold its name.\n",
+    "$'wp-content/li\\nne.jpg' is left as it is here, as no list can hold its name.\n",
   );
   expect(paths.map((path) => readFileSync(place(path), 'utf8'))).toEqual(['now', 'now', 'then']);
 });

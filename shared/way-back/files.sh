@@ -4,7 +4,7 @@ own() {
   case $1 in *["	
 "]*)
     name=$(printf %q "$1")
-    grep -qsxF -e "$name" "$new/unlisted" || { echo "$name" >>"$new/unlisted" && echo "$name stays as it is, as no list can hold its name." >&2; }
+    grep -qsxF -e "$name" "$new/unlisted" || { echo "$name" >>"$new/unlisted" && echo "$name is left as it is here, as no list can hold its name." >&2; }
     return
     ;;
   esac

@@ -45,5 +45,5 @@ name_owners() {
   mapfile -t places < <(cut -d / -f 2 "$kept/aside" | sort -u)
   quote=$(printf "\047")
   echo "Some of it belonged to another account or group, such as the web server’s, which may not read it or write to it now. As root, this gives each file its own back:"
-  echo "cd $(printf %q "$kept") && find$(printf " %q" "${places[@]}") \\( ! -user $(id -u) -o ! -group $(id -g) \\) -exec sh -c ${quote}cd -P \"/\${1%/*}\" && [ \"\$PWD\" = \"/\${1%/*}\" ] && [ -e \"\${1##*/}\" ] && chown -h --reference=\"\$OLDPWD/\$1\" \"./\${1##*/}\"${quote} - {} \\;"
+  echo "cd $(printf %q "$kept") && find$(printf " %q" "${places[@]}") ! -type l \\( ! -user $(id -u) -o ! -group $(id -g) \\) -exec sh -c ${quote}cd -P \"/\${1%/*}\" 2>/dev/null && [ \"\$PWD\" = \"/\${1%/*}\" ] && [ -e \"\${1##*/}\" ] && chown -h --reference=\"\$OLDPWD/\$1\" \"./\${1##*/}\"${quote} - {} \\;"
 }
