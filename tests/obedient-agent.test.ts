@@ -22,6 +22,7 @@ import {
   appOperationRequests,
   attemptRequests,
   chatRequests,
+  teamRequests,
   websiteAccessRequests,
   websiteRequests,
   workspaceRequests,
@@ -89,6 +90,8 @@ cd / && exec /usr/sbin/sshd -D -e -f ${folder}/sshd_config`,
     },
     privateKey: own.private,
     home: join(folder, 'home'),
+    /** The keys that let in root. */
+    ownKeys: join(folder, 'own-keys'),
     close: () => void server.kill(),
   };
 }
@@ -147,13 +150,14 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
     server?.close();
   });
 
-  /** As on the owner's computer, where the person allows whatever is asked. */
-  async function obey(commands: readonly string[]) {
-    const { id } = await robin.ask(websiteAccessRequests.terminalAccess, place);
-    const { session } = signedInAt(cloud.origin, robin.cookie);
+  /** As on the person's computer, where they allow whatever is asked. */
+  async function obey(commands: readonly string[], person = robin) {
+    const { id } = await person.ask(websiteAccessRequests.terminalAccess, place);
+    if (!id) return [];
+    const { session } = signedInAt(cloud.origin, person.cookie);
     const relay = await startNativeSsh({
       cwd: mkdtempSync(join(tmpdir(), 'work-')),
-      accessId: id ?? '',
+      accessId: id,
       orgId: place.org,
       person: session,
       signal: new AbortController().signal,
@@ -178,6 +182,26 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
     const sent = { requestId: randomUUID(), sourceChatId: chat, incidentId: message.id };
     const body = { ...sent, operation, data: {}, ...asked };
     return robin.send(appOperationRequests.run, { org, body });
+  }
+
+  /** Somebody who has the website alone, and for whom an Action is due there. */
+  async function withDueWork(email: string) {
+    const { org, site } = place;
+    const clara = await cloud.person(email);
+    await cloud.share(place, clara);
+    const { id: task } = await cloud.database
+      .insertInto('tasks')
+      .values({
+        ...{ workspace_id: org, site_id: site, user_id: clara.user.id, title: 'Hours' },
+        ...{ origin: 'human', status: 'queued', waiting: true, phase: 'execute' },
+        source: JSON.stringify({ kind: 'conversation' }),
+        selection: JSON.stringify({ provider: 'codex', model: 'm' }),
+      })
+      .returning('id')
+      .executeTakeFirstOrThrow();
+    const device = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
+    const claim = async () => (await clara.ask(attemptRequests.claim, { org, body: device })).task;
+    return { clara, task, claim };
   }
 
   test('opens no other client’s website from one that is shared alone', async () => {
@@ -211,21 +235,8 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
   });
 
   test('leaves what is due for a client until the website’s login is back, also where nobody knew that it was lost', async () => {
-    const { org, site } = place;
-    const clara = await cloud.person('client@example.com');
-    await cloud.share(place, clara);
-    const { id: task } = await cloud.database
-      .insertInto('tasks')
-      .values({
-        ...{ workspace_id: org, site_id: site, user_id: clara.user.id, title: 'Hours' },
-        ...{ origin: 'human', status: 'queued', waiting: true, phase: 'execute' },
-        source: JSON.stringify({ kind: 'conversation' }),
-        selection: JSON.stringify({ provider: 'codex', model: 'm' }),
-      })
-      .returning('id')
-      .executeTakeFirstOrThrow();
-    const device = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
-    const claim = async () => (await clara.ask(attemptRequests.claim, { org, body: device })).task;
+    const { org } = place;
+    const { clara, task, claim } = await withDueWork('client@example.com');
     const keys = join(server.home, 'trellane-shop-example/.ssh/authorized_keys');
     renameSync(keys, `${keys}.away`);
     expect(await claim()).toBeNull();
@@ -243,5 +254,55 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
     const checked_at = new Date(Date.now() - 61 * 60_000);
     await cloud.database.updateTable('website_keys').set({ checked_at }).execute();
     await expect.poll(claim, { timeout: 120_000 }).toMatchObject({ id: task });
+  });
+
+  test('works on for a client while the server refuses root, and soon after something has changed there', async () => {
+    const { database } = cloud;
+    await database.deleteFrom('tasks').execute();
+    const { clara, task, claim } = await withDueWork('nina@example.com');
+    const reads = async () => (await obey(['cat wp-config.php'], clara)).join('');
+    const own = 'password of shop\n';
+    expect(await reads()).toBe(own);
+
+    const signInAgain = () => operate('hosting.server.reverify', { resourceId: hosting });
+    renameSync(server.ownKeys, `${server.ownKeys}.away`);
+    await signInAgain();
+    const access = await database
+      .selectFrom('hostings')
+      .select('connection')
+      .where('id', '=', hosting)
+      .executeTakeFirst();
+    expect(access?.connection.ssh).toMatchObject({ refusedAt: expect.any(String) });
+    expect(await reads()).toBe(own);
+    expect(await claim()).toMatchObject({ id: task });
+    const share = {
+      org: place.org,
+      site: place.site,
+      body: { email: 'ed@example.com', includeFutureSites: false },
+    };
+    expect(await robin.send(teamRequests.shareSite, share)).toMatchObject({ status: 409 });
+    expect(await reads()).toBe(own);
+    renameSync(`${server.ownKeys}.away`, server.ownKeys);
+    await signInAgain();
+
+    const A_MINUTE = { timeout: 60_000 };
+    const neighbour = {
+      ...{ workspace_id: place.org, hosting_id: hosting, name: 'New' },
+      verification: JSON.stringify({ sitePath: '/home/new/site' }),
+    };
+    await database
+      .insertInto('websites')
+      .values({ ...neighbour, url: 'https://new.example' })
+      .execute();
+    expect(await reads()).toBe('');
+    await expect.poll(reads, A_MINUTE).toBe(own);
+
+    renameSync(join(server.home, 'shop/site'), join(server.home, 'shop/web'));
+    const body = { sitePath: '/home/shop/web' };
+    expect(await robin.ask(websiteRequests.setFolder, { ...place, body })).toEqual({
+      ok: true,
+      changed: true,
+    });
+    await expect.poll(reads, A_MINUTE).toBe(own);
   });
 });

@@ -118,7 +118,10 @@ export function withOwnAccess(
 /** When it had last worked stays known. */
 const LOST = { status: 'not-connected' };
 
-/** Nothing that worked by this access counts as connected, until the server lets the service in again. */
+/**
+ * What worked by this access counts as connected no more, until the server lets the service in again. A website with a good
+ * login of its own goes on.
+ */
 export async function disconnect(open: Database, place: AccessPlace, reason: string) {
   const { hostingId, serverId } = place;
   const { connection } = await open
@@ -126,6 +129,8 @@ export async function disconnect(open: Database, place: AccessPlace, reason: str
     .select('connection')
     .where('id', '=', hostingId)
     .executeTakeFirstOrThrow();
+  const access = accessAt(connection, place);
+  const isOnlyRefused = access?.refusedAt !== undefined && !access.pendingFingerprint;
   const accesses = [connection.ssh, ...Object.values(ownAccesses(connection))];
   if (!accesses.some((access) => access?.verifiedAt))
     await open.updateTable('hostings').set(LOST).where('id', '=', hostingId).execute();
@@ -136,6 +141,14 @@ export async function disconnect(open: Database, place: AccessPlace, reason: str
     .set({ ...LOST, last_check_at: new Date(), last_check_error: reason })
     .where('status', '=', 'verified')
     .where('id', 'in', websitesBy(open, place))
+    .$if(isOnlyRefused, (sites) =>
+      sites.where('id', 'not in', ({ selectFrom }) =>
+        selectFrom('website_keys')
+          .select('site_id')
+          .where('state', '=', 'verified')
+          .where('look_again_at', 'is', null),
+      ),
+    )
     .execute();
   // Nor does one that is disabled, once it is restored.
   await open

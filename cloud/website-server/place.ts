@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { ownAccesses } from '../../shared/cloud/index.ts';
 import { addressIdentity } from '../../shared/website-address.ts';
-import { WORKING_KEYS } from '../base/records.ts';
+import { keyState, WORKING_KEYS } from '../base/records.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database, Row } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -119,19 +119,24 @@ export async function serverAt(
   return signIn && { signIn, folder: '.', php: '' };
 }
 
-/** The verified server of a website, by the website's own login where it has one. */
+/**
+ * The verified server of a website, by the website's own login where it has one. That goes on while the server refuses the
+ * access which the website shares: without this one nobody could clear a doubt.
+ */
 export async function serverOf(
   services: { database: Database; secrets: Secrets },
   siteId: string,
 ): Promise<ServerPlace | undefined> {
-  const server = await sharedServerOf(services, siteId);
   const key = await services.database
     .selectFrom('website_keys')
     .select(['state', 'username', 'sealed', 'look_again_at', 'reason'])
     .where('site_id', '=', siteId)
     .where('state', 'in', WORKING_KEYS)
     .executeTakeFirst();
-  if (!server || !key?.username || !key.sealed) return server;
+  if (!key?.username || !key.sealed) return sharedServerOf(services, siteId);
+  const evenRefused = keyState(key) === 'verified';
+  const server = await sharedServerOf(services, siteId, { evenRefused });
+  if (!server) return;
   const privateKey = services.secrets.open(key.sealed);
   if (!privateKey) throw new Refusal(409, LOGIN_LOST);
   const savedAt = server.signIn.savedAt && { ...server.signIn.savedAt, siteId };
@@ -164,7 +169,7 @@ export async function serverFor(
 export async function sharedServerOf(
   services: { database: Database; secrets: Secrets },
   siteId: string,
-  options?: { evenDisabled?: boolean },
+  options?: { evenDisabled?: boolean; evenRefused?: boolean },
 ): Promise<ServerPlace | undefined> {
   const access = await accessOf(services, siteId, options);
   return access?.folder ? { ...access, folder: access.folder } : undefined;
@@ -231,6 +236,7 @@ export const isRefused = async (
   siteId: string,
 ): Promise<boolean> =>
   !(await accessOf(services, siteId)) &&
+  !(await serverOf(services, siteId).catch(() => undefined)) &&
   (await accessOf(services, siteId, { evenRefused: true })) !== undefined;
 
 /** What the service signs in with, by a hosting's own access or by that of one of its servers. */

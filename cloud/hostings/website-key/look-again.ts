@@ -41,8 +41,9 @@ async function looked(services: Services, siteId: string): Promise<KeyOutcome> {
     await saveKey(services, siteId, place, { state: 'verified', login });
     return { state: 'verified' };
   } catch (error) {
-    // The hosting's access does not work, or the website has just moved.
-    if (error instanceof Refusal) return doubt(services.database, siteId, failed(error.message));
+    // The hosting's access does not work, or the website has just moved. Neither says anything of the login.
+    if (error instanceof Refusal)
+      return doubt(services.database, siteId, failed(error.message), { isNew: false });
     throw error;
   }
 }

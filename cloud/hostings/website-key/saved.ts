@@ -96,12 +96,14 @@ export async function doubt(
   database: Database,
   siteId: string,
   problem: Problem,
+  { isNew } = { isNew: true },
 ): Promise<Problem> {
   await database
     .updateTable('website_keys')
     .set({ look_again_at: NEXT_LOOK, reason: problem.reason })
     .where('site_id', '=', siteId)
     .where('state', '=', 'verified')
+    .$if(!isNew, (key) => key.where('look_again_at', 'is not', null))
     .execute();
   return problem;
 }
