@@ -99,7 +99,11 @@ describe.skipIf(!hasWholeWebsite)('a backup', () => {
   afterAll(() => website?.close());
 
   test('brings back a website that has another one’s settings, once the person says that it is its own', async () => {
+    await website.wp('post create --post_title=Croissants --post_status=publish');
     await leadElsewhere(STAGING);
+    await inOther("UPDATE wp_posts SET post_title = 'Another’s' WHERE post_title = 'Croissants'");
+    // What is lost is in the database that comes back.
+    expect((await website.runHere(COMPARE)).output).toContain('“Croissants”');
     const other = 'SHOW TABLES; CHECKSUM TABLE wp_options, wp_posts';
     const before = await inOther(other);
     const refused = await website.bring({ guide });

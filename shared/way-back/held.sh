@@ -22,3 +22,10 @@ own_wordpress() {
 has_settings() {
   case $(own_settings) in "") return 1 ;; "$to"/*) ;; *) [ -f wp-load.php ] ;; esac
 }
+
+# Whatever the scheme, and with or without "www.". ADDRESS ADDRESS
+is_same() {
+  local one=${1#*//} other=${2#*//}
+  one=${one#www.} other=${other#www.}
+  [ "${one%/}" = "${other%/}" ]
+}

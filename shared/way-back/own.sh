@@ -20,13 +20,6 @@ note_whose() {
   ! is_elsewhere || ! [ "$origin" -ef "$to" ] || origin="$origin on another server"
 }
 
-# Whatever the scheme, and with or without "www.". ADDRESS ADDRESS
-is_same() {
-  local one=${1#*//} other=${2#*//}
-  one=${one#www.} other=${other#www.}
-  [ "${one%/}" = "${other%/}" ]
-}
-
 # Of what has arrived, as older receipts do not say it.
 address_in_backup() {
   wp config get WP_HOME 2>/dev/null | grep "^https*://[^/]" ||
