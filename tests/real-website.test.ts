@@ -282,6 +282,33 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(await run('rm ~/db-backups/undone-*')).toMatchObject({ code: 0 });
   });
 
+  test('is judged by the new files also where PHP runs the former ones for a while', async () => {
+    const plugin = 'simple-forms/simple-forms.php';
+    const former = `sed -i 's/^Version: .*/Version: 2.3.0/' wp-content/plugins/${plugin}`;
+    await done(run(`${former}; mkdir ~/updates && cp -r "$EXAMPLE_UPDATES"/* ~/updates/`));
+    await website.server.refreshEvery(10);
+    expect(await run(update)).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('has version 2.4.1, and the website works'),
+    });
+    await run(
+      `${former}; cat >>~/updates/plugins/${plugin}`,
+      "\nadd_action( 'template_redirect', 'simple_forms_that_nobody_wrote' );",
+    );
+    expect(await run(`export EXAMPLE_UPDATES=~/updates; ${update}`)).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('Its former version is back, and the website works.'),
+    });
+    await run('rm ~/db-backups/undone-*');
+    await website.server.refreshEvery(3600);
+    expect(await run(update)).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('Visitors may get the former files for 3600 seconds more'),
+    });
+    await website.server.refreshEvery(0);
+    await run('rm -r ~/updates');
+  }, 300_000);
+
   test('gets a plugin put back whose update is stopped in the middle', async () => {
     const former = await version('opening-hours');
     const stopped = await website.openRelay();

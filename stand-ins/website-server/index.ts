@@ -54,6 +54,10 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
   const scripts = join(sources, 'php');
   const programs = join(folder, 'bin');
   const cache = join(folder, 'php-cache');
+  const host = join(folder, 'php-settings');
+  /** Seconds after which PHP looks again whether a file has changed. */
+  const setRefresh = (seconds: number) =>
+    writeFileSync(join(host, 'host.ini'), `opcache.revalidate_freq=${seconds}\n`);
   const homeOf = (hostname: string) =>
     join(folder, hostname === EXAMPLE_HOSTINGS[0].hostname ? 'home' : `home-${hostname}`);
   const hosts = SERVED_WEBSITES.map(({ host }) => host);
@@ -79,7 +83,7 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
     const running = php.get(website);
     if (running) return running;
     if (!hasDatabase || !existsSync(join(website, 'wp-load.php'))) return undefined;
-    const started = startPhp({ php: PHP, website, scripts, cache, environment });
+    const started = startPhp({ php: PHP, website, scripts, cache, host, environment });
     php.set(website, started);
     closing.push(async () => (await started).close());
     return started;
@@ -97,7 +101,9 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
     // A WordPress fills its memory for each command and each page: in small pieces that takes longer than its work.
     USE_ZEND_ALLOC_HUGE_PAGES: '1',
   };
-  placePrograms(programs, { wp, scripts, cache });
+  placePrograms(programs, { wp, scripts, cache, host });
+  // Otherwise an update shows only seconds after it.
+  setRefresh(0);
 
   const names: Names = {};
   for (const host of hosts) {
@@ -180,6 +186,12 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
       return true;
     },
 
+    /** Has PHP look only after so many seconds whether a file has changed, as many hosts do. */
+    async refreshEvery(seconds: number) {
+      setRefresh(seconds);
+      for (const running of php.values()) (await running).close();
+    },
+
     async close() {
       for (const close of closing.reverse()) await close();
     },
@@ -187,9 +199,12 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
 }
 
 /** The programs that the accounts find besides the system's own. */
-function placePrograms(programs: string, options: { wp: string; scripts: string; cache: string }) {
-  const { wp, scripts, cache } = options;
-  for (const folder of [programs, cache]) mkdirSync(folder, { recursive: true });
+function placePrograms(
+  programs: string,
+  options: { wp: string; scripts: string; cache: string; host: string },
+) {
+  const { wp, scripts, cache, host } = options;
+  for (const folder of [programs, cache, host]) mkdirSync(folder, { recursive: true });
   const place = (file: string, lines: string[]) =>
     writeFileSync(file, `${['#!/bin/sh', ...lines].join('\n')}\n`, { mode: 0o755 });
   // WordPress is compiled once, and not by each command. PHP looks each time whether a file has changed.
@@ -202,7 +217,7 @@ function placePrograms(programs: string, options: { wp: string; scripts: string;
   const real = join(cache, 'wp');
   place(real, [
     '# The host’s settings come first, and whoever runs the command may add to them.',
-    `export PHP_INI_SCAN_DIR=":${join(scripts, 'settings')}$PHP_INI_SCAN_DIR"`,
+    `export PHP_INI_SCAN_DIR=":${join(scripts, 'settings')}:${host}$PHP_INI_SCAN_DIR"`,
     `exec php ${settings.map((setting) => `-d ${setting}`).join(' ')} '${join(scripts, 'wp.php')}' "$@"`,
   ]);
   place(join(programs, 'wp'), [

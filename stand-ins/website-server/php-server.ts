@@ -6,8 +6,6 @@ import { freePort } from '../free-port.ts';
 import { answers } from './ssh-server.ts';
 
 const MOST_WORKERS = 16;
-/** Otherwise an update shows only seconds after it. */
-const FRESH = ['-d', 'opcache.revalidate_freq=0'];
 
 interface Worker {
   port: number;
@@ -26,16 +24,21 @@ export async function startPhp(options: {
   scripts: string;
   /** Keeps what is compiled, so that a further worker answers sooner. */
   cache: string;
+  /** A folder of what the host has set for PHP. */
+  host: string;
   environment: Record<string, string>;
 }) {
-  const { php, website, scripts, cache, environment } = options;
-  const settings = [...FRESH, '-d', `opcache.file_cache='${cache}'`];
+  const { php, website, scripts, cache, host, environment } = options;
+  const settings = ['-d', `opcache.file_cache='${cache}'`];
   const workers = new Set<Worker>();
   async function start(): Promise<Worker> {
     const port = await freePort();
     const process = spawnBound(
       [php, ...settings, '-S', `127.0.0.1:${port}`, '-t', website, join(scripts, 'router.php')],
-      { stdio: 'ignore', env: { PATH: '/usr/bin:/bin', ...environment } },
+      {
+        stdio: 'ignore',
+        env: { PATH: '/usr/bin:/bin', PHP_INI_SCAN_DIR: `:${host}`, ...environment },
+      },
     );
     // The request that it is started for.
     const worker = { port, process, requests: 1 };
@@ -54,8 +57,10 @@ export async function startPhp(options: {
       const worker = isFree ? calmest : await start();
       await request(worker.port).finally(() => worker.requests--);
     },
+    /** A further request starts it anew. */
     close() {
-      for (const { process } of workers) process.kill();
+      for (const worker of workers) worker.process.kill();
+      workers.clear();
     },
   };
 }
