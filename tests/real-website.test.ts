@@ -331,7 +331,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect((await run('wp option get home')).code).not.toBe(0);
     // This server shows what PHP says, also of a constant that stands twice in the settings.
     await run(
-      `cp -p wp-config.php ../settings; echo 'define( "WP_DEBUG", false );' >>wp-config.php`,
+      `cp -p wp-config.php ../settings; echo 'define( "WP_DEBUG", false ); print PHP_EOL;' >>wp-config.php`,
     );
     expect((await run('wp config get table_prefix')).output).toContain('already defined');
     const result = await run(backUp);

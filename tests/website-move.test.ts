@@ -93,6 +93,8 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const { run, siteFolder } = website;
     first = { run, hostname: 'server1.studio.example', folder: siteFolder };
     second = { run: loginTo(SECOND), hostname: SECOND, folder: '~/new-website/public_html' };
+    // Its settings print an empty line before each answer.
+    await done(run(`sed -i '1aPHP_SAPI !== "cli" || print PHP_EOL;' wp-config.php`));
   }
   beforeAll(start);
   afterAll(() => website?.close());

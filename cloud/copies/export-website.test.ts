@@ -325,6 +325,10 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
     wp('echo half > "$3"; echo "Error: Access denied." >&2; exit 1');
     await expect(exported()).rejects.toThrow('could not be exported (Error: Access denied.).');
     expect(readdirSync(home)).toEqual(['public_html']);
+    wp('exit 127');
+    const hasDump = spawnSync('sh', ['-c', 'command -v mysqldump || command -v mariadb-dump']);
+    const reason = hasDump.status === 0 ? 'could not be exported.' : 'has no mysqldump';
+    await expect(exported()).rejects.toThrow(reason);
   });
 
   test.runIf(process.getuid?.() === 0)(

@@ -118,6 +118,9 @@ export async function exportWebsite(
   };
 }
 
+/** No code that a shell or WP-CLI gives. */
+const NO_DUMP = 97;
+
 /**
  * The export has to be whole before it is read, so it lies on the server for a moment: where no web server looks, and
  * readable by the account alone. One that a power cut has left behind is removed by the next.
@@ -132,7 +135,12 @@ trap 'rm -rf "$folder"' EXIT
 trap 'exit 1' HUP INT TERM PIPE
 ${EXPORT_OPTIONS}
 # shellcheck disable=SC2086 # They are several words.
-wp db export "$folder/database.sql" --single-transaction $options ${others.length ? quoted(`--exclude_tables=${others}`) : ''} >&2 && cat "$folder/database.sql"`;
+wp db export "$folder/database.sql" --single-transaction $options ${others.length ? quoted(`--exclude_tables=${others}`) : ''} >&2 || {
+  code=$?
+  [ "$code" != 127 ] || command -v mysqldump >/dev/null || command -v mariadb-dump >/dev/null || exit ${NO_DUMP}
+  exit "$code"
+}
+cat "$folder/database.sql"`;
 
 async function readDatabase(
   run: Run,
@@ -183,9 +191,15 @@ function demandDone(
     throw new ExportFault(
       'The server has no WP-CLI for this account. Ask your host to install it.',
     );
+  if (exitCode === NO_DUMP)
+    throw new ExportFault(
+      'The server has no mysqldump for this account, by which the website’s database is copied. Ask your host to install it.',
+    );
   const reason = reasonIn(stderr);
   if (exitCode || !hasAnswered)
     throw new ExportFault(
-      `The website’s database could not be exported${reason && ` (${reason})`}.`,
+      reason
+        ? `The website’s database could not be exported (${reason}).`
+        : 'The website’s database could not be exported.',
     );
 }

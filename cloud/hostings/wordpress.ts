@@ -70,12 +70,14 @@ export async function look(
     ...(url && { address: url }),
   };
   const proof = `case "$(${quoted(phpBinary)} -r 'echo 6*7;' 2>/dev/null)" in *42*) ;; *) exit ${NO_PHP};; esac`;
-  const command = `command -v wp >/dev/null || exit ${NO_WP_CLI}
+  // Nothing is said where the folder can't be entered.
+  const command = `echo
+command -v wp >/dev/null || exit ${NO_WP_CLI}
 ${phpBinary === 'php' ? '' : proof}
 ${ASK}
 ask core version && ask cli version && ask option get home`;
   try {
-    const { exitCode, stdout, stderr } = await servers.run(place, { command, ...options });
+    const { exitCode, stdout } = await servers.run(place, { command, ...options });
     const [wordpress = '', cli = '', home = ''] = stdout.trim().split(/\r?\n/).slice(-3);
     if (exitCode === 0 && /^\d/.test(wordpress))
       return {
@@ -89,8 +91,11 @@ ask core version && ask cli version && ask option get home`;
       return { problem: `The server has no working PHP at ${phpBinary}. Check the PHP command.` };
     if (exitCode === NO_WP_CLI)
       return { problem: 'The server has no WP-CLI for this account. Ask your host to install it.' };
-    if (/No such file|not a directory/i.test(stderr) && !stdout)
-      return { problem: `The server has no folder ${sitePath}.` };
+    if (!stdout) return { problem: `The server has no folder ${sitePath}.` };
+    if (/^\d/.test(wordpress))
+      return {
+        problem: `WordPress is in ${sitePath}, but does not load on the command line, where Trellane works with it. Visitors may see it all the same. The error of “wp option get home” there names what fails.`,
+      };
     return { problem: `No working WordPress was found in ${sitePath}.` };
   } catch (error) {
     if (error instanceof NothingStarted) return { problem: error.message };

@@ -497,6 +497,11 @@ export default {
   exportTooMany: 'The website has more files or folders than a copy can hold.',
   exportNoFolder:
     'There is no folder {folder} on the website’s server. Nothing was changed. If the website has moved, set its new folder under Connections in its settings. If it is lost, create this folder empty.',
+  exportNoDump:
+    'The server has no mysqldump for this account, by which the website’s database is copied. Ask your host to install it.',
+  exportDatabaseFailed: 'The website’s database could not be exported ({reason}).',
+  exportDatabaseFailedSilently: 'The website’s database could not be exported.',
+  exportFilesUnread: 'The website’s files could not all be read ({reason}).',
   exportNoFiles: 'The website’s folder holds no files.',
   copyUnfinished:
     'The website backup could not finish. Existing copies were preserved. Resume when access and free space are available.',

@@ -34,9 +34,11 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   const own = useOperation();
   const [notice, setNotice] = useState('');
   const [isDiscovering, setDiscovering] = useState(false);
-  const [connecting, setConnecting] = useState('');
+  const [pressedId, setPressed] = useState('');
   const accounts = hostingInventory(hosting, data);
   const websites = accounts.flatMap((account) => account.websites);
+  /** The website whose button was pressed last, as long as it is listed. */
+  const pressed = websites.find(({ id }) => id === pressedId);
   const grants = new Map(data.website_grants.map((grant) => [grant.site_id, grant]));
   const healthOf = ({ site }: InventoryWebsite) => site && websiteHealth(site, grants.get(site.id));
   const { selection } = useAi();
@@ -70,19 +72,15 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
   function connect(website: InventoryWebsite) {
     const { id, hostname, customWebsiteId, browserTarget } = website;
     setNotice('');
+    setPressed(id);
     if (browserTarget) return connectInBrowser(browserTarget);
     own.operate(async () => {
-      setConnecting(id);
-      try {
-        if (customWebsiteId)
-          return open(await offer(() => addFound(customWebsiteId).finally(() => store.refresh())));
-        await offer((newPassword) =>
-          connectAdmWebsite(orgId, hosting.id, website, newPassword).finally(() => store.refresh()),
-        );
-        setNotice(t('websites.websiteAvailable', { hostname }));
-      } finally {
-        setConnecting('');
-      }
+      if (customWebsiteId)
+        return open(await offer(() => addFound(customWebsiteId).finally(() => store.refresh())));
+      await offer((newPassword) =>
+        connectAdmWebsite(orgId, hosting.id, website, newPassword).finally(() => store.refresh()),
+      );
+      setNotice(t('websites.websiteAvailable', { hostname }));
     }, t('websites.HostingInventoryCouldNotCompleteThisActionTry'));
   }
 
@@ -94,7 +92,15 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
       title={t('websites.HostingInventoryWebsites')}
       actions={
         isAccountConnected(hosting) ? (
-          <RefreshWebsites hosting={hosting} own={own} isBusy={isBusy} onNotice={setNotice} />
+          <RefreshWebsites
+            hosting={hosting}
+            own={own}
+            isBusy={isBusy}
+            onNotice={(sentence) => {
+              setPressed('');
+              setNotice(sentence);
+            }}
+          />
         ) : (
           <Button
             variant={isKnown ? 'outline' : 'default'}
@@ -120,7 +126,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
           })}
         </p>
       )}
-      <Failure text={own.failure}>{offered}</Failure>
+      {!pressed && <Failure text={own.failure}>{offered}</Failure>}
       {question}
       {notice && <p role="status">{notice}</p>}
       <InventoryWebsites
@@ -134,10 +140,14 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
             isRefused={isServerRefused(hosting)}
             isBusy={isBusy || isRunning || isExploring(hosting)}
             isConnecting={
-              connecting === website.id ||
+              (own.isBusy && pressed === website) ||
               (isRunning &&
                 run?.targetDomain !== undefined &&
                 run.targetDomain === website.browserTarget)
+            }
+            failure={
+              own.failure !== '' &&
+              pressed === website && <Failure text={own.failure}>{offered}</Failure>
             }
             onOpen={open}
             onConnect={connect}

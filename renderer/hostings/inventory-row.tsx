@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import { Badge, BusyText, Button } from '../kit/index.ts';
 import { errorText, useT } from '../language/index.ts';
 import { healthBadgeVariant, healthLabel, type WebsiteHealth } from '../websites/index.ts';
@@ -10,6 +11,8 @@ export type InventoryRowProps = {
   isRefused: boolean;
   isBusy: boolean;
   isConnecting: boolean;
+  /** Why it could not be connected just now. */
+  failure: ReactNode;
   onOpen: (siteId: string) => void;
   onConnect: (website: InventoryWebsite) => void;
   /** Leads to the hosting's own connection. */
@@ -33,7 +36,8 @@ export function InventoryRow(props: InventoryRowProps) {
             {t('websites.HostingInventoryAddressInferredFromFolderConnectionNot')}
           </p>
         )}
-        {problem && <p className="text-muted text-small">{errorText(problem)}</p>}
+        {props.failure ||
+          (problem && <p className="text-muted text-small">{errorText(problem)}</p>)}
         {byPassword && (
           <p className="text-muted text-small">
             {t('websites.HostingInventoryConnectsWithAnSshPassword')}

@@ -29,7 +29,11 @@ export type RunStep = <Result extends Answer>(
   /** What the person reads meanwhile. */
   label: string,
   step: () => Promise<Result>,
-  options?: { notice?: string | ((answer: Result) => string) },
+  options?: {
+    notice?: string | ((answer: Result) => string);
+    /** Hears why the step was refused, and shows it where the person is. */
+    onRefused?: (reason: string) => void;
+  },
 ) => Promise<Result | undefined>;
 
 /**
@@ -99,7 +103,7 @@ export function useConnection(hostingId: string, tab: string, showExploration: (
     if (action?.kind === 'refresh' && action.orgId === orgId) load();
   });
 
-  const run: RunStep = async (label, step, { notice: told } = {}) => {
+  const run: RunStep = async (label, step, { notice: told, onRefused = setError } = {}) => {
     setBusy(label);
     setError('');
     setNotice('');
@@ -107,7 +111,7 @@ export function useConnection(hostingId: string, tab: string, showExploration: (
       const answer = await step();
       await reload();
       if (answer.ok === false)
-        setError(answer.error || t('websites.HostingConnectionTheConnectionCouldNotBeVerified'));
+        onRefused(answer.error || t('websites.HostingConnectionTheConnectionCouldNotBeVerified'));
       else {
         if (told) setNotice(typeof told === 'string' ? told : told(answer));
         await openHostingDiscovery(orgId, answer, isInline);

@@ -1,8 +1,8 @@
 import { Check } from 'lucide-react';
-import type { FormEvent } from 'react';
+import { type FormEvent, useState } from 'react';
 import { hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
-import { Button, SelectField, TextField } from '../kit/index.ts';
+import { Button, Failure, SelectField, TextField } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useDraft } from '../window/index.ts';
 import { addsWebsitesByAddress } from './kinds.ts';
@@ -51,14 +51,18 @@ function FolderForm({ site, place, busy, isLocked, seen, run }: FolderFormProps)
     phpBinary: site.connection.phpBinary || 'php',
   }));
   const { sitePath, phpBinary } = draft.fields;
+  const [refusal, setRefusal] = useState('');
   const isVerified = site.status === 'verified';
   const { otherAddress: address } = site.verification;
 
   async function submit(event: FormEvent) {
     event.preventDefault();
+    setRefusal('');
     const body = { siteId: site.id, sitePath, phpBinary: phpBinary || 'php', ...seen };
-    const answer = await run('Verifying WordPress from Trellane', () =>
-      ask(hostingRequests.verifyWordPress, { ...place, body }),
+    const answer = await run(
+      'Verifying WordPress from Trellane',
+      () => ask(hostingRequests.verifyWordPress, { ...place, body }),
+      { onRefused: setRefusal },
     );
     if (answer?.ok) draft.saved();
   }
@@ -88,6 +92,7 @@ function FolderForm({ site, place, busy, isLocked, seen, run }: FolderFormProps)
           </p>
         )}
         {address && <p>{t('websites.HostingConnectionWordPressNamesAddress', { address })}</p>}
+        <Failure text={refusal} />
         <Button type="submit" className="self-start" disabled={isLocked}>
           {t(
             isVerified

@@ -21,7 +21,7 @@ const keys = ofAllTexts(
 );
 
 /** Elsewhere a blank tells that it is another sentence, which only begins alike. */
-const MAY_HOLD_BLANKS = new Set(['name', 'names', 'folder', 'path', 'files', 'command']);
+const MAY_HOLD_BLANKS = new Set(['name', 'names', 'folder', 'path', 'files', 'command', 'reason']);
 /** One word, and perhaps a note on it. */
 const WORD = '\\S+(?: \\([^()]+\\))?';
 

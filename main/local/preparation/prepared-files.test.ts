@@ -113,9 +113,24 @@ test.for<[string, (made: Awaited<ReturnType<typeof started>>) => Promise<unknown
   expect(await filesIn(made.step.site.path)).toEqual({});
 });
 
-test('a backup without WordPress takes no place from a whole one', async () => {
-  const { prepare, step } = await started({ files: { 'index.php': '' } });
-  await expect(prepare()).rejects.toThrow('The backup is not a complete WordPress tree.');
+const inFolder = (folder: string) =>
+  Object.fromEntries(Object.entries(WORDPRESS).map(([path, text]) => [`${folder}/${path}`, text]));
+
+test.each([
+  ['without WordPress', { 'index.php': '' }, 'The backup is not a complete WordPress tree.'],
+  [
+    'with WordPress in a subfolder',
+    { 'index.php': '', ...inFolder('wp') },
+    'has WordPress in its subfolder wp.',
+  ],
+  [
+    'whose contents have another name',
+    { ...WORDPRESS, 'app/themes/harbor/style.css': '' },
+    'has its contents in app.',
+  ],
+])('a backup %s takes no place from a whole one', async (_, files, reason) => {
+  const { prepare, step } = await started({ files });
+  await expect(prepare()).rejects.toThrow(reason);
   expect(await readdir(join(step.site.path, 'app'))).toEqual(['public']);
   expect(existsSync(step.records)).toBe(false);
 });

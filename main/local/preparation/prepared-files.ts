@@ -50,8 +50,7 @@ export async function prepareLocalFiles(step: PreparationStep): Promise<Prepared
     );
   const copy = await verifiedCopy(step);
   const files = copy.files.filter(isKept);
-  if (!REQUIRED.every((path) => files.some((file) => file.path === `website/${path}`)))
-    throw new LocalPreparationError('The backup is not a complete WordPress tree.');
+  demandUsualPlaces(files.map(({ path }) => path));
   const app = join(site.path, 'app');
   if ((await realpath(app)) !== app)
     throw new LocalPreparationError('The Local destination is linked.');
@@ -88,6 +87,28 @@ export async function prepareLocalFiles(step: PreparationStep): Promise<Prepared
     files: { state: 'prepared', directory: target, count: files.length, bytes: sizeOf(files) },
     note: NOTE,
   };
+}
+
+/** A copy runs here only where WordPress and its contents lie where they usually do. */
+function demandUsualPlaces(paths: readonly string[]) {
+  const known = new Set(paths);
+  const isWhole = (folder: string) => REQUIRED.every((path) => known.has(`${folder}/${path}`));
+  /** Where something lies instead. */
+  const folderOf = (file: RegExp) => paths.flatMap((path) => file.exec(path)?.[1] ?? [])[0];
+  if (!isWhole('website')) {
+    const folder = folderOf(/^website\/([^/]+)\/wp-settings\.php$/);
+    throw new LocalPreparationError(
+      folder && isWhole(`website/${folder}`)
+        ? `This website has WordPress in its subfolder ${folder}. A copy can run here only where WordPress lies in the website’s own folder.`
+        : 'The backup is not a complete WordPress tree.',
+    );
+  }
+  if (folderOf(/^website\/(wp-content)\/themes\/[^/]+\/style\.css$/)) return;
+  const contents = folderOf(/^website\/([^/]+)\/themes\/[^/]+\/style\.css$/);
+  if (contents)
+    throw new LocalPreparationError(
+      `This website has its contents in ${contents}. A copy can run here only where they lie in wp-content.`,
+    );
 }
 
 const isKept = ({ path }: Pick<CopyEntry, 'path'>) =>
