@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync } from 'node:fs';
+import { appendFileSync, mkdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_HOSTINGS } from '../shared/example-websites.ts';
@@ -88,6 +88,13 @@ test.skipIf(!hasSshServer)(
     expect(await button('Connect quietgarden.example').isDisabled()).toBe(true);
     await button('Cancel exploration').click();
     await page.getByText('Website discovery was cancelled.').waitFor();
+    // What stands in the way is said beside the button.
+    const row = inventory.getByRole('listitem').filter({ hasText: 'quietgarden.example' });
+    const folder = (await row.getByText(/^\//).textContent()) ?? '';
+    renameSync(folder, `${folder}.away`);
+    await button('Connect quietgarden.example').click();
+    await row.getByRole('alert').getByText('The server has no folder').waitFor();
+    renameSync(`${folder}.away`, folder);
     await button('Connect quietgarden.example').click();
     await button('quietgarden.example').click();
     const message =

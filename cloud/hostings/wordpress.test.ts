@@ -24,11 +24,21 @@ test('an answer of WP-CLI is its last line, also where the server shows what PHP
   expect(ask('none')).toEqual({ stdout: '', status: 1 });
 });
 
-test('a server that was too slow is not one without WordPress', async () => {
-  const servers = { run: async () => ({ exitCode: null, stdout: '', stderr: '' }) };
+test.each([
+  ['was too slow', null, '', 'takes too long to answer'],
+  ['lacks the folder', 1, '', 'has no folder /srv/site'],
+  ['has an empty folder', 1, '\n', 'No working WordPress was found in /srv/site'],
+  [
+    'loads it for visitors alone',
+    255,
+    '\n6.8.3\nWP-CLI 2.12.0\n',
+    'Visitors may see it all the same',
+  ],
+])('a server that %s is told from one without WordPress', async (_, exitCode, stdout, problem) => {
+  const servers = { run: async () => ({ exitCode, stdout, stderr: '' }) };
   const place = { sitePath: '/srv/site', phpBinary: 'php' };
   expect(await look({ servers } as never, {} as never, place)).toEqual({
-    problem: expect.stringContaining('takes too long to answer'),
+    problem: expect.stringContaining(problem),
   });
 });
 
