@@ -255,6 +255,7 @@ export function createSignIn(options: SignInOptions) {
       const isPassword = path === SIGN_IN_PATHS.signIn;
       const answer = await inOwnWords(
         await (isPassword ? signInByPassword(request, fields) : service.handler(request)),
+        origin,
       );
       if (ENDS_SESSIONS.includes(path)) onSessionEnd();
       // It also reports success when it could not end the session.
@@ -318,9 +319,13 @@ async function checkInvitation(database: Database, headers: Headers, { email }: 
 }
 
 /** The session's token stays in the cookie, and a failure reads like every other one of the service. */
-async function inOwnWords(response: Response): Promise<Response> {
-  // A link from a mail leads on to a page.
-  if (response.headers.has('location')) return response;
+async function inOwnWords(response: Response, origin: string): Promise<Response> {
+  const page = response.headers.get('location');
+  if (page !== null) {
+    // A link from a mail leads on to a page of ours. Anybody can write one, with another address in it.
+    if (new URL(page, origin).origin === origin) return response;
+    throw new Refusal(400, 'This request is not valid.');
+  }
   const answer = await response.json().catch(() => null);
   const headers = new Headers(response.headers);
   headers.delete('content-length');

@@ -353,6 +353,13 @@ test('where anybody may make an account, the mail’s link proves the address an
   const followed = await fetch(link, { redirect: 'manual' });
   expect(followed.headers.get('location')).toBe('/onboarding');
   expect(await state()).toEqual({ ...first, emailVerified: true });
+  for (const elsewhere of ['https://elsewhere.example/', '/.//elsewhere.example']) {
+    const page = new URLSearchParams({ token: 'none', callbackURL: elsewhere });
+    const answer = await fetch(`${open.origin}${SIGN_IN_PATHS.verify}?${page}`, {
+      redirect: 'manual',
+    });
+    expect([answer.status, answer.headers.get('location')]).toEqual([400, null]);
+  }
   await open.close();
 });
 
