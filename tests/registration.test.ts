@@ -98,9 +98,21 @@ test('whoever begins in the app is back in it after signing up in a browser with
   await page.getByLabel('Password', { exact: true }).fill(PASSWORD);
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Resend verification email' }).waitFor();
+  const link = /https?:\S+/.exec(cloud.mails.at(-1)?.text ?? '')?.[0] ?? '';
+  const elsewhere = await (await firefox.newContext({ userAgent: FIREFOX_ON_A_MAC })).newPage();
+  const signInElsewhere = async (address: string) => {
+    await elsewhere.goto(address);
+    await elsewhere.getByLabel('Work email').fill('noor@new.example');
+    await elsewhere.getByLabel('Password', { exact: true }).fill(PASSWORD);
+    await elsewhere.keyboard.press('Enter');
+    await elsewhere.getByRole('heading', { name: 'You’re in, Noor Haddad' }).waitFor();
+  };
+  await signInElsewhere(link.replace('token=', 'token=expired'));
+  await elsewhere.getByText('This link doesn’t verify your email any more.').waitFor();
+
   // The mail's link opens in another tab, from which the app can be opened as well as from this one.
   const mail = await context.newPage();
-  await mail.goto(/https?:\S+/.exec(cloud.mails.at(-1)?.text ?? '')?.[0] ?? '');
+  await mail.goto(link);
   await press(page, 'I’ve verified my email');
   await page.getByRole('button', { name: 'Get started', disabled: false }).waitFor();
   const transfer = answerTo(mail, SIGN_IN_PATHS.transfer);

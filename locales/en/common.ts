@@ -94,6 +94,8 @@ export default {
   RegistrationSetupContinueSetupInTheDesktopApp: 'Continue setup in the desktop app.',
   RegistrationSetupCheckYourEmailForTheVerification:
     'Check your email for the verification link before connecting your website. If it hasn’t arrived, send it again below.',
+  RegistrationSetupLinkNoLongerWorks:
+    'This link doesn’t verify your email any more. Send yourself a new one.',
   RegistrationSetupResendVerificationEmail: 'Resend verification email',
   RegistrationSetupIVeVerifiedMyEmail: 'I’ve verified my email',
   RegistrationSetupNotVerifiedYet:

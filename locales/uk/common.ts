@@ -99,6 +99,8 @@ export default {
     'Продовжте налаштування в застосунку на комп’ютері.',
   RegistrationSetupCheckYourEmailForTheVerification:
     'Перш ніж підключати сайт, знайдіть у пошті лист із посиланням для підтвердження. Якщо він не надійшов, надішліть його ще раз нижче.',
+  RegistrationSetupLinkNoLongerWorks:
+    'Це посилання вже не підтверджує вашу пошту. Надішліть собі нове.',
   RegistrationSetupResendVerificationEmail: 'Надіслати лист для підтвердження ще раз',
   RegistrationSetupIVeVerifiedMyEmail: 'Я підтвердив пошту',
   RegistrationSetupNotVerifiedYet:

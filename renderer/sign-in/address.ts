@@ -22,10 +22,12 @@ export type Mode = 'sign-in' | 'sign-up';
 export function startingMode(): Mode {
   const { signup, client_id } = pageQuery();
   if (signup !== undefined) return signup === '1' ? 'sign-up' : 'sign-in';
+  const { pathname } = window.location;
   const isNew =
     invitationInAddress(window.location) !== '' ||
-    window.location.pathname === '/sign-up' ||
-    client_id !== undefined;
+    pathname === '/sign-up' ||
+    // Whoever follows the mail that proves their address has an account.
+    (client_id !== undefined && pathname !== '/onboarding');
   return isNew ? 'sign-up' : 'sign-in';
 }
 

@@ -109,7 +109,13 @@ export function RegistrationSetup({ name, isOpen }: RegistrationSetupProps) {
           <p>{t('common.RegistrationSetupContinueSetupInTheDesktopApp')}</p>
           {account && !account.emailVerified && (
             <>
-              <p>{t('common.RegistrationSetupCheckYourEmailForTheVerification')}</p>
+              <p>
+                {t(
+                  pageQuery().error === undefined
+                    ? 'common.RegistrationSetupCheckYourEmailForTheVerification'
+                    : 'common.RegistrationSetupLinkNoLongerWorks',
+                )}
+              </p>
               <Button variant="outline" disabled={isBusy} onClick={sendMailAgain}>
                 {t('common.RegistrationSetupResendVerificationEmail')}
               </Button>

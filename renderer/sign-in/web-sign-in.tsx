@@ -105,7 +105,9 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
       const { pathname, search } = window.location;
       window.history.replaceState(null, '', pathname + search);
     }
-    if (query.client_id === undefined) return onDone();
+    // The mail that proves an address may be read where the app is not: the set-up says how to go on.
+    if (query.client_id === undefined || window.location.pathname === '/onboarding')
+      return onDone();
     const link = await desktopLink(pageQuery());
     setHandedOver(true);
     window.location.assign(link);
