@@ -37,7 +37,10 @@ test.each([
   await act(async () => root.render(<Reader />));
   const pass = (time: number) => act(() => vi.advanceTimersByTimeAsync(time));
   void ai?.refreshProvider();
-  await pass(knownAfter * SECONDS - 1);
+  // Whoever looks at another program meanwhile, and comes back, waits no longer for it.
+  await pass(SECONDS / 2);
+  void ai?.refreshProvider();
+  await pass((knownAfter - 0.5) * SECONDS - 1);
   expect(ai?.isKnown).toBe(false);
   await pass(1);
   expect(ai).toMatchObject({ isKnown: true, isAwaited: false });
@@ -59,3 +62,25 @@ test('nobody is told to connect the tool that they chose before it has told of i
   expect(ai).toMatchObject({ isKnown: true, isAwaited: true });
   act(() => root.unmount());
 });
+
+test.each([
+  ['that was only slow to start works', true, 'codex'],
+  ['that is broken is left alone then', false, undefined],
+])(
+  'a tool that could not be checked is looked at once more, and one %s',
+  async (_, isWell, provider) => {
+    const tool = { id: 'codex', name: 'ChatGPT', installed: true, models: [{ id: 'model' }] };
+    let looks = 0;
+    const providers = async (id: string) => {
+      if (id !== 'codex') return [];
+      looks += 1;
+      return [{ ...tool, connected: isWell && looks > 1 }];
+    };
+    Object.assign(window, { trellane: { providers } });
+    const root = createRoot(document.createElement('div'));
+    await act(async () => root.render(<Reader />));
+    await act(async () => ai?.refreshProvider());
+    expect([looks, ai?.selection?.provider]).toEqual([2, provider]);
+    act(() => root.unmount());
+  },
+);

@@ -1,5 +1,5 @@
-import { useCallback, useMemo, useRef, useState } from 'react';
-import type { AiSelection, ProviderId } from '../../shared/bridge/index.ts';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import type { AiSelection, ProviderId, ProviderStatus } from '../../shared/bridge/index.ts';
 import { canWrite } from '../chat/index.tsx';
 import { unchangedParts } from '../cloud/index.ts';
 import type { Ai } from '../window/index.ts';
@@ -21,24 +21,27 @@ export function useProviders(): Ai {
   const [told, setTold] = useState<readonly ProviderId[]>(window.trellane ? [] : PROVIDERS);
   const [isLate, setLate] = useState(false);
   const [saved, setSaved] = useState(savedSelection);
-  const requests = useRef<Partial<Record<ProviderId, number>>>({});
+  const asked = useRef(0);
+  const answered = useRef<Partial<Record<ProviderId, number>>>({});
 
   const readProvider = useCallback(async (id: ProviderId) => {
-    const own = (requests.current[id] ?? 0) + 1;
-    requests.current[id] = own;
-    // A tool's state takes a while to read, and may be asked for again after a sign-in meanwhile.
-    const isLatest = () => requests.current[id] === own;
+    asked.current += 1;
+    const own = asked.current;
+    let answers: readonly ProviderStatus[] = [];
     try {
-      const answers = (await window.trellane?.providers(id)) ?? [];
-      if (!isLatest()) return;
-      setProviders((known) =>
-        unchangedParts(
-          known,
-          known.map((tool) => answers.find((answer) => answer.id === tool.id) ?? tool),
-        ),
-      );
+      answers = (await window.trellane?.providers(id)) ?? [];
     } finally {
-      if (isLatest()) setTold((known) => (known.includes(id) ? known : [...known, id]));
+      // It may have been asked again meanwhile, for example after a sign-in, and have answered that already.
+      if (own > (answered.current[id] ?? 0)) {
+        answered.current[id] = own;
+        setProviders((known) =>
+          unchangedParts(
+            known,
+            known.map((tool) => answers.find((answer) => answer.id === tool.id) ?? tool),
+          ),
+        );
+        setTold((known) => (known.includes(id) ? known : [...known, id]));
+      }
     }
   }, []);
 
@@ -54,6 +57,14 @@ export function useProviders(): Ai {
     },
     [readProvider],
   );
+
+  // Its first start, after an update for example, can take longer than the app waits for an answer.
+  const isUnclear = providers.some(
+    ({ installed, connected, isSignedOut }) => installed && !connected && !isSignedOut,
+  );
+  useEffect(() => {
+    if (isUnclear) refreshProvider().catch(() => {});
+  }, [isUnclear, refreshProvider]);
 
   return useMemo(() => {
     const selection = saved ?? defaultSelection(providers);
