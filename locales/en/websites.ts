@@ -645,6 +645,8 @@ export default {
     'GitHub has not finished indexing this repository’s contents; showing filename matches only.',
   RepositoryExplorerNoMatchingFiles: 'No matching files.',
   RepositoryExplorerNoFilesYet: 'No files yet.',
+  connectingSetsPassword:
+    'Unless Trellane can sign in there already, connecting sets a new SSH password for the website’s ADM Tools account. Programs that use the old one, such as SFTP or a deploy script, lose their access.',
   newPasswordQuestion: 'Set a new SSH password?',
   newPasswordKeep: 'Keep the password',
   newPasswordSet: 'Set a new password',

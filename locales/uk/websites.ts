@@ -663,6 +663,8 @@ export default {
     'GitHub ще не завершив індексацію вмісту цього репозиторію; показано лише збіги в назвах файлів.',
   RepositoryExplorerNoMatchingFiles: 'Відповідних файлів немає.',
   RepositoryExplorerNoFilesYet: 'Файлів ще немає.',
+  connectingSetsPassword:
+    'Якщо Trellane ще не може там увійти, підключення встановлює новий пароль SSH для облікового запису сайту в ADM Tools. Програми, які користуються старим, як-от SFTP чи скрипт розгортання, втратять доступ.',
   newPasswordQuestion: 'Установити новий пароль SSH?',
   newPasswordKeep: 'Залишити пароль',
   newPasswordSet: 'Установити новий пароль',

@@ -78,7 +78,9 @@ export function AdmWebsite({ hosting, site, onWebsite }: AdmWebsiteProps) {
               working={t('onboarding.OnboardingWebsiteCheckingConnection')}
             />
           </Button>
-          {!chosen.canConnect && (
+          {chosen.canConnect ? (
+            <p className="text-muted text-small">{t('websites.connectingSetsPassword')}</p>
+          ) : (
             <p>{t('onboarding.OnboardingWebsiteThisHostingConnectionNeedsAttentionBefore')}</p>
           )}
         </div>

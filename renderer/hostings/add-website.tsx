@@ -142,7 +142,8 @@ export function AddWebsite(props: AddWebsiteProps) {
                   onValueChange={(found) => change({ found })}
                 />
                 <p className="text-muted text-small">
-                  {t('websites.AddWebsiteTrellaneWillVerifyWordPressAndAdd')}
+                  {t('websites.AddWebsiteTrellaneWillVerifyWordPressAndAdd')}{' '}
+                  {t('websites.connectingSetsPassword')}
                 </p>
               </>
             )}

@@ -129,6 +129,10 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
       {!pressed && <Failure text={own.failure}>{offered}</Failure>}
       {question}
       {notice && <p role="status">{notice}</p>}
+      {isAccountConnected(hosting) &&
+        websites.some(({ canConnect, site }) => canConnect && site?.status !== 'verified') && (
+          <p className="text-muted text-small">{t('websites.connectingSetsPassword')}</p>
+        )}
       <InventoryWebsites
         hosting={hosting}
         accounts={accounts}
