@@ -59,7 +59,7 @@ beforeEach(() => {
       'db import -') cat > "$HOME/imported.sql" ;;
       'cache flush --skip-plugins --skip-themes') [ -s "$HOME/imported.sql" ] && echo 'The cache is empty.' ;;
       *) exit 64 ;;
-    esac`,
+    esac && case "$1 $LATE" in 'config '?*) echo "$LATE" ;; esac`,
   );
 });
 afterEach(() => rmSync(home, { recursive: true, force: true }));
@@ -97,6 +97,7 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     ['space is short', { SIZE_MB: '1000', FREE_MB: '2249' }, /1000 MB, and only 2249 MB/],
     ['the size is unknown', { SIZE_MB: '1 / 0' }, /^/],
     ['its settings cannot be read', { UNREADABLE: '1' }, /settings could not be read/],
+    ['a message follows them', { LATE: 'Notice: late' }, /settings could not be read/],
   ])('leave everything as it was when %s', (_, settings, reason, limit) => {
     const before = [copyOf('20240101'), copyOf('20261111')];
     keep(before);

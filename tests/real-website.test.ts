@@ -329,9 +329,10 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     const crash = 'wp-content/mu-plugins/crash.php';
     await run(`mkdir -p wp-content/mu-plugins; echo '<?php crash();' > ${crash}`);
     expect((await run('wp option get home')).code).not.toBe(0);
-    // This server shows what PHP says, also of a constant that stands twice in the settings.
+    // This server shows what PHP says, also of a constant that stands twice in the settings, and at the end.
     await run(
-      `cp -p wp-config.php ../settings; echo 'define( "WP_DEBUG", false ); print PHP_EOL;' >>wp-config.php`,
+      `cp -p wp-config.php ../settings
+      echo 'define( "WP_DEBUG", false ); print PHP_EOL; register_shutdown_function( "trigger_error", "late" );' >>wp-config.php`,
     );
     expect((await run('wp config get table_prefix')).output).toContain('already defined');
     const result = await run(backUp);
