@@ -55,7 +55,7 @@ beforeEach(() => {
       'config get DB_HOST') echo "\${DB_HOST:-localhost}" ;;
       'config get DB_NAME') [ ! "$UNREADABLE" ] && echo "\${DB_NAME:-shop}" ;;
       'config get table_prefix') echo "\${PREFIX:-wp_}" ;;
-      'db export - --single-transaction --quick'*) case "$6" in --exclude*) echo "$6" ;; *) echo ;; esac >"$HOME/left-out"; eval "\${EXPORT:-echo 'CREATE TABLE wp_posts;'}" ;;
+      'db export - --single-transaction --quick'*) case "$6" in --exclude*) echo "$6" ;; *) echo ;; esac >"$HOME/left-out"; eval "\${EXPORT:-echo Hello; echo '-- Dump'}" ;;
       'db import -') cat > "$HOME/imported.sql" ;;
       'cache flush --skip-plugins --skip-themes') [ -s "$HOME/imported.sql" ] && echo 'The cache is empty.' ;;
       *) exit 64 ;;
@@ -82,18 +82,23 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     chmodSync(backups, 0o755);
     expect(run(backUp)).toMatchObject({ status: 0, stderr: '' });
     expect(copies()).toEqual([today]);
-    expect(contents(today)).toBe('CREATE TABLE wp_posts;\n');
+    expect(contents(today)).toBe('-- Dump\n');
     expect(statSync(backups).mode & 0o777).toBe(0o700);
     expect(statSync(join(backups, today)).mode & 0o777).toBe(0o600);
 
     expect(run(backUp, { EXPORT: 'echo later' }).stdout).toContain('exists already');
-    expect(contents(today)).toBe('CREATE TABLE wp_posts;\n');
+    expect(contents(today)).toBe('-- Dump\n');
   });
 
   test.each<[string, Record<string, string>, RegExp, string?]>([
     ['the export stops halfway', { EXPORT: 'echo CREATE; exit 1' }, /export failed/],
-    ['the export is empty', { EXPORT: 'true' }, /no complete copy/],
-    ['the disk fills up', { EXPORT: 'head -c 9000000 /dev/urandom' }, /export failed/, '64'],
+    ['the export is empty', { EXPORT: 'echo Hello' }, /no complete copy/],
+    [
+      'the disk fills up',
+      { EXPORT: 'echo --; head -c 9000000 /dev/urandom' },
+      /export failed/,
+      '64',
+    ],
     ['space is short', { SIZE_MB: '1000', FREE_MB: '2249' }, /1000 MB, and only 2249 MB/],
     ['the size is unknown', { SIZE_MB: '1 / 0' }, /^/],
     ['its settings cannot be read', { UNREADABLE: '1' }, /settings could not be read/],
@@ -114,7 +119,7 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     ['of another server', { DB_HOST: 'db:/run/sql' }, 'db--run-sql-shop-wp_'],
   ])('never take the copy of a staging website %s for the live one’s', (_, staging, name) => {
     const other = copyOf('20261112', name);
-    expect(run(backUp, { ...staging, EXPORT: 'echo staging' }).status).toBe(0);
+    expect(run(backUp, { ...staging, EXPORT: 'echo -- staging' }).status).toBe(0);
     expect(run(backUp)).toMatchObject({ status: 0, stdout: expect.stringContaining('Copy made') });
     expect(copies()).toEqual([other, today].sort());
 
