@@ -194,8 +194,13 @@ export async function readFiles(
         else if (!links.has(first)) throw unreadable(`${path}: its content is missing`);
         break;
       }
-      default:
+      case 'FIFO':
+      case 'CharacterDevice':
+      case 'BlockDevice':
         leaveOut(path);
+        break;
+      default:
+        throw unreadable(`${path}: it is not a file`);
     }
     entry.resume();
   }

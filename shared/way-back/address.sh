@@ -5,11 +5,12 @@ address_now() {
 
 # A website may have moved since its backup, or somebody has broken in: only a person can say which address is right. ADDRESS BEFORE
 name_addresses() {
-  local then siteurl
+  local then siteurl core=
   then=$(own_address home)
   siteurl=$(own_address siteurl)
   case ${1%/} in "" | "${then%/}") return ;; esac
-  php -- "$1" "$then" "${siteurl#"$then"}" "$(wp config get WP_HOME 2>/dev/null | tail -n 1)" "$kept/came" <<"PHP"
+  case $siteurl in "$then"/*) core=${siteurl#"$then"} ;; esac
+  php -- "$1" "$then" "$core" "$(wp config get WP_HOME 2>/dev/null | tail -n 1)" "$kept/came" <<"PHP"
 <?php
 list( , $before, $then, $core, $is_fixed, $tables ) = $argv;
 $before = rtrim( $before, "/" );

@@ -31,7 +31,7 @@ foreach ( $receipt["files"] as $file ) {
 	if ( $wanted( $file["path"] ) ) {
 		@hash_file( "sha256", "$new/{$file["path"]}" ) === $file["sha256"] || $fail( "{$file["path"]} did not arrive as it was backed up." );
 		$former === $to || "/" === $former || ! preg_match( "~/(\.user\.ini|php\.ini|\.htaccess)$~", $file["path"] ) || $lead_here( "$new/{$file["path"]}" );
-		chmod( "$new/{$file["path"]}", $files->current() );
+		chmod( "$new/{$file["path"]}", $files->current() & 0777 ); // nothing that a backup says runs with the rights of root
 	}
 	$files->next();
 }
