@@ -34,7 +34,7 @@ afterAll(() => cloud?.close());
 
 const REPORT = '{"summary":"I looked.","findings":[]}';
 const SLOPPY =
-  'Here it is.\n{"summary":"I looked.","findings":[{"title":"A broken link","details":"On the front page","priority":"medium","acceptance":"It leads somewhere","risks":"","target":"/","evidence":"404"}]}\nTell me if you want more.';
+  'Here it is.\n{"summary":"I looked.","findings":[{"title":"A broken link","details":"On the front page","priority":"medium","acceptance":"It leads somewhere","risks":"","target":"/","updates":null,"evidence":"404"}]}\nTell me if you want more.';
 
 /** Each of six websites is looked at every day, by the real runner of a computer to which things happen. */
 test('in a week of quits, sleeps, limits and sloppy reports no result of an AI is lost', async () => {

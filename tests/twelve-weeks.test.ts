@@ -26,6 +26,7 @@ const INTRUDER = {
   title: 'Remove the unknown administrator',
   priority: 'urgent',
   acceptance: 'Only known accounts manage the website.',
+  updates: [],
 };
 
 /** What a person finds after weeks in which nobody has pressed anything. */
@@ -66,7 +67,7 @@ test.skipIf(!hasSshServer)('care goes on by itself for twelve weeks', async () =
   async function work(breaksOff: boolean) {
     const done: string[] = [];
     for (let task = await claim(); task; task = await claim()) {
-      const { id, attempt, phase, title } = task;
+      const { id, attempt, phase, title, recovery } = task;
       const held = { org, task: id };
       const run = await person.ask(attemptRequests.openSession, { ...held, body: { attempt } });
       const looked = await person.send(attemptRequests.useReadTool, {
@@ -81,7 +82,10 @@ test.skipIf(!hasSshServer)('care goes on by itself for twelve weeks', async () =
         continue;
       }
       if (phase === 'execute') intruder.isThere = false;
-      const findings = phase === 'generate' && intruder.isThere ? [INTRUDER] : [];
+      const earlier: { id: string; title: string }[] = Object(recovery).earlierActions ?? [];
+      const known = earlier.find(({ title }) => title === INTRUDER.title);
+      const finding = { ...INTRUDER, repeats: known?.id };
+      const findings = phase === 'generate' && intruder.isThere ? [finding] : [];
       const checks = phase === 'qa' ? [{ name: 'Accounts', passed: !intruder.isThere }] : [];
       const report = { summary: 'I looked.', findings, checks };
       await person.ask(attemptRequests.report, { ...held, body: { attempt, report } });

@@ -578,6 +578,8 @@ export default {
     'The website was brought back from a backup on {date}, after this was done. It is done again only once you approve it.',
   returnedLike:
     'This is like “{title}”, which was declined or put off. It may be something else, so it waits for your approval, also with Auto-run.',
+  returnedUnsaid:
+    'The agent did not say whether this updates anything, so it waits for your approval, also with Auto-run.',
   leftAsDecided: 'Found again, and left as people had decided:',
   completedOthers:
     'Work that was cut off had left only a part of its files on the website. This Action has brought the rest of them:',

@@ -68,6 +68,7 @@ const RETURNED = {
   put_off: 'actions.returnedPutOff',
   restored: 'actions.returnedUndone',
   like: 'actions.returnedLike',
+  unsaid: 'actions.returnedUnsaid',
 } as const;
 
 const returnedText = ({ status, returned }: ListedAction) =>

@@ -242,11 +242,12 @@ export const workflowTask = z.object({
   mended_before: z.array(time).optional(),
   /**
    * Why it needs approval: it was declined or put off, and has become urgent since. Or it was done before, and the website was
-   * brought back from a backup then. Or it is like another Action, which people have declined or put off.
+   * brought back from a backup then. Or it is like another Action, which people have declined or put off. Or nobody has said
+   * what it updates.
    */
   returned: z
     .object({
-      why: z.enum(['declined', 'put_off', 'restored', 'like']),
+      why: z.enum(['declined', 'put_off', 'restored', 'like', 'unsaid']),
       at: time,
       like: z.object({ id, title: z.string() }).optional(),
     })

@@ -53,4 +53,5 @@ export const wordTable = () =>
     'With #think, a website’s documents hold up the upgrade of its context.',
     'Commands in a code block of the details run on the website.',
     'A finding of #report names the earlier Action that it repeats by its title: "repeats":"Delete expired transients"',
+    'What it updates it says as every agent does: "updates":[{"name":"gallery","to":"2.1"}], or [] for nothing',
   ].join('\n');

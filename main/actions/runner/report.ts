@@ -4,14 +4,14 @@ import { isObject, parsedJson } from '../../../shared/parsed.ts';
 
 /** What an Action's agent is told of its end, in every prompt. */
 export const output =
-  'Return ONLY JSON: {"summary":"what was observed or changed","findings":[{"title":"concrete proposed change, of an update with its new version","details":"implementation scope","priority":"low|normal|high|urgent","risks":"risks","evidence":["observed source and fact"],"acceptance":"verifiable outcome","target":"stable affected URL, file, plugin or account","repeats":"id of the Action about the same thing in recovery.earlierActions, or empty"}],"checks":[{"name":"acceptance check","passed":true,"evidence":"actual observation and source"}]}. If you need user action or the task is impossible, return summary plus disposition="waiting_for_user" or "impossible" and question with the concrete request/explanation. Never invent checks. Findings are only for the generate phase. An empty checks list cannot pass QA.';
+  'Return ONLY JSON: {"summary":"what was observed or changed","findings":[{"title":"concrete proposed change, of an update with its new version","details":"implementation scope","priority":"low|normal|high|urgent","risks":"risks","evidence":["observed source and fact"],"acceptance":"verifiable outcome","target":"stable affected URL, file or plugin, of an account its login name alone","updates":[{"name":"slug of the plugin or theme, or wordpress or php","to":"version to which this updates it"}],"repeats":"id of the Action about the same thing in recovery.earlierActions, or empty"}],"checks":[{"name":"acceptance check","passed":true,"evidence":"actual observation and source"}]}. If you need user action or the task is impossible, return summary plus disposition="waiting_for_user" or "impossible" and question with the concrete request/explanation. Never invent checks. Findings are only for the generate phase. An empty checks list cannot pass QA.';
 
 /** Whether the work ended before its end. Some agents name other words when all is well. */
 export const isUnfinished = ({ disposition }: ActionReport) => disposition !== undefined;
 
 /**
  * Finds the last report in what an agent wrote, as the service reads it. Some add a friendly word to it. Where there is none
- * that can be read, it answers what is wrong with it.
+ * that can be read, it answers what is wrong with it; and of one that can be, what its agent has left out.
  */
 export function reportIn(text: string, phase: WorkflowTask['phase']): ReportRead {
   let report: unknown;
@@ -29,10 +29,18 @@ export function reportIn(text: string, phase: WorkflowTask['phase']): ReportRead
   if (!report) return { problem: 'There is no JSON object with a summary that can be parsed.' };
   const read = readReport(report, phase);
   if ('unreadable' in read) return { problem: `This part is not as described: ${read.unreadable}` };
-  const unsaid = phase === 'qa' && read.report.checks.find(({ passed }) => passed === undefined);
-  return unsaid ? { problem: `"passed" is neither true nor false: ${unsaid.name}` } : read;
+  const { checks, findings } = read.report;
+  const unsaid = phase === 'qa' && checks.find(({ passed }) => passed === undefined);
+  if (unsaid) return { problem: `"passed" is neither true nor false: ${unsaid.name}` };
+  const titles = findings.filter(({ updates }) => !updates).map(({ title }) => `“${title}”`);
+  return titles.length ? { ...read, problem: `${UPDATES_UNSAID}: ${titles.join(', ')}` } : read;
 }
-type ReportRead = { report: ActionReport } | { problem: string };
+/** With both, it counts as it is where asking again brings no better one. */
+type ReportRead =
+  { report: ActionReport; problem?: never } | { report?: ActionReport; problem: string };
+
+const UPDATES_UNSAID =
+  'It is not said in updates what these findings bring to which version, each with its name and that version as texts, or an empty list where they update nothing';
 
 const isReport = (value: unknown) => isObject(value) && typeof value.summary === 'string';
 

@@ -16,6 +16,7 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { ActionReport } from '../../../shared/action-report.ts';
 import type { WebsiteSourceStatus } from '../../../shared/bridge/index.ts';
 import {
   type ActionSource,
@@ -864,6 +865,33 @@ test('a report that nobody can read is asked for once more, and nothing else', a
   });
   expect(second?.prompt).not.toContain(task.title);
 });
+
+const found = (...findings: object[]) => JSON.stringify({ summary: 'I looked.', findings });
+const UPDATE = { title: 'Update Forms to 1.2' };
+const LINK = { title: 'Mend a link', updates: [] };
+const SAID = { ...UPDATE, updates: [{ name: 'forms', to: '1.2' }] };
+
+test.each<[string, string | (() => Promise<string>), object[]]>([
+  ['says it', found(SAID, LINK), [SAID, LINK]],
+  ['leaves it out again', found(UPDATE, LINK), [UPDATE, LINK]],
+  ['tells only the rest', found(SAID), [UPDATE, LINK]],
+  ['writes no report', 'It updates Forms.', [UPDATE, LINK]],
+  ['breaks off', () => Promise.reject(new Error('At its limit.')), [UPDATE, LINK]],
+])(
+  'an agent that has not said what it updates is asked once, and %s',
+  async (_, again, findings) => {
+    const says = [found(UPDATE, LINK), again];
+    const { turns, sent } = await attempt({ says, task: { phase: 'generate' } });
+    expect(turns).toHaveLength(2);
+    const { problem } = JSON.parse(turns[1]?.prompt ?? '');
+    expect([problem.includes(UPDATE.title), problem.includes(LINK.title)]).toEqual([true, false]);
+    const [{ report } = {}] = sent('report');
+    const said = Object(report).findings.map(
+      ({ title, updates }: ActionReport['findings'][number]) => ({ title, updates }),
+    );
+    expect(said).toEqual(findings);
+  },
+);
 
 test('people see what comes before the report', () => {
   expect(taskProgressText(`I looked.\n\n${REPORT}`)).toBe('I looked.');

@@ -83,7 +83,7 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
   }
 }
 
-/** Where nobody can read the report, the same session is asked once for that alone: its work is done. */
+/** Where nobody can read the report, or it leaves something out, the same session is asked once for that alone: its work is done. */
 async function runReportedTurn(
   attempt: Attempt,
   work: AgentWork,
@@ -93,13 +93,22 @@ async function runReportedTurn(
   const { text, waited, question } = await runTurn(attempt, work, asked);
   if (question) return { report: unansweredReport(text, question), waited, question };
   const first = reportIn(text, task.phase);
-  if ('report' in first) return { ...first, waited, question };
+  if (first.problem === undefined) return { report: first.report, waited, question };
   signal.throwIfAborted();
   const prompt = reportAgainPrompt(first.problem, text);
-  const again = await runTurn(attempt, work, { prompt, previousMessageId: view.id() });
+  const again = await runTurn(attempt, work, { prompt, previousMessageId: view.id() }).catch(
+    (error) => {
+      if (!first.report || signal.aborted) throw error;
+      return { text: '' };
+    },
+  );
   const second = reportIn(again.text, task.phase);
-  if ('report' in second) return { ...second, waited, question };
-  throw new Error('Agent did not return a complete structured task report.');
+  // Some answer with the rest alone.
+  const isWhole =
+    second.report && second.report.findings.length >= (first.report?.findings.length ?? 0);
+  const report = isWhole ? second.report : first.report;
+  if (!report) throw new Error('Agent did not return a complete structured task report.');
+  return { report, waited, question };
 }
 
 /** Of a turn that was ended because nobody has answered it. */
