@@ -77,6 +77,7 @@ async function publish(content: string | Buffer, branch = 'main', path = 'notes.
   const files = [{ path, content }];
   const to = await source.prepare({ parent, message: 'Note', author, files });
   await source.move(author, [{ branch, from: await source.headOf(branch), to }]);
+  return to;
 }
 
 test('a website’s files come whole, with their history, and are read and searched there', async () => {
@@ -399,7 +400,9 @@ test('an update passes by what another website has in a folder that both share',
   await sources.rebind({ orgId, siteId }, own, new AbortController().signal, () => {});
   gitIn(other)('remote', 'set-url', 'origin', 'https://other.example/git');
   symlinkSync('style.css', join(other, 'linked.css'));
-  await publish(`${Date.now()} newer`);
+  // Both have the same repository, as a website and its staging website may.
+  const revision = await publish(`${Date.now()} newer`);
+  cpSync(other, `${other}-${revision.slice(0, 12)}`, { recursive: true });
   expect(await get(true)).toMatchObject({
     upToDate: true,
     path: expect.stringContaining(`${other}-`),

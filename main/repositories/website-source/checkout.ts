@@ -5,6 +5,7 @@ import type { GitHttpRequest, GitHttpResponse } from 'isomorphic-git';
 import { z } from 'zod';
 import { objectId } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage, diskIsFull, obstacleOf } from '../../../shared/errors/index.ts';
+import { hashOf } from '../../../shared/hash.ts';
 import { move } from '../../../shared/move.ts';
 import type { Session } from '../../account/session/index.ts';
 import { SafeToolError, SourceUnfit } from '../../base/errors/index.ts';
@@ -87,8 +88,7 @@ export async function checkoutGitHubSource(options: CheckoutOptions): Promise<So
   )
     throw new SafeToolError(REPOSITORY_CHANGED);
 
-  for (const name of ['website-source', besideName(revision)]) {
-    const path = join(cwd, name);
+  for (const path of placesFor(options, revision)) {
     // Another website that shares this folder may have what it likes in its own files.
     if ((await remoteOf(path)) !== proxyOf(options)) continue;
     const known = await existingCopy(path, revision, signal);
@@ -143,7 +143,12 @@ const proxyOf = ({ endpoint, person }: Pick<CheckoutOptions, 'endpoint' | 'perso
 const remoteOf = async (dir: string) =>
   (await gitLibrary()).getConfig({ fs, dir, path: 'remote.origin.url' }).catch(() => undefined);
 
-const besideName = (revision: string) => `website-source-${revision.slice(0, 12)}`;
+/** Where its copy may lie. The last place is for a folder that it shares with another website of the same repository. */
+function placesFor({ cwd, endpoint }: CheckoutOptions, revision: string) {
+  const usual = join(cwd, 'website-source');
+  const beside = `${usual}-${revision.slice(0, 12)}`;
+  return [usual, beside, `${beside}-${hashOf(endpoint).slice(0, 8)}`] as const;
+}
 
 /** The connection broke, or stood still until the time was up. */
 const isInterruption = (error: unknown) =>
@@ -200,8 +205,9 @@ async function download(
     if ((await entriesOnDisk(staging, signal)) !== paths) throw new SourceUnfit(UNSUPPORTED);
     await plainContextTree(staging);
 
-    const usual = join(cwd, 'website-source');
-    const path = (await standingAt(usual)) ? join(cwd, besideName(revision)) : usual;
+    const [usual, beside, apart] = placesFor(options, revision);
+    const isShared = ![undefined, proxyOf(options)].includes(await remoteOf(beside));
+    const path = !(await standingAt(usual)) ? usual : isShared ? apart : beside;
     if (await standingAt(path))
       throw new SafeToolError(
         'A source recovery copy already exists. Inspect it before another download; existing edits were preserved.',
