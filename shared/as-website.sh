@@ -37,6 +37,7 @@ name_host() { grep -qs "HTTP_HOST\|SERVER_NAME" "$@"; }
 are_own() { case $website in "" | "$meant$here") ;; *) [ "$1" -ef "$(unset meant && cd "$website" && settings path)" ] ;; esac; }
 
 at=${website:-.}
+[ ! "${HTTP_HOST-}" ] || address= # whoever runs it has said another
 if [ "$name" = wp ] && [ "$address" ] && name_host "$at/wp-config.php" "$at/../wp-config.php" "$at"/*/wp-config.php; then
   case ${1-} in @*) meant=$1 ;; *) meant= ;; esac
   for word; do case $word in --path=*) meant=$word ;; esac; done

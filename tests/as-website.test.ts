@@ -127,6 +127,22 @@ describe.skipIf(!hasWholeWebsite)('commands on a website’s server', () => {
       expect([await nameBy(), await nameBy('wp', 'wp-includes')]).toEqual(['Rye 🥯', 'Rye 🥯']);
     });
 
+    test('know the host to which the web server leads visitors', async () => {
+      const moveTo = async (address: string) => {
+        for (const settings of [toCopy, '']) {
+          begin(settings);
+          await done(website.run(`wp option update home ${address}`));
+        }
+      };
+      await moveTo(`https://www.${REAL_WEBSITE}`);
+      begin(unless(`www.${REAL_WEBSITE}`));
+      expect(await nameBy()).toBe('Copy');
+      expect(await connect('php')).toEqual({ ok: true });
+      expect(await nameBy()).toBe('Rye 🥯');
+      await moveTo(`https://${REAL_WEBSITE}`);
+      expect(await connect('php')).toEqual({ ok: true });
+    });
+
     test('open no live database from a copy, beside the website or below it', async () => {
       begin(unless(REAL_WEBSITE));
       await done(

@@ -94,7 +94,7 @@ ask core version && ask cli version && ask option get home`;
     if (!stdout) return { problem: `The server has no folder ${sitePath}.` };
     if (/^\d/.test(wordpress))
       return {
-        problem: `WordPress is in ${sitePath}, but does not load on the command line, where Trellane works with it. Visitors may see it all the same. The error of “wp option get home” there names what fails.`,
+        problem: `WordPress is in ${sitePath}, but does not load on the command line, where Trellane works with it. Visitors may see it all the same. Another PHP command may help; the error of “wp option get home” there names what fails.`,
       };
     return { problem: `No working WordPress was found in ${sitePath}.` };
   } catch (error) {

@@ -220,7 +220,7 @@ export default {
   serverNoPhp: 'The server has no working PHP at {command}. Check the PHP command.',
   serverNoPath: 'The server has no folder {folder}.',
   serverWordPressFails:
-    'WordPress is in {folder}, but does not load on the command line, where Trellane works with it. Visitors may see it all the same. The error of “wp option get home” there names what fails.',
+    'WordPress is in {folder}, but does not load on the command line, where Trellane works with it. Visitors may see it all the same. Another PHP command may help; the error of “wp option get home” there names what fails.',
   serverNoWordPress: 'No working WordPress was found in {folder}.',
   admToolsOneStaging: 'This website has a staging website already.',
   accountConnect: 'Connect this account',

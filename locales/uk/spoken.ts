@@ -223,7 +223,7 @@ export default {
   serverNoPhp: 'На сервері немає робочого PHP за адресою {command}. Перевірте команду PHP.',
   serverNoPath: 'На сервері немає папки {folder}.',
   serverWordPressFails:
-    'WordPress є в {folder}, але не завантажується в командному рядку, де з ним працює Trellane. Відвідувачі можуть бачити сайт і так. Помилка команди «wp option get home» у цій папці називає, що не працює.',
+    'WordPress є в {folder}, але не завантажується в командному рядку, де з ним працює Trellane. Відвідувачі можуть бачити сайт і так. Може допомогти інша команда PHP; що саме не працює, називає помилка «wp option get home» у цій папці.',
   serverNoWordPress: 'У {folder} не знайдено працездатного WordPress.',
   admToolsOneStaging: 'Цей сайт уже має тестовий сайт.',
   accountConnect: 'Підключити цей обліковий запис',
