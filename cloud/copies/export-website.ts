@@ -67,7 +67,7 @@ export async function exportWebsite(
   }
   progress.phase = 'copying-files';
   const there = await answerOf(byLogin({ command: 'true' }));
-  if (there.exitCode) throw new ExportFault(reasonIn(there.stderr));
+  if (there.exitCode && there.stderr) throw new ExportFault(reasonIn(there.stderr));
   const website = await readPlaces(run);
   const tree = await withFile(folder, 'content', (file) =>
     readWebsite(run, website.places, {

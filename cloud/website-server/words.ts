@@ -19,4 +19,4 @@ export function collected(most: number) {
 
 /** Why a command has failed, as far as a person reads it. */
 export const reasonIn = (stderr: string) =>
-  beginningOf(stderr.trim().split('\n').at(-1) ?? '', 300);
+  beginningOf(stderr.trim().split('\n').at(-1) ?? '', 500);
