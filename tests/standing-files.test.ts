@@ -250,6 +250,20 @@ describe.skipIf(!hasSshServer)('an Action that comes to a website', () => {
     if (!asks && by[STYLE]) expect(live.read(STYLE)).toBe(by[STYLE]);
   });
 
+  test('asks about an edited file, too, where that was put back with what needs more of it', async () => {
+    await prepared('Hours', hours);
+    await deliver();
+    const before = { [FUNCTIONS]: live.read(FUNCTIONS), [PART]: 'a // By hand' };
+    await prepared('Menu', (files) => ({
+      [PART]: 'a and b',
+      [FUNCTIONS]: (files[FUNCTIONS] ?? '').replace('second', 'b'),
+    }));
+    await deliver();
+    live.write(before);
+    await prepared('Colour', otherLine);
+    await expect(begin()).rejects.toThrow(`${FUNCTIONS}, ${PART} on the website itself`);
+  });
+
   test('waits for a deployment only where none has failed to come', async () => {
     const edited = async () => {
       live.write({ [FUNCTIONS]: `${live.read(FUNCTIONS)}// By hand\n` });

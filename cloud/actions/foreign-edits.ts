@@ -3,7 +3,7 @@ import type { Services } from '../http/route.ts';
 import { pathsOf } from './artifact.ts';
 import type { Attempt } from './attempts.ts';
 import { asItStandsThere, bringing } from './delivered-files.ts';
-import { lookThere, putBack } from './looked-there.ts';
+import { broughtAgain, lookThere } from './looked-there.ts';
 import type { Task } from './tasks.ts';
 import { filesOnWebsite, type Standing, type WebsiteFile } from './website-files.ts';
 
@@ -39,7 +39,11 @@ export async function deliveryThere(
   const [first] = own.changes ?? [];
   const changes = first && [{ ...first, to: whole.artifact.revision }];
   const files = (await filesOf({ ...whole, ...(changes && { changes }) }, looked.standing)) ?? [];
-  const back = await putBack(services, { attempt, task, files });
+  // Whoever tries something on staging, or takes off what was declined, has nothing to ask about others' work.
+  const isAsked = siteId === task.site_id && !own.isRemoval;
+  const { putBack } = looked;
+  const { files: newest } = whole.artifact;
+  const back = isAsked ? await broughtAgain(services, { task, files, newest, putBack }) : [];
   const foreign = files.filter(({ path, isForeign }) => isForeign || back.includes(path));
   const deployed = foreign.filter(({ hasChange }) => hasChange);
   const others = foreign.filter(({ hasChange }) => !hasChange);
@@ -60,7 +64,7 @@ export async function deliveryThere(
     );
   }
   if (!deployed.length) return delivery;
-  await noteUndeployed(services, siteId, null);
+  if (deployed.some(({ isForeign }) => isForeign)) await noteUndeployed(services, siteId, null);
   await save(services, task, withFilesOf(own, deployed));
   return withFilesOf(delivery, deployed);
 }
