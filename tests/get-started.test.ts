@@ -99,6 +99,11 @@ test('a Study that begins in a narrow window leaves its page to read, and its ch
   await message.waitFor();
   await panel.getByRole('button', { name: 'Study' }).click();
   await message.waitFor({ state: 'hidden' });
+
+  // What is opened above the page shows a conversation, also one that was folded beside it.
+  await page.setViewportSize({ width: 1100, height: 800 });
+  await press('Toggle setup chats');
+  await chats.getByLabel('Message Trellane').waitFor();
 });
 
 test('Get started keeps its step while an AI tool is slow to start, and where it has to be connected anew', async () => {

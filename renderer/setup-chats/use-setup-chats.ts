@@ -67,7 +67,7 @@ export function useSetupChats({ hostingId, siteId }: Scope, step: string) {
     setSaved,
     listed,
     selected,
-    isFolded: picked?.step === step && picked.isFolded === true,
+    isFolded: !foldPanel && picked?.step === step && picked.isFolded === true,
     show,
     fold,
     stepChats: useMemo(() => ({ report, show }), [report, show]),
