@@ -63,24 +63,17 @@ test('nobody is told to connect the tool that they chose before it has told of i
   act(() => root.unmount());
 });
 
-test.each([
-  ['that was only slow to start works', true, 'codex'],
-  ['that is broken is left alone then', false, undefined],
-])(
-  'a tool that could not be checked is looked at once more, and one %s',
-  async (_, isWell, provider) => {
-    const tool = { id: 'codex', name: 'ChatGPT', installed: true, models: [{ id: 'model' }] };
-    let looks = 0;
-    const providers = async (id: string) => {
-      if (id !== 'codex') return [];
-      looks += 1;
-      return [{ ...tool, connected: isWell && looks > 1 }];
-    };
-    Object.assign(window, { trellane: { providers } });
-    const root = createRoot(document.createElement('div'));
-    await act(async () => root.render(<Reader />));
+test('one look that fails does not take the tool from the person who works with it', async () => {
+  const tool = { id: 'codex', name: 'ChatGPT', installed: true, models: [{ id: 'model' }] };
+  const looks = [true, false, true, false, false];
+  const providers = async (id: string) =>
+    id === 'codex' ? [{ ...tool, connected: looks.shift() }] : [];
+  Object.assign(window, { trellane: { providers } });
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Reader />));
+  for (const works of [true, true, false]) {
     await act(async () => ai?.refreshProvider());
-    expect([looks, ai?.selection?.provider]).toEqual([2, provider]);
-    act(() => root.unmount());
-  },
-);
+    expect(ai?.providers.some(({ connected }) => connected)).toBe(works);
+  }
+  act(() => root.unmount());
+});

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useMemo, useRef, useState } from 'react';
 import type { AiSelection, ProviderId, ProviderStatus } from '../../shared/bridge/index.ts';
 import { canWrite } from '../chat/index.tsx';
 import { unchangedParts } from '../cloud/index.ts';
@@ -29,7 +29,9 @@ export function useProviders(): Ai {
     const own = asked.current;
     let answers: readonly ProviderStatus[] = [];
     try {
-      answers = (await window.trellane?.providers(id)) ?? [];
+      answers = await look(id);
+      // Its first start after an update can take longer than the app waits for an answer.
+      if (answers.some(isUnclear)) answers = await look(id);
     } finally {
       // It may have been asked again meanwhile, for example after a sign-in, and have answered that already.
       if (own > (answered.current[id] ?? 0)) {
@@ -58,14 +60,6 @@ export function useProviders(): Ai {
     [readProvider],
   );
 
-  // Its first start, after an update for example, can take longer than the app waits for an answer.
-  const isUnclear = providers.some(
-    ({ installed, connected, isSignedOut }) => installed && !connected && !isSignedOut,
-  );
-  useEffect(() => {
-    if (isUnclear) refreshProvider().catch(() => {});
-  }, [isUnclear, refreshProvider]);
-
   return useMemo(() => {
     const selection = saved ?? defaultSelection(providers);
     const haveAllTold = told.length === PROVIDERS.length;
@@ -83,3 +77,9 @@ export function useProviders(): Ai {
     };
   }, [providers, told, isLate, saved, refreshProvider]);
 }
+
+const look = async (id: ProviderId) => (await window.trellane?.providers(id)) ?? [];
+
+/** It is there, and has not said whether somebody is signed in. */
+const isUnclear = ({ installed, connected, isSignedOut }: ProviderStatus) =>
+  installed && !connected && !isSignedOut;
