@@ -192,11 +192,18 @@ export async function keyToWithdraw(services: Services, siteId: string): Promise
   const login = (await savedKey(services, siteId))?.login;
   if (!login) return () => {};
   const place = await placeOf(services, siteId, { evenDisabled: true }).catch(() => undefined);
-  if (!place)
+  if (!place) {
+    // Its record may be gone by then.
+    const { url } = await services.database
+      .selectFrom('websites')
+      .select('url')
+      .where('id', '=', siteId)
+      .executeTakeFirstOrThrow();
     return () =>
       console.error(
-        `The server of website ${siteId} lets nobody in who could remove its key for ${login.username}: ${login.publicKey}`,
+        `The server of ${url} lets nobody in who could remove its key for ${login.username}: ${login.publicKey}`,
       );
+  }
   const running = await commandsOn(services.database, siteId);
   return () =>
     void leaveKey(services, { place, login }, running).catch((error) =>

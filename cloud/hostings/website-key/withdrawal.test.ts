@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { seedExample } from '../../seed/index.ts';
 import { PASSWORD, startTestCloud, type TestCloud } from '../../test-cloud.ts';
 import { commandRecord } from '../../website-server/index.ts';
+import { keyToWithdraw } from './index.ts';
 import { leaveKey, withdrawKeys } from './withdrawal.ts';
 
 let cloud: TestCloud;
@@ -88,4 +89,31 @@ test('a key that its server never gives up is named for whoever can remove it, a
   expect(lines.join()).not.toContain('secret');
   const kept = await database.selectFrom('keys_to_withdraw').select('sealed').execute();
   expect(kept).toEqual([{ sealed: closed }]);
+});
+
+test('a key on a server that lets nobody in is named by its website’s address, also once that was removed', async () => {
+  const { database, secrets } = cloud;
+  const site = await database
+    .selectFrom('websites')
+    .select(['id', 'url'])
+    .where('name', '=', 'Orchard Lane')
+    .executeTakeFirstOrThrow();
+  const login = { username: 'orchard', public_key: 'ssh-ed25519 KEY' };
+  await database
+    .insertInto('website_keys')
+    .values({ site_id: site.id, state: 'verified', ...login, sealed: secrets.seal('secret') })
+    .execute();
+  await database
+    .updateTable('websites')
+    .set({ verification: '{}' })
+    .where('id', '=', site.id)
+    .execute();
+  const withdraw = await keyToWithdraw({ database, secrets } as never, site.id);
+  await database.deleteFrom('websites').where('id', '=', site.id).execute();
+  const log = vi.spyOn(console, 'error').mockReturnValue();
+  withdraw();
+  const lines = log.mock.calls.map(([line]) => line);
+  log.mockRestore();
+  expect(lines).toEqual([expect.stringContaining(site.url)]);
+  expect(lines[0]).toContain('ssh-ed25519 KEY');
 });
