@@ -154,7 +154,7 @@ export async function verifyKey(
     return failed((await takeBack(services, place, login)) ?? TAKEN_BACK);
   }
   if (asked.removeLine) return undo(services, siteId, place, login, failed(TAKEN_BACK));
-  const problem = await problemOf(services, place, login);
+  const problem = await problemOf(services, place, login).catch(refusedBy);
   if (problem && works)
     return told(
       isOther || (await isBlameless(services, place, problem))

@@ -3,7 +3,7 @@ import { fewAtATime } from '../../base/few-at-a-time.ts';
 import { type KeyState, keyState } from '../../base/records.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
-import { LOGIN_LOST } from '../../website-server/index.ts';
+import { LOGIN_LOST, NothingStarted } from '../../website-server/index.ts';
 import { failed, problemOf } from './on-server.ts';
 import { inItsTurn, type KeyOutcome, soon } from './outcome.ts';
 import { placeOf } from './place.ts';
@@ -42,7 +42,7 @@ async function looked(services: Services, siteId: string): Promise<KeyOutcome> {
     return { state: 'verified' };
   } catch (error) {
     // The hosting's access does not work, or the website has just moved. Neither says anything of the login.
-    if (error instanceof Refusal)
+    if (error instanceof Refusal || error instanceof NothingStarted)
       return doubt(services.database, siteId, failed(error.message), { isNew: false });
     throw error;
   }

@@ -9,6 +9,7 @@ import { tryForWaiting } from '../../schedules/index.ts';
 import { seedExample } from '../../seed/index.ts';
 import { PASSWORD, startTestCloud, type TestCloud } from '../../test-cloud.ts';
 import {
+  NothingStarted,
   type ServerPlace,
   saveServerSecret,
   serverFor,
@@ -190,6 +191,16 @@ describe.runIf(mayTry)('the login that was made for a website on a server', () =
     expect(await logins()).toEqual([own, undefined]);
     await after(61, waiting);
     await expect.poll(logins, LATE).toEqual([own, own]);
+  });
+
+  test('stays open to people with the website alone while only the hosting’s access can’t look', async () => {
+    const run = async (...[place, command]: Parameters<typeof services.servers.run>) => {
+      if (place.signIn.username === 'root') throw new NothingStarted('Refused.');
+      return services.servers.run(place, command);
+    };
+    const away = { ...services, servers: { ...services.servers, run } } as typeof services;
+    expect(await lookAgain(away, site.id)).toEqual({ state: 'failed', reason: 'Refused.' });
+    expect(await logins()).toEqual([own, own]);
   });
 
   const RENAMED = 'mv /home/shop/site /home/shop/new';

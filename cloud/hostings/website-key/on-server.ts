@@ -92,19 +92,20 @@ const isPath = (name: string) => /^\S{1,300}$/.test(name);
 
 export const failed = (reason: string): Problem => ({ state: 'failed', reason });
 
-/** Why the login is not the website's own; nothing when it reaches this website and no other. */
+/**
+ * Why the login is not the website's own; nothing when it reaches this website and no other. Fails with `NothingStarted` where
+ * the hosting's access can't look.
+ */
 export async function problemOf(
   services: Services,
   place: SitePlace,
   login: SiteLogin,
 ): Promise<Problem | undefined> {
   const signIn = signInWith(place.signIn, login);
+  // A login that was made for the website can't see for itself which others it might read.
+  const { websites } = isMade(place, login) ? await lookAround(services, place) : { websites: [] };
+  const neighbours = [...new Set([...place.neighbours, ...websites])];
   try {
-    // A login that was made for the website can't see for itself which others it might read.
-    const { websites } = isMade(place, login)
-      ? await lookAround(services, place)
-      : { websites: [] };
-    const neighbours = [...new Set([...place.neighbours, ...websites])];
     const { problem } = await lookAround(
       services,
       { ...place, signIn, neighbours },
