@@ -5,7 +5,8 @@ hosts_own() (
   IFS=:
   found=
   for folder in $PATH; do case $folder in */.trellane/as-website) ;; *) found=$found:$folder ;; esac; done
-  PATH=${found#:}
+  # A scheduled job that names this file has few folders in it.
+  PATH=${found#:}:/usr/local/bin:$HOME/.trellane/bin
   command -v "$1"
 )
 name=${0##*/}
@@ -21,6 +22,8 @@ case $here/ in "$website"/*)
     case $name$([ "$name" = php ] || head -n 1 "$program" | tr -d "\0") in
       php) program=$php ;;
       wp"#!"*php*) tool=$program program=$php ;;
+      # It may look for "php" by itself.
+      *) export WP_CLI_PHP="$php" && case $php in */php) PATH=${php%/*}:$PATH ;; esac ;;
     esac
   fi
   ;;
@@ -32,7 +35,7 @@ esac
 
 # Of the website that is meant: by an alias or "--path" that may be another one, such as a copy, which would then open the
 # database of this one.
-settings() { "$program" ${tool:+"$tool"} ${meant:+"$meant"} config "$@" 2>/dev/null </dev/null | tail -n 1; }
+settings() { "$program" ${tool:+"$tool"} ${meant:+"$meant"} ${root:+"$root"} config "$@" 2>/dev/null </dev/null | tail -n 1; }
 name_host() { grep -qs "HTTP_HOST\|SERVER_NAME" "$@"; }
 are_own() { case $website in "" | "$meant$here") ;; *) [ "$1" -ef "$(unset meant && cd "$website" && settings path)" ] ;; esac; }
 
@@ -40,8 +43,10 @@ at=${website:-.}
 [ ! "${HTTP_HOST-}" ] || address= # whoever runs it has said another
 if [ "$name" = wp ] && [ "$address" ] && name_host "$at/wp-config.php" "$at/../wp-config.php" "$at"/*/wp-config.php; then
   case ${1-} in @*) meant=$1 ;; *) meant= ;; esac
-  for word; do case $word in --path=*) meant=$word ;; esac; done
-  path=$(settings path)
+  root=
+  for word; do case $word in --path=*) meant=$word ;; --allow-root) root=$word ;; esac; done
+  path=$here/wp-config.php
+  { [ "$here$meant" = "$website" ] && [ -f wp-load.php ] && [ -f "$path" ]; } || path=$(settings path)
   if name_host "$path" && are_own "$path"; then
     case $address in https:*) secure=on ;; *) secure= ;; esac
     host=${address#*//}
@@ -49,7 +54,7 @@ if [ "$name" = wp ] && [ "$address" ] && name_host "$at/wp-config.php" "$at/../w
     # Some lead on whoever has a host, or this one with or without "www.", and no command would run.
     for host in "$host" "$(case $host in www.*) echo "${host#www.}" ;; *) echo "www.$host" ;; esac)"; do
       export HTTP_HOST="$host" SERVER_NAME="$host" HTTPS="$secure"
-      case $(settings get DB_NAME) in "" | *" "*) unset HTTP_HOST SERVER_NAME HTTPS ;; *) break ;; esac
+      case $(settings get DB_NAME --format=json) in \"*\") break ;; *) unset HTTP_HOST SERVER_NAME HTTPS ;; esac
     done
   fi
 fi

@@ -113,7 +113,7 @@ describe.skipIf(!hasWholeWebsite)('commands on a website’s server', () => {
     });
     const unless = (host: string) => `if ( '${host}' !== ${HOST} ) { ${toCopy} }`;
     const leadOn = (condition: string) =>
-      `if ( ${condition} ) { header( 'Location: https://www.${REAL_WEBSITE}/' ); exit; }`;
+      `if ( ${condition} ) { header( 'Location: https://www.${REAL_WEBSITE}/' ); exit( 'Moved' ); }`;
 
     test.each([
       ['open its database', () => unless(REAL_WEBSITE)],

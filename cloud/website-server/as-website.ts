@@ -19,7 +19,7 @@ const FOUND_FIRST = `if PATH="$PATH:${OWN_TOOLS}" command -v wp >/dev/null; then
     umask 077
     text=${quoted(asWebsite.trim())}
     [ "$(cat "${PLACE}/wp" 2>/dev/null)" = "$text" ] || {
-      mkdir -p "${PLACE}" && cd "${PLACE}" && printf '%s\n' "$text" >$$ && chmod 700 $$ && ln -f $$ php && mv -f $$ wp
+      mkdir -p "${PLACE}" && cd "${PLACE}" && printf '%s\n' "$text" >$$ && chmod 700 $$ && ln -f $$ php && mv -f $$ wp || rm -f $$
     }
   ) 2>/dev/null
   [ ! -x "${PLACE}/wp" ] || PATH="${PLACE}:$PATH"

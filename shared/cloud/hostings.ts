@@ -220,6 +220,8 @@ export const hostingRequests = {
         .string()
         .trim()
         .regex(/^\S{1,300}$/, 'Enter the path of PHP alone.')
+        // So "which php" answers there, and it leads to the command that is set here.
+        .transform((path) => (path.endsWith('/.trellane/as-website/php') ? 'php' : path))
         .default('php'),
       ...seenIdentity,
     }),

@@ -58,7 +58,7 @@ return array(
 
 	'config create'             => array( 'files', array( 'dbname', 'dbuser', 'dbpass', 'dbhost', 'dbprefix', 'prompt', 'force', '!dbcharset', '!dbcollate', '!locale', '!extra-php', '!skip-salts', '!skip-check', '!insecure', '!config-file' ), 'config_create' ),
 	'config shuffle-salts'      => array( 'settings', array( '!force', '!config-file', '!insecure' ), 'config_shuffle_salts' ),
-	'config get'                => array( 'settings', array( '!type', '!format', '!config-file' ), 'config_get' ),
+	'config get'                => array( 'settings', array( '!type', 'format', '!config-file' ), 'config_get' ),
 	'config path'               => array( 'files', array(), fn() => say( settings_file() ) ),
 
 	'option get'                => array( 'wordpress', array( 'format' ), 'option_read' ),
@@ -150,15 +150,15 @@ function filtered( $rows, $options, $names ) {
 	return $rows;
 }
 
-function config_get( $names ) {
+function config_get( $names, $options ) {
 	list( $name ) = $names;
 	if ( 'table_prefix' === $name ) {
-		return say( $GLOBALS['table_prefix'] );
+		return show_value( $GLOBALS['table_prefix'], $options );
 	}
 	if ( ! defined( $name ) ) {
 		fail( "The constant or variable '$name' is not defined in the 'wp-config.php' file." );
 	}
-	say( text_of( constant( $name ) ) );
+	show_value( constant( $name ), $options );
 }
 
 function option_read( $names, $options ) {
