@@ -175,7 +175,7 @@ describe.skipIf(!hasWholeWebsite)('commands on a website’s server', () => {
       );
       usual = usual.replace(/(?<='DB_PASSWORD', ').*(?=' )/, () => PASSWORD);
       begin(
-        `echo PHP_EOL; ${unless(REAL_WEBSITE)} define( 'MULTISITE', true ); define( 'SUBDOMAIN_INSTALL', false ); define( 'DOMAIN_CURRENT_SITE', '${REAL_WEBSITE}' ); define( 'PATH_CURRENT_SITE', '/' );`,
+        `echo 'Good morning', PHP_EOL; ${unless(REAL_WEBSITE)} define( 'MULTISITE', true ); define( 'SUBDOMAIN_INSTALL', false ); define( 'DOMAIN_CURRENT_SITE', '${REAL_WEBSITE}' ); define( 'PATH_CURRENT_SITE', '/' );`,
       );
       expect(await thereAndBack()).toBe('Rye 🥯');
       expect(await nameBy()).toBe('Rye 🥯');

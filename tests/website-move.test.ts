@@ -93,8 +93,9 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const { run, siteFolder } = website;
     first = { run, hostname: 'server1.studio.example', folder: siteFolder };
     second = { run: loginTo(SECOND), hostname: SECOND, folder: '~/new-website/public_html' };
-    // Its settings print an empty line before each answer.
-    await done(run(`sed -i '1aPHP_SAPI !== "cli" || print PHP_EOL;' wp-config.php`));
+    // Its settings print a line before each answer, and choose the database there by the host.
+    const settings = `PHP_SAPI !== "cli" || print "Good morning\\n"; "${siteFolder}" !== __DIR__ || isset( $_SERVER["HTTP_HOST"] ) || define( "DB_NAME", "another" );`;
+    await done(run(`sed -i '1a${settings}' wp-config.php`));
   }
   beforeAll(start);
   afterAll(() => website?.close());
@@ -126,7 +127,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
   const comments = ({ run, folder }: Server) =>
     done(
       run(
-        `cd ${folder} && wp db query 'SELECT comment_content FROM wp_comments' --skip-column-names`,
+        `cd ${folder} && wp db query 'SELECT comment_content FROM wp_comments' --skip-column-names | tail -n +2`,
       ),
     );
 
