@@ -28,6 +28,7 @@ test.each([
   ['was too slow', null, '', 'takes too long to answer'],
   ['lacks the folder', 1, '', 'has no folder /srv/site'],
   ['has an empty folder', 1, '\n', 'No working WordPress was found in /srv/site'],
+  ['ends each command early', 0, '\n6.8.3\nWP-CLI 2.12.0\n\n', 'does not load on the command line'],
   [
     'loads it for visitors alone',
     255,

@@ -79,7 +79,8 @@ ask core version && ask cli version && ask option get home`;
   try {
     const { exitCode, stdout } = await servers.run(place, { command, ...options });
     const [wordpress = '', cli = '', home = ''] = stdout.trim().split(/\r?\n/).slice(-3);
-    if (exitCode === 0 && /^\d/.test(wordpress))
+    // Some settings and plugins end each command without a word.
+    if (exitCode === 0 && home && /^\d/.test(wordpress))
       return {
         wordpress: versionIn(wordpress),
         wpCli: versionIn(cli.replace(/^WP-CLI /, '')),
