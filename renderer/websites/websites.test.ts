@@ -67,7 +67,7 @@ test('what the chat says below the message', () => {
   );
 });
 
-test.each(['verified', 'checking', 'not-isolated', 'failed'])(
+test.each(['none', 'verified', 'checking', 'not-isolated', 'failed'])(
   'a key that is %s is told in Ukrainian',
   async (state) => {
     await loadTexts('uk');

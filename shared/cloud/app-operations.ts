@@ -24,7 +24,7 @@ export const permissionQuestion = z.object({
 export type PermissionQuestion = z.infer<typeof permissionQuestion>;
 export const ASK_FIRST = 'ask_first';
 /** Only the app fills it in, from what the person has answered. */
-export const permitted = z.array(permissionQuestion.shape.id).max(200).default([]);
+export const permitted = z.array(permissionQuestion.shape.id).max(5000).default([]);
 
 /** What an agent has the app do for the person, beside the tools that have a name of their own. */
 export const appOperationRequests = {
