@@ -192,7 +192,7 @@ function databaseExport(): string {
     );
     return `DROP TABLE IF EXISTS \`${name}\`;\nCREATE TABLE \`${name}\` (${columns.join(', ')});\n${inserts.join('')}\n`;
   });
-  return `${statements.join('')}-- Dump completed\n`;
+  return `-- MariaDB dump\n${statements.join('')}-- Dump completed\n`;
 }
 
 function installed(kind: 'plugins' | 'themes', active: (name: string) => boolean): Row[] {
