@@ -74,7 +74,7 @@ export async function addWebsite(
   const signIn = await signInOf(services, hostingId, seen);
   if (!signIn || !sitePath)
     return { error: 'Verify this hosting’s server access, then add the website.' };
-  const installation = { sitePath, phpBinary: 'php' };
+  const installation = { sitePath, phpBinary: 'php', url };
   const wordpress = await look(services, signIn, installation);
   if ('problem' in wordpress) return { error: wordpress.problem };
   return whileNobodyAdds(services, signIn, { workspaceId, sitePath }, async (open, inFolder) => {
@@ -120,7 +120,7 @@ export async function addFoundWebsite(
   { hostingId, serverId, name, url, sitePath, stagingOf }: FoundWebsite,
   settle: (open: Database, siteId: string) => Promise<void>,
 ): Promise<{ id: string } | { error: string }> {
-  const place = { hostingId, serverId, sitePath, stagingOf };
+  const place = { hostingId, serverId, url, sitePath, stagingOf };
   const there = await freeWordPress(services, workspaceId, place);
   if ('error' in there) return there;
   const { found, installation, signIn } = there;
@@ -147,7 +147,7 @@ export async function addFoundWebsite(
 export async function freeWordPress(
   services: Services,
   workspaceId: string,
-  { hostingId, serverId, sitePath, stagingOf }: Omit<FoundWebsite, 'name' | 'url'>,
+  { hostingId, serverId, url, sitePath, stagingOf }: Omit<FoundWebsite, 'name'>,
 ): Promise<
   | { error: string }
   | {
@@ -161,7 +161,7 @@ export async function freeWordPress(
     stagingOf && !serverId ? await accessBeside(services, hostingId, stagingOf) : undefined;
   const signIn = beside?.signIn ?? (await serverOfHosting(services, hostingId, serverId))?.signIn;
   if (!signIn) return { error: 'Verify this hosting’s server access first.' };
-  const installation = { sitePath, phpBinary: 'php' };
+  const installation = { sitePath, phpBinary: 'php', url };
   const found = await look(services, signIn, installation);
   if ('problem' in found) return { error: found.problem };
   if ((await websitesIn(services, signIn, { workspaceId, sitePath })).length)

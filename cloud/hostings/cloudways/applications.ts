@@ -95,10 +95,11 @@ export async function verifyApplication(services: Services, run: Run): Promise<V
   const signIn = await signInOf(services, run.hostingId, seen);
   const sitePath = signIn && (await folderOf(services, signIn, login));
   if (!sitePath) return KEY_REQUIRED;
-  const place = { sitePath, phpBinary: 'php' };
+  const { hostname } = application;
+  const place = { sitePath, phpBinary: 'php', ...(hostname && { url: `https://${hostname}` }) };
   const wordpress = await look(services, signIn, place);
   if ('problem' in wordpress) throw new Refusal(409, wordpress.problem);
-  const url = `https://${application.hostname ?? hostOf(wordpress.home)}`;
+  const url = `https://${hostname ?? hostOf(wordpress.home)}`;
   // The login leads to another application of the server.
   if (hostOf(wordpress.home) !== hostOf(url)) return KEY_REQUIRED;
   const verified = installed(wordpress, place, { url });
