@@ -72,6 +72,14 @@ export async function startPlaces() {
     for (const id of [...begun].map(processOf)) if (id) process.kill(id);
     begun.clear();
   }
+  /** Its theme is as it was at first. */
+  function restoreCode(url: string) {
+    const marks = files.find((one) => one.url === url)?.file;
+    if (!marks) return;
+    const theme = join(dirname(marks), THEME);
+    rmSync(join(theme, 'parts'), { recursive: true, force: true });
+    cpSync('shared/example-theme', theme, { recursive: true });
+  }
   return {
     servers: JSON.stringify(example.servers),
 
@@ -106,13 +114,14 @@ export async function startPlaces() {
       if (marks) appendFileSync(join(dirname(marks), THEME, path), line);
     },
 
+    restoreCode,
+
     clear() {
       manner = 'at once';
       endCommands();
-      for (const { file } of files) {
+      for (const { url, file } of files) {
         rmSync(file, { force: true });
-        rmSync(join(dirname(file), THEME, 'parts'), { recursive: true, force: true });
-        cpSync('shared/example-theme', join(dirname(file), THEME), { recursive: true });
+        restoreCode(url);
       }
     },
 

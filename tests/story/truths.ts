@@ -36,12 +36,14 @@ export const TRUTHS: readonly Truth[] = [
   },
   {
     sentence: 'A website has every file that its code requires.',
-    against: ({ websites }, { places }) =>
-      websites.flatMap(({ name, url }) =>
-        requiredBy(places.codeOn(url, FUNCTIONS))
-          .filter((path) => !places.codeOn(url, path))
-          .map((path) => `${path} on ${name}`),
-      ),
+    against: ({ websites }, { places, disturbed }) =>
+      websites
+        .filter(({ url }) => !disturbed.has(url))
+        .flatMap(({ name, url }) =>
+          requiredBy(places.codeOn(url, FUNCTIONS))
+            .filter((path) => !places.codeOn(url, path))
+            .map((path) => `${path} on ${name}`),
+        ),
   },
   {
     sentence: 'What is published is live, once.',

@@ -210,6 +210,8 @@ export async function createWorld(
   const answers = new Map<string, string>();
   /** The orders that an app could not read, each with the version of that app. */
   const unread = new Set<string>();
+  /** By their addresses, websites whose files were put back, or brought in part, since the last whole delivery there. */
+  const disturbed = new Map<string, string>();
   /** The titles by which a look at a website has found once more what people had declined. */
   const settled = new Set<string>();
 
@@ -277,6 +279,7 @@ export async function createWorld(
     answers,
     unread,
     settled,
+    disturbed,
     ...counts,
     note: (what: keyof typeof counts, action: string) =>
       void counts[what].set(action, (counts[what].get(action) ?? 0) + 1),

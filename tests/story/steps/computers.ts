@@ -95,7 +95,20 @@ const deliver = (delivery: Work['task']['delivery']) => {
   ];
 };
 
-async function change(world: World, computer: Computer, isLook = false) {
+/** Of the website that it changes. */
+async function addressOf({ cloud }: World, { delivery, site_id }: Work['task']) {
+  const { url } = await cloud.database
+    .selectFrom('websites')
+    .select('url')
+    .where('id', '=', delivery?.targetSiteId ?? site_id)
+    .executeTakeFirstOrThrow();
+  return url;
+}
+
+type Part = 'all' | 'some' | 'none';
+
+/** Changes all of it, or is cut off before that. */
+async function change(world: World, computer: Computer, part: Part = 'all') {
   const { work, person } = computer;
   if (!work) return;
   const { org, task } = work;
@@ -108,12 +121,19 @@ async function change(world: World, computer: Computer, isLook = false) {
   }
   work.run = opened.content.id;
   const access = { org, run: work.run };
-  if (isLook) {
+  // From then on its website may have some of it, as far as anybody knows.
+  if (part !== 'all') world.disturbed.set(await addressOf(world, task), `${task.attempt}`);
+  if (part === 'none') {
     await runOnWebsite(world, person, access, 'true');
     return opened;
   }
   const delivery = opened.content.delivery ?? task.delivery;
-  const command = [...deliver(delivery), markOf(task.title)].join(' && ');
+  const commands = deliver(delivery);
+  if (part === 'some') {
+    await runOnWebsite(world, person, access, commands.slice(0, commands.length / 2).join(' && '));
+    return fail(world, computer, 'Cut off.');
+  }
+  const command = [...commands, markOf(task.title)].join(' && ');
   work.isWritten = await runOnWebsite(world, person, access, command);
   return work.isWritten ? opened : { error: `${computer.name} could not reach the website` };
 }
@@ -142,12 +162,16 @@ async function report(
   if (!work) return;
   const { org, task, isWritten } = work;
   const body = { attempt: task.attempt, report: content, ...more };
+  const url = isWritten && task.delivery?.artifact ? await addressOf(world, task) : '';
+  const before = world.disturbed.get(url);
   const answer = await world.ask(person, attemptRequests.report, { org, task: task.id, body });
   const isWhole = answer.content && isWritten && !('disposition' in content);
   // Others' work that came there with it may be stopped before this step ends.
   if (isWhole) rememberLive(world, await lookAround(world));
   if (isWhole && !(await isBroughtAgain(world, task.id))) {
     world.note('carriedOut', task.id);
+    // The next one may have been cut off since.
+    if (world.disturbed.get(url) === before) world.disturbed.delete(url);
     await demandDelivered(world, task.id);
   }
   return answer;
@@ -272,7 +296,13 @@ export const COMPUTERS = [
     often: 3,
     to: busy(({ task, isWritten, run }) => task.phase === 'execute' && !isWritten && !run),
     expected: () => 'either',
-    does: ({ world, thing }) => change(world, thing, true),
+    does: ({ world, thing }) => change(world, thing, 'none'),
+  }),
+  step<Computer>({
+    name: 'is cut off with some of its files on the website',
+    to: busy(({ task, isWritten, run }) => task.phase === 'execute' && !isWritten && !run),
+    expected: () => 'either',
+    does: ({ world, thing }) => change(world, thing, 'some'),
   }),
   step<Computer>({
     name: 'hands over its report',

@@ -67,6 +67,16 @@ export const REPOSITORIES = [
     },
   }),
   step<Website>({
+    name: 'gets its first files back from its host',
+    often: 0.5,
+    to: ({ websites }) => websites.filter(({ hasCode, isDisabled }) => hasCode && !isDisabled),
+    async does({ world: { places, disturbed }, thing: { url }, drawing }) {
+      disturbed.set(url, `restored ${drawing.lot('time')}`);
+      places.restoreCode(url);
+      return undefined;
+    },
+  }),
+  step<Website>({
     name: 'makes another repository for',
     often: 0.5,
     who: 'edit',
@@ -116,7 +126,7 @@ export async function demandWhole(world: World, { actions, websites }: Now) {
       [production, site],
       [staging, websites.find(({ id, isDisabled }) => id === site.triedOn && !isDisabled)],
     ] as const) {
-      if (!place) continue;
+      if (!place || world.disturbed.has(place.url)) continue;
       const held = (await readSource(world, site.id, branch)).files;
       const there = codeOn(world, place.url);
       const shown = there.files;
