@@ -125,11 +125,13 @@ function byVersion(update: Update, { one, finding, approved }: Facts): Answer {
 /** What its agent names is the same, whatever it is called. */
 function byThing(about: string, { one, finding, approved }: Facts): Answer {
   if (thingOf(one) !== about) return;
-  if (!one.declined_at) return 'settled';
+  const isUrgent = finding.priority === 'urgent';
+  // One of them leads to a version, and nobody knows whether the other one does.
+  const isVague = Boolean(one.updates?.length || finding.updates?.length);
+  if (!isPutAside(one)) return isVague && isUrgent ? undefined : 'settled';
   if (approved.some((yes) => isSince(yes, one) && thingOf(yes) === about)) return;
-  // Of one of them nobody has said to which version it leads.
-  if (one.updates?.length || finding.updates?.length) return 'like';
-  return finding.priority === 'urgent' && one.priority !== 'urgent' ? 'declined' : 'settled';
+  if (isVague && (one.declined_at || isUrgent)) return 'like';
+  return one.declined_at && isUrgent && one.priority !== 'urgent' ? 'declined' : 'settled';
 }
 
 /** What is only called the same, or is about the same account or page, may be something else. */
@@ -138,15 +140,18 @@ function byWords({ one, finding, approved }: Facts): Answer {
   // Of both it is said what they are, and one is no update.
   if (updates && one.updates && updates.length + one.updates.length > 0) return;
   const hasTitle = isSaidAs(title, one.title);
-  const hasTarget = isSaidAs(target, one.target);
   // Two intruders may be told of in the same words, and nobody waits long for the second one.
-  const isSame = hasTitle && hasTarget && (target !== '' || priority !== 'urgent');
+  const isSame = hasTitle && isSaidAs(target, one.target) && (target || priority !== 'urgent');
   if (isSame && !one.declined_at) return 'settled';
-  if (!isPutAside(one) || !(hasTitle || (hasTarget && target))) return;
+  const isAbout = one.target !== '' && isOn(one.target, finding);
+  if (!isPutAside(one) || !(hasTitle || isAbout)) return;
   // One yes is for all that is only called so, and else for the account or page that it is about.
-  const isWanted = (yes: Known) =>
-    hasTarget ? isSaidAs(target, yes.target) : isSaidAs(title, yes.title);
+  const isWanted = (yes: Known) => (isAbout ? isOn(one.target, yes) : isSaidAs(title, yes.title));
   return approved.some((yes) => isSince(yes, one) && isWanted(yes)) ? undefined : 'like';
 }
+
+/** Whether it is about that account, page or plugin. */
+const isOn = (place: string, { target, updates }: Finding | Known) =>
+  [target, ...(updates ?? []).map(({ name }) => name)].some((one) => isSaidAs(one, place));
 
 const isSince = (yes: Known, no: Known) => yes.created_at > no.created_at;
