@@ -445,7 +445,8 @@ test.runIf(process.getuid?.() === 0)(
     copyFileSync(placeGuide(), join(home, 'guide.md'));
     run(`cp -r backup/website . && rm -r ${content}/gone && chown -R ${site}:${site} .
 chown -R ${site}:${server} website && chown -R ${server} ${content}/uploads && chgrp ${neighbours} ${content}/index.php
-find website -type d -exec chmod 2750 {} + && chmod 2770 ${content}/uploads`);
+find website -type d -exec chmod 2750 {} + && chmod 2770 ${content}/uploads
+chgrp ${server} . && chmod 2755 .`);
     const stand = () =>
       run(`cd ${content} && find . -printf '%U:%G %m %p\\n' | sort -k 3`).split('\n');
 
@@ -465,6 +466,8 @@ find website -type d -exec chmod 2750 {} + && chmod 2770 ${content}/uploads`);
     ];
     expect(stand()).toEqual(back(site, server));
     const [, command = ''] = /As root, .*:\n(.*)$/m.exec(said) ?? [];
+    // No folder around the website is given away.
+    expect(command).toContain(` find ${home.slice(1)}/${content} ! -type l `);
     run(command);
     expect(stand()).toEqual(back(server, neighbours));
   },

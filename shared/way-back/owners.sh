@@ -1,9 +1,8 @@
 # What comes belongs to the account and the group of what it replaces, or else of the folder around it, as far as this account may
-# say so. It says whether only an administrator can do the rest.
+# say so. It names the places, from / on, where only an administrator can do the rest.
 take_owners() {
   php -- "$new/come" <<"PHP"
 <?php
-$is_left = false;
 $give    = function ( $from, $place, $around ) use ( &$give, &$is_left ) {
 	$there = @lstat( $place );
 	$whose = $there ?: $around;
@@ -33,16 +32,17 @@ foreach ( file( $argv[1], FILE_IGNORE_NEW_LINES ) as $line ) {
 		$groups            = array_column( array_map( "lstat", glob( addcslashes( $folder, "\\*?[" ) . "/*" ) ), "gid" );
 		$around[ $folder ] = in_array( @filegroup( $folder ), $groups, true ) ? stat( $folder ) : array();
 	}
+	$is_left = false;
 	$give( $from, $place, $around[ $folder ] );
+	echo $is_left ? ltrim( "$place\n", "/" ) : "";
 }
-echo $is_left ? "yes" : "";
 PHP
 }
 
-# Whoever runs this follows no link that was laid there.
+# Whoever runs this follows no link that was laid there, and gives away no folder around these places.
 name_owners() {
   local places quote
-  mapfile -t places < <(cut -d / -f 2 "$kept/aside" | sort -u)
+  mapfile -t places <<<"$foreign"
   quote=$(printf "\047")
   echo "Some of it belonged to another account or group, such as the web server’s, which may not read it or write to it now. As root, this gives each file its own back:"
   echo "cd $(printf %q "$kept") && find$(printf " %q" "${places[@]}") ! -type l \\( ! -user $(id -u) -o ! -group $(id -g) \\) -exec sh -c ${quote}cd -P \"/\${1%/*}\" 2>/dev/null && [ \"\$PWD\" = \"/\${1%/*}\" ] && [ -e \"\${1##*/}\" ] && chown -h --reference=\"\$OLDPWD/\$1\" \"./\${1##*/}\"${quote} - {} \\;"
