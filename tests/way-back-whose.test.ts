@@ -110,6 +110,12 @@ describe.skipIf(!hasWholeWebsite)('a backup', () => {
     expect(refused).toMatchObject({ code: 1 });
     for (const named of [STAGING, login[0], home, 'harbor_bakery@', 'own=no'])
       expect(refused.output).toContain(named);
+    // Trellane knows it by its folder, which may be another one’s by now.
+    for (const values of [{}, { own: 'no' }, { only: 'wp-login.php' }])
+      expect(await website.bring(values)).toMatchObject({
+        code: 1,
+        output: expect.stringMatching(`${STAGING}.*Nothing was changed`),
+      });
     // The login of that moment may open nothing any more.
     const then = readFileSync(join(website.home, 'kept-config'), 'utf8');
     const locked = then.replace(/('DB_PASSWORD', *')[^']*/, '$1former');

@@ -466,10 +466,11 @@ chgrp ${server} . && chmod 2755 .`);
     ];
     expect(stand()).toEqual(back(site, server));
     const [, command = ''] = /As root, .*:\n(.*)$/m.exec(said) ?? [];
-    // No folder around the website is given away.
-    expect(command).toContain(` find ${home.slice(1)}/${content} ! -type l `);
+    // Nothing around the website is given away.
+    expect(command).toContain(` find ${home.slice(1)}/website `);
     run(command);
     expect(stand()).toEqual(back(server, neighbours));
+    expect(run("stat -c '%u:%g' website")).toBe(`${site}:${server}`);
   },
 );
 

@@ -15,9 +15,18 @@ note_whose() {
     # What a part could do to another website is refused by itself.
     [ "$only" ] || address=$(now own_address home) || true
     [ "$only" ] || { [ "$is_own" = yes ] && { [ ! "$former_home" ] || is_same "$address" "$former_home"; }; } ||
-      stop "$to has ${address:-no address}, and its database is $(now login_in_settings | sed -n "1p;4p" | paste -sd @ - | grep . || echo unknown). The backup is of ${former_home:-the website} in $origin, whose database was ${database:-unknown}. Only a person can say whether these are the same website: set own=yes if they are, as after a move or under a new address, or own=no if this is another one, such as its staging website."
+      ask_whose ", or own=no if this is another one, such as its staging website."
+  elif [ "$is_own" = yes ] && [ "$own" != yes ]; then
+    # Its folder may have another name by now, and another website this one.
+    address=$(now own_address home) || true
+    [ ! "$address" ] || [ ! "$former_home" ] || is_same "$address" "$former_home" || [[ ${database-} = "$(now login_in_settings | head -n 1)@"* ]] ||
+      ask_whose ". If another one has this folder now, set that of the backup’s own website under Connections in its settings."
   fi
   ! is_elsewhere || ! [ "$origin" -ef "$to" ] || origin="$origin on another server"
+}
+# WHAT IF THEY ARE NOT
+ask_whose() {
+  stop "$to has ${address:-no address}, and its database is $(now login_in_settings | sed -n "1p;4p" | paste -sd @ - | grep . || echo unknown). The backup is of ${former_home:-the website} in $origin, whose database was ${database:-unknown}. Only a person can say whether these are the same website: set own=yes if they are, as after a move or under a new address$1"
 }
 
 # Of what has arrived, as older receipts do not say it.

@@ -1,5 +1,5 @@
 # What comes belongs to the account and the group of what it replaces, or else of the folder around it, as far as this account may
-# say so. It names the places, from / on, where only an administrator can do the rest.
+# say so. It names the folders, from / on, in which only an administrator can do the rest.
 take_owners() {
   php -- "$new/come" <<"PHP"
 <?php
@@ -34,16 +34,23 @@ foreach ( file( $argv[1], FILE_IGNORE_NEW_LINES ) as $line ) {
 	}
 	$is_left = false;
 	$give( $from, $place, $around[ $folder ] );
-	echo $is_left ? ltrim( "$place\n", "/" ) : "";
+	echo $is_left ? ltrim( "/" === $folder ? $place : $folder, "/" ) . "\n" : "";
 }
 PHP
 }
 
-# Whoever runs this follows no link that was laid there, and gives away no folder around these places.
+# Whoever runs this follows no link that was laid there, and gives nothing away outside of these folders.
 name_owners() {
-  local places quote
-  mapfile -t places <<<"$foreign"
+  local others quote
+  mapfile -t others < <(sort -u <<<"$foreign")
+  others+=(! -type l "(" ! -user "$(id -u)" -o ! -group "$(id -g)" ")")
   quote=$(printf "\047")
-  echo "Some of it belonged to another account or group, such as the web server’s, which may not read it or write to it now. As root, this gives each file its own back:"
-  echo "cd $(printf %q "$kept") && find$(printf " %q" "${places[@]}") ! -type l \\( ! -user $(id -u) -o ! -group $(id -g) \\) -exec sh -c ${quote}cd -P \"/\${1%/*}\" 2>/dev/null && [ \"\$PWD\" = \"/\${1%/*}\" ] && [ -e \"\${1##*/}\" ] && chown -h --reference=\"\$OLDPWD/\$1\" \"./\${1##*/}\"${quote} - {} \\;"
+  echo "Some of it belonged to another account or group, such as the web server’s, which may not read it or write to it now."
+  # From another disk it came as a copy, which is this account’s.
+  if [ "$(cd "$kept" && find "${others[@]}" -print -quit 2>/dev/null)" ]; then
+    echo "As root, this gives each file its own back:"
+    echo "cd $(printf %q "$kept") && find$(printf " %q" "${others[@]}") -exec sh -c ${quote}cd -P \"/\${1%/*}\" 2>/dev/null && [ \"\$PWD\" = \"/\${1%/*}\" ] && [ -e \"\${1##*/}\" ] && chown -h --reference=\"\$OLDPWD/\$1\" \"./\${1##*/}\"${quote} - {} \\;"
+  else
+    echo "Only the server’s administrator can give it back."
+  fi
 }
