@@ -790,9 +790,15 @@ INSERT INTO wp_wc_orders SELECT ID, 'wc-processing', 'EUR', 'shop_order', 24.5, 
     );
     await done(website.run('cp -a ../wp-config.php ../kept-config; mkdir ../gone'));
     const lost = async (to = '.') => (await website.runHere(COMPARE, { to })).output;
+    const renamed = (from: string, to: string) =>
+      `RENAME TABLE ${['posts', 'options', 'comments', 'wc_orders'].map((name) => `${from}${name} TO ${to}${name}`)}`;
     for (const [damage, repair] of [
       ['true', 'true'],
       ["sed -i '0,/;/s///' ../wp-config.php", 'cp -a ../kept-config ../wp-config.php'],
+      [
+        `wp db query '${renamed('wp_', 'b7_')}'; sed -i '0,/;/s///' ../wp-config.php`,
+        `cp -a ../kept-config ../wp-config.php; wp db query '${renamed('b7_', 'wp_')}'`,
+      ],
       ['mv wp-includes ../gone', 'mv ../gone/* .'],
       [
         'rm ../wp-config.php; mv * ../gone',
