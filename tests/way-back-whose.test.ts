@@ -111,7 +111,8 @@ describe.skipIf(!hasWholeWebsite)('a backup', () => {
     for (const named of [STAGING, login[0], home, 'harbor_bakery@', 'own=no'])
       expect(refused.output).toContain(named);
     // Trellane knows it by its folder, which may be another one’s by now.
-    for (const values of [{}, { own: 'no' }, { only: 'wp-login.php' }])
+    const ways: Record<string, string>[] = [{}, { own: 'no' }, { only: 'wp-login.php' }];
+    for (const values of ways)
       expect(await website.bring(values)).toMatchObject({
         code: 1,
         output: expect.stringMatching(`${STAGING}.*Nothing was changed`),

@@ -836,6 +836,13 @@ INSERT INTO wp_wc_orders SELECT ID, 'wc-processing', 'EUR', 'shop_order', 24.5, 
       `There is no folder ${siteFolder}`,
     );
     expect(existsSync(siteFolder)).toBe(false);
+    // Its host may have made an empty one for something else.
+    mkdirSync(siteFolder);
+    expect(await website.bring()).toMatchObject({
+      code: 1,
+      output: expect.stringMatching(`perhaps ${join(home, 'www')}.*Nothing was changed`),
+    });
+    rmSync(siteFolder, { recursive: true });
     // Nor does any page call the website closed.
     const org = site.workspace_id;
     expect((await person.ask(copyRequests.closedByRestore, { org })).websites).toEqual([]);

@@ -43,9 +43,9 @@ find_prefix() {
   prefix=$(cd "$settings" && own_prefix)
   tables=$(ask "SHOW TABLES")
   ! grep -qx "${prefix}posts" <<<"$tables" || return 0
-  for one in $(sed -n "s/options\$//p" <<<"$tables"); do
+  while IFS= read -r one; do
     ! is_same "$(ask "SELECT option_value FROM ${one}options WHERE option_name = \"home\"")" "${then:-none}" || prefix=$one
-  done
+  done < <(sed -n "s/options\$//p" <<<"$tables")
 }
 
 in_database() {

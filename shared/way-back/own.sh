@@ -8,7 +8,7 @@ now() { (cd "$wordpress" && has_settings && "$@") 2>/dev/null; }
 # Trellane knows whose backup it is, or the person says it. Nothing here tells a website that has got another one’s settings
 # from that one, or one that has moved from a copy of it.
 note_whose() {
-  local address
+  local address place=
   is_own=${TRELLANE_IS_OWN:-$own}
   if [[ $is_own != @(yes|no) ]]; then
     if [ ! "$origin" ] || [ "$origin" -ef "$to" ]; then is_own=yes; else is_own=no; fi
@@ -17,13 +17,30 @@ note_whose() {
     [ "$only" ] || { [ "$is_own" = yes ] && { [ ! "$former_home" ] || is_same "$address" "$former_home"; }; } ||
       ask_whose ", or own=no if this is another one, such as its staging website."
   elif [ "$is_own" = yes ] && [ "$own" != yes ]; then
-    # Its folder may have another name by now, and another website this one.
+    # Its folder may have another name by now, and this one be new, or another website’s.
     address=$(now own_address home) || true
-    [ ! "$address" ] || [ ! "$former_home" ] || is_same "$address" "$former_home" || [[ ${database-} = "$(now login_in_settings | head -n 1)@"* ]] ||
-      ask_whose ". If another one has this folder now, set that of the backup’s own website under Connections in its settings."
+    if [ ! "$address" ]; then
+      [ -e "$wordpress/wp-load.php" ] || [ -e "$wordpress/wp-config.php" ] || place=$(moved_beside)
+      [ ! "$place" ]
+    else
+      [ ! "$former_home" ] || is_same "$address" "$former_home" || [[ ${database-} = "$(now login_in_settings | head -n 1)@"* ]]
+    fi || ask_whose ". If the backup’s website has another folder now${place:+ (perhaps $place)}, set that under Connections in its settings."
   fi
   ! is_elsewhere || ! [ "$origin" -ef "$to" ] || origin="$origin on another server"
 }
+
+# The folder beside this one from which the backup’s website is run now. Its settings may lie above both.
+moved_beside() {
+  local at
+  for at in "${to%/*}"/*/; do
+    if grep -qsF -e "${database%@*}" "$at/wp-config.php" "${to%/*}/wp-config.php" &&
+      is_same "$(cd "$at" && own_address home 2>/dev/null)" "${former_home:-none}"; then
+      echo "${at%/}"
+      return
+    fi
+  done
+}
+
 # WHAT IF THEY ARE NOT
 ask_whose() {
   stop "$to has ${address:-no address}, and its database is $(now login_in_settings | sed -n "1p;4p" | paste -sd @ - | grep . || echo unknown). The backup is of ${former_home:-the website} in $origin, whose database was ${database:-unknown}. Only a person can say whether these are the same website: set own=yes if they are, as after a move or under a new address$1"
