@@ -836,6 +836,10 @@ INSERT INTO wp_wc_orders SELECT ID, 'wc-processing', 'EUR', 'shop_order', 24.5, 
       `There is no folder ${siteFolder}`,
     );
     expect(existsSync(siteFolder)).toBe(false);
+    // Nor does any page call the website closed.
+    const org = site.workspace_id;
+    expect((await person.ask(copyRequests.closedByRestore, { org })).websites).toEqual([]);
+    expect(await restoring(cloud.database, site.id).execute()).toEqual([]);
     // Its host may have made an empty one for something else.
     mkdirSync(siteFolder);
     expect(await website.bring()).toMatchObject({
@@ -843,10 +847,6 @@ INSERT INTO wp_wc_orders SELECT ID, 'wc-processing', 'EUR', 'shop_order', 24.5, 
       output: expect.stringMatching(`perhaps ${join(home, 'www')}.*Nothing was changed`),
     });
     rmSync(siteFolder, { recursive: true });
-    // Nor does any page call the website closed.
-    const org = site.workspace_id;
-    expect((await person.ask(copyRequests.closedByRestore, { org })).websites).toEqual([]);
-    expect(await restoring(cloud.database, site.id).execute()).toEqual([]);
     renameSync(join(home, 'www'), siteFolder);
     expect(await website.wp('db query', tables)).toBe(before);
   }, 600_000);

@@ -3,7 +3,7 @@ begin() {
   local name place
   until kept=$work/replaced-$(date -u +%Y%m%d-%H%M%S) && mkdir "$kept" 2>/dev/null; do sleep 1; done
   # The folders in it that only lead to what is replaced are this account’s, whatever its home passes on.
-  chgrp "$(id -g)" "$kept" && chmod g-s "$kept"
+  { chgrp "$(id -g)" "$kept" && chmod g-s "$kept"; } 2>/dev/null || true
   for name in aside come target tables came functions.sql login keeps; do [ ! -f "$new/$name" ] || mv "$new/$name" "$kept/"; done
   login=$kept/login
   echo "$to" >"$kept/website"
