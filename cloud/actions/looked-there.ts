@@ -70,15 +70,15 @@ export async function lookThere(
   const there = new Map(standing.files);
   const isForeign = (path: string) => there.has(path) && !there.get(path)?.version;
   /** What somebody has made of these files there, and what the branch holds of them. */
-  async function foreignOf(some: readonly string[]) {
+  const foreignOf = async (some: readonly string[]) => {
     const foreign = new Set(some.filter(isForeign));
-    const texts = await standing?.read([...foreign]);
-    const { files } = await artifactAt(bound as NonNullable<typeof bound>, revision, foreign);
+    const texts = await standing.read([...foreign]);
+    const { files } = await artifactAt(bound, revision, foreign);
     return files.flatMap(({ path, content }) => {
-      const text = texts?.[path];
+      const text = texts[path];
       return text === undefined ? [] : { path, content, own: Buffer.from(text, 'base64') };
     });
-  }
+  };
   // Whoever wrote such a file was cut off within it.
   const broken = (await foreignOf(left)).flatMap(({ path, content, own }) =>
     Buffer.from(content).subarray(0, own.length).equals(own) ? path : [],
