@@ -225,7 +225,7 @@ test('what nobody could read for the backup stays as it is, and nothing else', (
       cwd: home,
       env: { ...process.env, HOME: home, LC_ALL: 'C.UTF-8' },
     });
-    expect({ status, stderr: stderr.toString() }).toMatchObject({ status: 0 });
+    if (status !== 0) throw new Error(stderr.toString());
     return stdout.toString();
   };
   const guide = placeGuide();
@@ -265,6 +265,11 @@ test('what nobody could read for the backup stays as it is, and nothing else', (
   bring({ only: 'wp-content/plugins' });
   expect(readFileSync(join(home, 'plugins/forms.php'), 'utf8')).toBe('then');
   expect(readdirSync(join(home, 'plugins/log'))).toEqual(['1']);
+
+  // Where "Cache" and "cache" are one, the computer finds the other for it.
+  write(`backup/${content}/cache/page`, 'then');
+  expect(() => bring({ only: 'wp-content/cache' })).toThrow('lacks wp-content/cache');
+  expect(readFileSync(join(home, content, 'cache/page'), 'utf8')).toBe('now');
 });
 
 test('in another folder a website runs what lies there, and its addresses stay', () => {

@@ -116,6 +116,10 @@ PHP
 # How much room they need, and which places they take.
 receipt_plan() {
   cat <<"PHP"
+foreach ( "" === $only ? array() : $receipt["unread"] ?? array() as $path ) {
+	// A computer that takes both spellings of a name for one has sent the other.
+	0 === strpos( "$only/", "$path/" ) && $fail( "The backup lacks $path." );
+}
 $files = 0;
 foreach ( $receipt["files"] as $file ) {
 	$files += $wanted( $file["path"] ) ? $file["bytes"] ?? 0 : 0;
