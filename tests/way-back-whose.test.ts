@@ -191,6 +191,20 @@ describe.skipIf(!hasWholeWebsite)('a backup', () => {
     expect(led).toEqual(texts.map(([, text]) => text));
   }, 600_000);
 
+  test('leads there also where the settings of the backup name its address', async () => {
+    const now = `${home}.org`;
+    const then = readFileSync(join(website.home, 'kept-config'), 'utf8');
+    const fixed = then.replace('<?php', `<?php\ndefine( 'WP_HOME', '${home}' );`);
+    const backup = backupWith(hashOf(then), hashOf(fixed));
+    writeFileSync(join(backup.slice(1, -1), 'website/wp-config.php'), fixed);
+    await setAddress(now);
+    const { output } = await website.bring({ backup });
+    expect(await address()).toBe(home);
+    const [command = ''] = /^wp config set .*$/m.exec(output) ?? [];
+    await run(command);
+    expect([await address(), await run('wp option get siteurl')]).toEqual([now, now]);
+  }, 600_000);
+
   test('comes to a new server with the login that is written down there', async () => {
     await inOther(`DROP DATABASE ${login[0]}; CREATE DATABASE ${login[0]}`);
     await writeLogin();

@@ -5,14 +5,16 @@ address_now() {
 
 # A website may have moved since its backup, or somebody has broken in: only a person can say which address is right. ADDRESS BEFORE
 name_addresses() {
-  local then siteurl core=
+  local then siteurl name core= fixed=
   then=$(own_address home)
   siteurl=$(own_address siteurl)
   case ${1%/} in "" | "${then%/}") return ;; esac
   case $siteurl in "$then"/*) core=${siteurl#"$then"} ;; esac
-  php -- "$1" "$then" "$core" "$(wp config get WP_HOME 2>/dev/null | tail -n 1)" "$kept/came" <<"PHP"
+  # What the settings say counts more than the database.
+  for name in WP_HOME WP_SITEURL; do ! wp config get "$name" >/dev/null 2>&1 || fixed="$fixed $name"; done
+  php -- "$1" "$then" "$core" "$fixed" "$kept/came" <<"PHP"
 <?php
-list( , $before, $then, $core, $is_fixed, $tables ) = $argv;
+list( , $before, $then, $core, $fixed, $tables ) = $argv;
 $before = rtrim( $before, "/" );
 $host   = preg_replace( "~^https?://|/+$~", "", $then );
 $word   = function ( $text ) {
@@ -21,9 +23,12 @@ $word   = function ( $text ) {
 // An address also stands in JSON, or without its scheme, and others may begin with it.
 $former = "(?:https?:|(?<!:))(//|\\\\/\\\\/)" . str_replace( "/", "\\\\?/", preg_quote( $host ) ) . "(?![\\w-]|\\.\\w)";
 $now    = str_replace( "://", ":\${1}", addcslashes( $before, "\\\$" ) );
+$sets   = "";
+foreach ( array_filter( explode( " ", $fixed ) ) as $name ) {
+	$sets .= "wp config set $name {$word( "WP_HOME" === $name ? $before : $before . $core )} && ";
+}
 echo "Before, its address was $before, and now it is $then again, as in the backup. Only a person can say which is right. Run in its folder, this leads to $before:\n",
-	$is_fixed ? "wp config set WP_HOME {$word( $before )} && wp config set WP_SITEURL {$word( $before . $core )} && " : "",
-	"wp search-replace {$word( $former )} {$word( $now )} \$(cat {$word( $tables )}) --regex --skip-plugins --skip-themes && wp cache flush\n",
+	$sets . "wp search-replace {$word( $former )} {$word( $now )} \$(cat {$word( $tables )}) --regex --skip-plugins --skip-themes && wp cache flush\n",
 	false === strpos( stripslashes( (string) @file_get_contents( ".htaccess" ) ), $host ) ? "" : "First look into .htaccess, which names $host, too: otherwise visitors may be led to and fro for ever.\n";
 PHP
 }

@@ -12,6 +12,7 @@ const EXTENSION_FIELDS = array( 'name', 'status', 'update', 'version', 'update_v
 /** What a command can't do without. */
 const REQUIRED = array(
 	'config get'       => '<name>',
+	'config set'       => '<name> <value>',
 	'option get'       => '<key>',
 	'option add'       => '<key>',
 	'option update'    => '<key>',
@@ -59,6 +60,7 @@ return array(
 	'config create'             => array( 'files', array( 'dbname', 'dbuser', 'dbpass', 'dbhost', 'dbprefix', 'prompt', 'force', '!dbcharset', '!dbcollate', '!locale', '!extra-php', '!skip-salts', '!skip-check', '!insecure', '!config-file' ), 'config_create' ),
 	'config shuffle-salts'      => array( 'settings', array( '!force', '!config-file', '!insecure' ), 'config_shuffle_salts' ),
 	'config get'                => array( 'settings', array( '!type', 'format', '!config-file' ), 'config_get' ),
+	'config set'                => array( 'settings', array( '!add', '!raw', '!anchor', '!placement', '!separator', '!type', '!config-file' ), 'config_set' ),
 	'config path'               => array( 'files', array(), fn() => say( settings_file() ) ),
 
 	'option get'                => array( 'wordpress', array( 'format' ), 'option_read' ),

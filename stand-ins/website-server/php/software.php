@@ -149,6 +149,19 @@ function config_shuffle_salts() {
 	success( 'Shuffled the salt keys.' );
 }
 
+/** The real program also adds what is not there yet. */
+function config_set( $words ) {
+	list( $name, $value ) = $words;
+	$file = settings_file();
+	$line = "define( '$name', " . var_export( $value, true ) . ' );';
+	$text = preg_replace_callback( '/^\s*define\(\s*([\'"])' . preg_quote( $name, '/' ) . '\1.*$/m', fn() => $line, file_get_contents( $file ), 1, $found );
+	if ( ! $found ) {
+		fail( "The constant or variable '$name' is not defined in the 'wp-config.php' file." );
+	}
+	file_put_contents( $file, $text );
+	success( "Updated the constant '$name' in the 'wp-config.php' file with the value '$value'." );
+}
+
 /** A value that must not stand in a command line is asked for, and may come from a file. */
 function config_create( $words, $options ) {
 	$file = WEBSITE . '/wp-config.php';
