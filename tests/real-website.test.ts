@@ -300,11 +300,17 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       errors: expect.stringContaining('Its former version is back, and the website works.'),
     });
     await run('rm ~/db-backups/undone-*');
-    await website.server.refreshEvery(3600);
-    expect(await run(update)).toMatchObject({
-      code: 0,
-      output: expect.stringContaining('Visitors may get the former files for 3600 seconds more'),
-    });
+    for (const [seconds, late] of [
+      [3600, 'for 3600 seconds more'],
+      [Infinity, 'until PHP is restarted'],
+    ] as const) {
+      await website.server.refreshEvery(seconds);
+      await done(run(former));
+      expect(await run(update)).toMatchObject({
+        code: 0,
+        output: expect.stringContaining(`Visitors may get the former files ${late}`),
+      });
+    }
     await website.server.refreshEvery(0);
     await run('rm -r ~/updates');
   }, 300_000);

@@ -55,9 +55,14 @@ export async function startExampleServers({ folder, wp, sources }: ExampleOption
   const programs = join(folder, 'bin');
   const cache = join(folder, 'php-cache');
   const host = join(folder, 'php-settings');
-  /** Seconds after which PHP looks again whether a file has changed. */
+  /** Seconds after which PHP looks again whether a file has changed, or Infinity. */
   const setRefresh = (seconds: number) =>
-    writeFileSync(join(host, 'host.ini'), `opcache.revalidate_freq=${seconds}\n`);
+    writeFileSync(
+      join(host, 'host.ini'),
+      seconds === Infinity
+        ? 'opcache.validate_timestamps=0\n'
+        : `opcache.revalidate_freq=${seconds}\n`,
+    );
   const homeOf = (hostname: string) =>
     join(folder, hostname === EXAMPLE_HOSTINGS[0].hostname ? 'home' : `home-${hostname}`);
   const hosts = SERVED_WEBSITES.map(({ host }) => host);
