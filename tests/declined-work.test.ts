@@ -185,6 +185,17 @@ test('declined work leaves the website by the computer and the AI of whoever dec
   expect(await own.claim()).toMatchObject({ selection: CLAUDE, delivery: { isRemoval: true } });
 });
 
+test('what somebody has declined who may not work on the staging website leaves it, too', async () => {
+  await setRoute('staging');
+  const { org, site, staging, cloud } = world;
+  const june = await cloud.editorOf({ org, site }, `${randomUUID()}@studio.example`);
+  const declined = await delivered('Hours', { [MENU]: 'first', [FUNCTIONS]: 'first' });
+  await decide(declined, 'decline', { person: june });
+  await finish();
+  expect(shown[staging]).toEqual(await held('staging'));
+  expect(JSON.stringify(shown)).not.toContain(declined);
+});
+
 test('what leaves with somebody else’s decision does so by an AI that they have', async () => {
   await setRoute('production');
   const { org, site, cloud, robin } = world;

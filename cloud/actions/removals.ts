@@ -84,7 +84,8 @@ interface Order {
   artifact: Artifact;
 }
 
-async function order(database: Database, { task, userId, place, artifact }: Order) {
+async function order(database: Database, declined: Order) {
+  const { task, place, artifact } = declined;
   const { workspace_id, site_id, title } = task;
   const { siteId, branch: _, ...route } = place;
   const delivery: Delivery = { ...route, isRemoval: true, artifact };
@@ -92,9 +93,9 @@ async function order(database: Database, { task, userId, place, artifact }: Orde
   const website = place.stage === 'staging' ? 'staging website' : 'website';
   const note = `“${title}” was declined, and the ${website} still shows it.`;
   await transaction(database, async (open) => {
-    const work = { site_id, other_site_id: siteId, user_id: userId };
+    const userId = await removerOf(open, declined);
     // Its page says what still stands there.
-    if (!(await isStillAllowed(open, workspace_id, work))) return;
+    if (!userId) return;
     // One that their computer has not begun takes this along.
     const waiting = await waitingRemovals(open, siteId)
       .where('site_id', '=', site_id)
@@ -130,6 +131,29 @@ async function order(database: Database, { task, userId, place, artifact }: Orde
         .executeTakeFirstOrThrow());
     await recordEvent(open, removal, 'queued', { note });
   });
+}
+
+/**
+ * In whose name it leaves the website. Whoever has declined it may not work there: then it is one of those whose computers
+ * have brought these files.
+ */
+async function removerOf(
+  open: Database,
+  { task: { workspace_id, site_id }, userId, place: { siteId }, artifact }: Order,
+): Promise<string | undefined> {
+  const bringers = await open
+    .selectFrom('task_attempts')
+    .select('user_id')
+    .where('site_id', '=', siteId)
+    .where('phase', '=', 'execute')
+    .where('delivered', '=', true)
+    .where(sql<boolean>`jsonb_exists_any(source -> 'paths', ${pathsOf({ artifact })}::text[])`)
+    .orderBy('ended_at', 'desc')
+    .execute();
+  for (const user_id of new Set([userId, ...bringers.map(({ user_id }) => user_id)])) {
+    const work = { site_id, other_site_id: siteId, user_id };
+    if (await isStillAllowed(open, workspace_id, work)) return user_id;
+  }
 }
 
 /** The work’s own AI, unless all their computers lack it: it may leave with somebody else’s decision. */
