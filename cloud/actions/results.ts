@@ -196,7 +196,7 @@ async function bringAgain(
       selectFrom('task_events as order')
         .select(({ fn }) => fn.max('order.position').as('position'))
         .where('order.task_id', '=', task.id)
-        .where('order.kind', 'in', [...ORDERS, 'prepared', 'publish']),
+        .where('order.kind', 'in', [...ORDERS, 'prepared']),
     )
     .executeTakeFirstOrThrow();
   const names = files.join(', ');

@@ -136,8 +136,8 @@ type Steps = typeof STEPS;
 export type StepName = keyof Steps;
 
 /** How the history tells that somebody has ordered the Action, by themselves or by a schedule. */
-export const ORDERS = Object.entries<Step>(STEPS).flatMap(([name, { told = name, to }]) =>
-  told && to === 'queued' ? told : [],
+export const ORDERS = Object.entries<Step>(STEPS).flatMap(([name, { told = name, from, to }]) =>
+  told && (to === 'queued' || (to === 'between_phases' && !from.includes('at_work'))) ? told : [],
 );
 
 /** How the history tells that an attempt was done, and the Action's next phase waits for a computer. */

@@ -1,12 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import {
+  type ActionDecision,
   actionRequests,
   attemptRequests,
   scheduleRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
-import { beginnerOf, withdrawRuns, withdrawScheduled } from '../actions/index.ts';
+import {
+  beginnerOf,
+  recordEvent,
+  taskOf,
+  withdrawRuns,
+  withdrawScheduled,
+} from '../actions/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { startDueWork } from './due.ts';
 
@@ -92,7 +99,7 @@ async function approvedAction(title: string) {
 }
 
 const read = async (task: string) => (await robin.ask(actionRequests.read, { org, task })).task;
-async function decide(task: string, action: 'approve' | 'retry' | 'decline', words: object = {}) {
+async function decide(task: string, action: ActionDecision, words: object = {}) {
   const { revision } = await read(task);
   return robin.ask(actionRequests.decide, { org, task, body: { action, revision, ...words } });
 }
@@ -289,6 +296,25 @@ test('a look that is due is no person’s, until somebody has it go on', async (
   expect(await beginnerOf(cloud.database, id)).toBe('round');
   await report({ id, ...look }, asking);
   await decide(id, 'retry', { answer: 'Yes.' });
+  expect(await beginnerOf(cloud.database, id)).toBe('person');
+});
+
+test('what a schedule had tried on staging is a person’s work once they publish it', async () => {
+  const id = await approvedAction('Update a plugin');
+  const task = await taskOf(cloud.database, id);
+  await recordEvent(cloud.database, task, 'queued', { behind: 'Schedule' });
+  const status = 'review_staging';
+  await cloud.database
+    .updateTable('tasks')
+    .set({
+      status,
+      waiting: false,
+      delivery: JSON.stringify({ mode: 'staging', stage: 'staging' }),
+    })
+    .where('id', '=', id)
+    .execute();
+  expect(await beginnerOf(cloud.database, id)).toBe('round');
+  await decide(id, 'publish');
   expect(await beginnerOf(cloud.database, id)).toBe('person');
 });
 

@@ -231,7 +231,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .where(
         sql`(
           select behind from task_events
-          where task_id = tasks.id and kind in ('generated', 'approve', 'retry', 'queued')
+          where task_id = tasks.id and kind in ('generated', 'approve', 'retry', 'publish', 'queued')
           order by position desc limit 1
         )`,
         '=',
