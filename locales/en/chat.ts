@@ -165,8 +165,7 @@ export default {
     '{provider} wants to run commands in this conversation with the access to the whole server {name}. It opens every website there, not only {live}.',
   ProviderPermissionWebsite:
     '{provider} wants to work on another website in this conversation: {name}.',
-  ProviderPermissionWebsites:
-    '{provider} wants to work on other websites in this conversation: {names}.',
+  ProviderPermissionWebsites: '{provider} wants to work on other websites in this conversation.',
   ProviderPermissionOrders:
     '{provider} wants to have agents work on another website, or change what they go by there: {name}. They then carry out what it orders from this conversation.',
   ProviderPermissionLogin: '{provider} wants to change how {name} is signed in to on its server.',
@@ -189,6 +188,7 @@ export default {
   PermissionFilesUnder: 'All files under',
   PermissionAddress: 'Address',
   PermissionPage: 'Page',
+  PermissionWebsites: 'Websites',
   PermissionInput: 'Details',
   PermissionPermissions: 'Permissions',
   PermissionScope: 'Allowed from then on as well, unless you choose “Allow”',

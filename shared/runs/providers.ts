@@ -57,8 +57,8 @@ export const askedPermission = z.object({
   tool: z.string().optional(),
   /** What the server, the website, the repository or the control of a page is called. */
   name: z.string().optional(),
-  /** Each of several websites that the name lists. */
-  websites: z.array(z.string()).optional(),
+  /** What the app's own tools know each place by that the name lists: another one can have the same name. */
+  ids: z.array(z.string()).optional(),
   /** The live website of a staging website, the one that would use a repository, or whose whole server it is. */
   live: z.string().optional(),
   /** The websites whose code a repository holds already; one that the person doesn’t see has no name. */

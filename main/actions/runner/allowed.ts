@@ -52,8 +52,8 @@ export async function allowedFor(
   /** Commands may name the attempt's own folder. */
   const ownFolder = new RegExp(`(?<=${id}[\\\\/]+)[\\w.-]+`, 'g');
   const keysOf = (permission: AskedPermission) => {
-    const { kind, name, live, websites = [name] } = permission;
-    if (isPlace(permission)) return websites.map((one) => JSON.stringify([kind, one, live]));
+    const { kind, live, ids = [] } = permission;
+    if (isPlace(permission)) return ids.map((id) => JSON.stringify([kind, id, live]));
     return [hashOf(JSON.stringify(askedPermission.parse(permission)).replace(ownFolder, ''))];
   };
   const use = ({ subject }: AskedPermission) => {
@@ -89,4 +89,5 @@ export async function allowedFor(
   };
 }
 
-const isPlace = ({ kind }: AskedPermission) => kind === 'website' || kind === 'server';
+const isPlace = ({ kind, ids }: AskedPermission) =>
+  ids !== undefined && (kind === 'website' || kind === 'server');

@@ -20,7 +20,7 @@ test('the person reads all that a repository would change', async () => {
     replaces: 'robin/bakery',
   };
   await createPermissions({ permission })(ofRobin)({ id: 'r', detail: '', ...wanted });
-  const topic = { provider: 'Claude', ...wanted };
+  const topic = { provider: 'Claude', ...wanted, ids: ['r'] };
   expect(permission).toHaveBeenCalledWith(expect.objectContaining({ topic }), ofRobin.interaction);
 });
 
@@ -45,8 +45,9 @@ test('a server is asked for once in a conversation, and once in a reply where th
 
 test('websites of one server are asked about together, and another server by itself', async () => {
   let answer: 'allow' | 'deny' = 'allow';
-  const permission = vi.fn(async (_: { topic: object }) => answer);
-  const asked = () => permission.mock.calls.splice(0).map(([{ topic }]) => topic);
+  const permission = vi.fn(async (_: { subject: { text: string }[] }) => answer);
+  const asked = () =>
+    permission.mock.calls.splice(0).map(([{ subject }]) => subject.map(({ text }) => text));
   const permits = createPermissions({ permission })(ofRobin);
   const website = (name: string) => ({ id: `work on ${name}`, kind: 'website' as const, name });
   const server = { id: 'h', kind: 'server', name: 'Orchard' } as const;
@@ -56,14 +57,10 @@ test('websites of one server are asked about together, and another server by its
     demand(website('a'), server, website('b')),
     demand(website('b'), website('c')),
   ]);
-  expect(asked()).toEqual([
-    { provider: 'Claude', kind: 'server', name: 'Orchard' },
-    { provider: 'Claude', kind: 'website', name: 'b, c', websites: ['b', 'c'] },
-    { provider: 'Claude', kind: 'website', name: 'a' },
-  ]);
+  expect(asked()).toEqual([['ls'], ['b\nc', 'ls'], ['ls']]);
   answer = 'deny';
   await expect(demand(website('a'), website('d'), website('e'))).rejects.toThrow('declined');
   await expect(demand(website('e'), website('f'))).rejects.toThrow('declined');
   await demand(website('a'), website('b'));
-  expect(asked()).toMatchObject([{ websites: ['d', 'e'] }]);
+  expect(asked()).toEqual([['d\ne', 'ls']]);
 });

@@ -13,6 +13,7 @@ const NAMES: Readonly<Record<string, LabelKey>> = {
   'files-under': 'chat.PermissionFilesUnder',
   address: 'chat.PermissionAddress',
   page: 'chat.PermissionPage',
+  websites: 'chat.PermissionWebsites',
   input: 'chat.PermissionInput',
   permissions: 'chat.PermissionPermissions',
   scope: 'chat.PermissionScope',
