@@ -282,8 +282,6 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
     };
     expect(await robin.send(teamRequests.shareSite, share)).toMatchObject({ status: 409 });
     expect(await reads()).toBe(own);
-    renameSync(`${server.ownKeys}.away`, server.ownKeys);
-    await signInAgain();
 
     const A_MINUTE = { timeout: 60_000 };
     const neighbour = {
@@ -294,7 +292,13 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
       .insertInto('websites')
       .values({ ...neighbour, url: 'https://new.example' })
       .execute();
+    const reason = expect.any(String);
+    const doubted = () => database.selectFrom('website_keys').select('reason').execute();
+    // Nobody can look what else is there.
+    await expect.poll(doubted, A_MINUTE).toEqual([{ reason }]);
     expect(await reads()).toBe('');
+    renameSync(`${server.ownKeys}.away`, server.ownKeys);
+    await signInAgain();
     await expect.poll(reads, A_MINUTE).toBe(own);
 
     renameSync(join(server.home, 'shop/site'), join(server.home, 'shop/web'));

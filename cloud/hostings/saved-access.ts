@@ -230,6 +230,13 @@ export async function findLostWebsites(services: Services, siteId: string) {
 
 async function reconnected(services: Services, signIn: SavedSignIn) {
   const { database } = services;
+  // Without this access nobody could say what a website's own login opens.
+  await database
+    .updateTable('website_keys')
+    .set({ look_again_at: sql`now()` })
+    .where('look_again_at', 'is not', null)
+    .where('site_id', 'in', websitesBy(database, signIn.savedAt))
+    .execute();
   // A disabled one is looked at once it is restored.
   const sites = await database
     .selectFrom('websites')

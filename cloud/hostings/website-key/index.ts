@@ -184,7 +184,8 @@ export const followFolder = (services: Services, siteId: string, withdraw: () =>
       return { state: 'checking' };
     await services.database.deleteFrom('website_keys').where('site_id', '=', siteId).execute();
     withdraw();
-    return failed(NOT_THERE);
+    // Nobody has lost one that there was not.
+    return login ? failed(NOT_THERE) : { state: 'checking' };
   });
 
 /** For a website that leaves its place: its former server is tidied in the background, once nothing runs there. */

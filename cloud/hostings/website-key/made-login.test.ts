@@ -236,8 +236,9 @@ describe.runIf(mayTry)('the login that was made for a website on a server', () =
       await expect.poll(isThere, LATE).toBe(stays);
 
       onServer('root', 'rm -r /home/shop /home/new; mv /etc/was /home/shop');
+      const back = await setFolder(services, site.id, '/home/shop/site');
+      expect(back).toEqual({ ok: true, changed: true });
       await database.deleteFrom('resource_grants').where('user_id', '=', clara.user.id).execute();
-      await setFolder(services, site.id, '/home/shop/site');
       expect(await checkKey(services, site.id)).toEqual({ state: 'verified' });
     },
   );
