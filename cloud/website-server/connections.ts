@@ -181,21 +181,28 @@ const end = (client: Promise<Client>) =>
     () => {},
   );
 
-/** A server drops some of many sign-ins that come at one moment. So many milliseconds later they come again. */
+/** A server drops some of many connections that come at one moment. So many milliseconds later they come again. */
 const AFTER_DROPS = [100, 300, 1000];
-class Dropped extends NothingStarted {}
+export class Dropped extends NothingStarted {
+  constructor() {
+    super(NO_ANSWER, { isUnanswered: true });
+  }
+}
 
-/** Says with `gone` that a connection has ended on which somebody was signed in. */
-async function signIn(...order: Parameters<typeof signInOnce>): Promise<Client> {
+export async function despiteDrops<Answer>(come: () => Promise<Answer>): Promise<Answer> {
   for (const wait of AFTER_DROPS)
     try {
-      return await signInOnce(...order);
+      return await come();
     } catch (error) {
       if (!(error instanceof Dropped)) throw error;
       await pause(wait);
     }
-  return signInOnce(...order);
+  return come();
 }
+
+/** Says with `gone` that a connection has ended on which somebody was signed in. */
+const signIn = (...order: Parameters<typeof signInOnce>) =>
+  despiteDrops(() => signInOnce(...order));
 
 function signInOnce(reach: Reach, server: ServerSignIn, gone: () => void): Promise<Client> {
   const { hostname, port, username, fingerprint, secret, savedAt } = server;
@@ -214,17 +221,17 @@ function signInOnce(reach: Reach, server: ServerSignIn, gone: () => void): Promi
     });
     client.on('close', () => {
       if (isIn) gone();
-      reject(new Dropped(NO_ANSWER, { isUnanswered: true }));
+      reject(new Dropped());
     });
     client.on('error', (error: Error & { level?: string }) => {
       if (isIn) gone();
       const isDropped = isThere && ['protocol', 'client-socket'].includes(error.level ?? '');
-      const Kind = isDropped ? Dropped : NothingStarted;
       if (error instanceof InnerAddress) reject(new NothingStarted(error.message));
       const refused = error.level === 'client-authentication';
       if (shownIdentity) reject(new NothingStarted(OTHER_IDENTITY, { shownIdentity }));
       else if (refused) reject(new NothingStarted(notLetIn, { isRefused: true }));
-      else reject(new Kind(NO_ANSWER, { isUnanswered: true }));
+      else if (isDropped) reject(new Dropped());
+      else reject(new NothingStarted(NO_ANSWER, { isUnanswered: true }));
     });
     // Some servers ask for the password as a question.
     client.on('keyboard-interactive', (_name, _instructions, _language, prompts, answer) =>
