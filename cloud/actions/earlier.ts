@@ -44,9 +44,11 @@ export async function earlierActions(database: Database, siteId: string) {
     const later = closed.filter((other) => other.created_at > created_at);
     // An open update leaves it as it is: people may decline that one, too.
     const over = [...open.filter(({ status }) => status === 'ready_for_review'), ...later];
-    return (
-      [...open, ...later].every((other) => thingOf(other) !== thingOf(action)) &&
-      over.every((other) => !isDoneWith(action, other))
+    if (action.updates?.length)
+      return !isDoneWith(action, { updates: over.flatMap(({ updates }) => updates ?? []) });
+    // An update may be a part of it.
+    return [...open, ...later].every(
+      (other) => other.updates?.length || thingOf(other) !== thingOf(action),
     );
   };
   const known = [...open, ...closed.filter(isLast).slice(0, MOST)];

@@ -570,16 +570,38 @@ test('what people have declined comes back in no other words, and people are ask
   await cloud.database.updateTable('workflow_settings').set({ execute: false }).execute();
 });
 
-test('what nobody has called an update or something else waits for approval once, also from an older app', async () => {
+test('what an older app does not call an update or something else waits for approval once, where people have declined anything', async () => {
   await cloud.database.updateTable('workflow_settings').set({ execute: true }).execute();
   await dailyLook();
-  const title = 'Update Simple Forms to 1.2';
-  for (const day of [1, 2]) {
+  const finds = async (
+    day: number,
+    finding: { title: string; updates?: object[]; repeats?: string | undefined },
+  ) => {
     await onDay(day);
-    await report(await claimed(), { summary: 'I looked.', findings: [{ title }] });
-    const waits = { status: 'needs_approval', returned: { why: 'unsaid' } };
-    expect(await named(title)).toMatchObject([waits]);
-  }
+    await report(await claimed(), { summary: 'I looked.', findings: [finding] });
+    return named(finding.title);
+  };
+  const [pictures] = await finds(1, { title: 'Compress the pictures' });
+  expect(pictures).toMatchObject({ status: 'queued' });
+  await decide(pictures?.id ?? '', 'decline');
+
+  const title = 'Update three plugins';
+  const waits = { status: 'needs_approval', returned: { why: 'unsaid' } };
+  for (const day of [2, 3]) expect(await finds(day, { title })).toMatchObject([waits]);
+
+  // Each of the three is still known as a part of it, when one of them was decided.
+  const [set] = await named(title);
+  await decide(set?.id ?? '', 'decline');
+  const gallery = { title: 'Update the gallery', updates: [{ name: 'gallery', to: '2.1' }] };
+  const [part] = await finds(4, { ...gallery, repeats: set?.id });
+  expect(part).toMatchObject({ status: 'needs_approval', returned: { why: 'like' } });
+  await decide(part?.id ?? '', 'decline');
+  await onDay(5);
+  const look = await claimed();
+  expect(Object(look.recovery).earlierActions).toMatchObject(
+    [part, set, pictures].map((one) => ({ id: one?.id })),
+  );
+  await report(look, { summary: 'I looked.' });
   await cloud.database.updateTable('workflow_settings').set({ execute: false }).execute();
 });
 
