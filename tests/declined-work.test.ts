@@ -300,6 +300,28 @@ test('what production holds of unfinished work comes to the staging website whol
   expect(shown[world.staging]).toEqual(await held('staging'));
 });
 
+test.each([
+  { what: 'unfinished', decisions: ['backlog'] as const },
+  { what: 'declined', decisions: ['backlog', 'decline'] as const },
+])(
+  '$what work that only staging keeps, as others have built on it, comes there whole',
+  async ({ decisions }) => {
+    await setRoute('production');
+    const { id: resting } = await prepared('Hours', {
+      [MENU]: 'first',
+      [FUNCTIONS]: 'first',
+      [STYLE]: 'first',
+    });
+    await setRoute('staging');
+    const { computer } = await prepared('Menu', { [FUNCTIONS]: 'third', [STYLE]: 'first' });
+    for (const action of decisions) await decide(resting, action);
+    expect(JSON.stringify(await held('main'))).not.toContain(resting);
+    await finish(computer);
+    expect(shown[world.staging]?.[FUNCTIONS]).toContain(resting);
+    expect(shown[world.staging]).toEqual(await held('staging'));
+  },
+);
+
 test('a delivery asks Git no more often where many Actions have changed the same files before', async () => {
   await setRoute('production');
   const { cloud, repository, site } = world;

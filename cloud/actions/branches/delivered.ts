@@ -118,6 +118,7 @@ async function filesWith(
   if (!(await repository.has(revision))) return [];
   const found = new Set<string>();
   for (const { from, to } of changes) {
+    if (!(await repository.has(from)) || !(await repository.has(to))) continue;
     const without = await repository.join({ ours: revision, theirs: from, base: to });
     for (const path of await repository.changedBetween(revision, without.tree))
       if (!without.conflicts.includes(path)) found.add(path);
@@ -162,8 +163,9 @@ export async function filesToBring(
     if (!paths.some((path) => otherwise.has(path) && !own.has(path))) continue;
     const isOn = (branch: BranchRole) => open_changes?.some(({ on }) => on.includes(branch));
     const isDone = status !== 'declined' && !open_changes?.length;
-    // Staging is given all that production holds.
-    if (isOn(role) || isOn('production') || isDone) wholes.push(paths);
+    // Staging is given all that production holds, and keeps what that gave back where others have built on it.
+    const isWanted = isOn(role) || isOn('production') || isDone;
+    if (isWanted || (await filesWith(repository, head, changes)).length) wholes.push(paths);
     // Another delivery may have brought what was put to rest meanwhile.
     if (isDone || isOn(role)) continue;
     const standing = { task: action, changes, siteId, brought, head };
