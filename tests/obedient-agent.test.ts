@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { sql } from 'kysely';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
 import {
@@ -298,7 +299,6 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
     await expect.poll(doubted, A_MINUTE).toEqual([{ reason }]);
     expect(await reads()).toBe('');
     renameSync(`${server.ownKeys}.away`, server.ownKeys);
-    await signInAgain();
     await expect.poll(reads, A_MINUTE).toBe(own);
 
     renameSync(join(server.home, 'shop/site'), join(server.home, 'shop/web'));
@@ -308,5 +308,21 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
       changed: true,
     });
     await expect.poll(reads, A_MINUTE).toBe(own);
+
+    // Where nobody needs it, the hosting's access comes back by itself, too.
+    renameSync(server.ownKeys, `${server.ownKeys}.away`);
+    await signInAgain();
+    renameSync(`${server.ownKeys}.away`, server.ownKeys);
+    const status = async () => {
+      const of = database.selectFrom('hostings').select('status').where('id', '=', hosting);
+      return (await of.executeTakeFirst())?.status;
+    };
+    expect(await reads()).toBe(own);
+    expect(await status()).toBe('not-connected');
+    const triedAt = JSON.stringify(new Date(Date.now() - 61 * 60_000));
+    const connection = sql<string>`jsonb_set(connection, '{ssh,triedAt}', ${triedAt})`;
+    await database.updateTable('hostings').set({ connection }).where('id', '=', hosting).execute();
+    expect(await reads()).toBe(own);
+    await expect.poll(status).toBe('verified');
   });
 });

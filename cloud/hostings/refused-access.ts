@@ -21,7 +21,8 @@ type Beginner = 'person' | 'guest' | 'round';
 
 /**
  * Tries once more what a website's server has only refused: the access that it may share, then its own login. Nothing but a
- * sign-in with the same key at the same server happens there. The access is tried for people each time, for rounds once a day.
+ * sign-in with the same key at the same server happens there. The access is tried for people each time, or once an hour
+ * where their work goes on without it, and for rounds once a day.
  */
 export function tryRefused(services: Services, siteId: string, by: Beginner): Promise<unknown> {
   const work = tried(services, siteId, by).catch((error) => {
@@ -33,11 +34,13 @@ export function tryRefused(services: Services, siteId: string, by: Beginner): Pr
 }
 
 async function tried(services: Services, siteId: string, by: Beginner) {
-  const since = new Date(Date.now() - (by === 'round' ? ALMOST_A_DAY : 0));
   const refused = await accessOf(services, siteId, { evenRefused: true });
   if (!refused) return;
   const { savedAt } = refused.signIn;
-  if ((await isRefused(services, siteId)) && (await isDue(services, savedAt, since))) {
+  // Work by a login of the website's own waits for no other.
+  const forPeople = (await isRefused(services, siteId)) ? 0 : AN_HOUR;
+  const since = new Date(Date.now() - (by === 'round' ? ALMOST_A_DAY : forPeople));
+  if (!(await accessOf(services, siteId)) && (await isDue(services, savedAt, since))) {
     const { hostingId, serverId } = savedAt;
     if (serverId) await verifyServerKey(services, hostingId, { serverId });
     else await signInAgain(services, hostingId);
