@@ -241,7 +241,8 @@ describe.skipIf(!hasSshServer)('an Action that comes to a website', () => {
       await decide(id, 'retry');
     }
     if (asks) {
-      await expect(begin()).rejects.toThrow(`${asks} on the website itself`);
+      const end = waits ? '.' : ', and taken earlier work off there.';
+      await expect(begin()).rejects.toThrow(`${asks} on the website itself${end}`);
       expect(live.read(FUNCTIONS)).toBe(by[FUNCTIONS]);
       await decide(id, 'retry', { replaces: true });
     }
@@ -315,13 +316,24 @@ describe.skipIf(!hasSshServer)('an Action that comes to a website', () => {
     await deliver();
     await prepared('Menu', otherLine);
     expect(await deliver()).toEqual([FUNCTIONS]);
+
+    // Many people copy a theme before they edit it.
+    cpSync(live.folder, copy.folder, { recursive: true });
+    live.write({ [FUNCTIONS]: `${live.read(FUNCTIONS)}// By hand\n` });
+    await letPass();
+    await prepared('Colour', (files) => ({ [FUNCTIONS]: `colour\n${files[FUNCTIONS]}` }));
+    await letPass();
+    await expect(begin()).rejects.toThrow(`${FUNCTIONS} on the website itself`);
     rmSync(copy.folder, { recursive: true });
   });
 
   /** Another one that ends once some of its files are there. */
   async function cutOff(brought: string[], within?: string) {
     const id = await prepared('Hours', hours);
-    const task = await begin();
+    await stop(await begin(), brought, within);
+    return id;
+  }
+  async function stop(task: Task, brought: string[], within?: string) {
     const world = { cloud: websites.cloud, org, site: websites.site.id };
     await noteCommand(world, task.attempt);
     const { files = [] } = task.delivery?.artifact ?? {};
@@ -329,7 +341,6 @@ describe.skipIf(!hasSshServer)('an Action that comes to a website', () => {
       if (brought.includes(path)) live.write({ [path]: content });
     if (within) live.write({ [within]: live.read(within)?.slice(0, 20) });
     await fail(task, 'Stopped.', true);
-    return id;
   }
   const unrelated = () => ({ 'other.css': 'other' });
 
@@ -346,6 +357,24 @@ describe.skipIf(!hasSshServer)('an Action that comes to a website', () => {
       expect((await read(next)).completed).toBeUndefined();
     },
   );
+
+  test('completes also what others had there before it was cut off', async () => {
+    await prepared('Hours', withPart);
+    await deliver();
+    const before = live.read(PART);
+    await prepared('More hours', (files) => ({
+      [PART]: 'a and b',
+      [FUNCTIONS]: (files[FUNCTIONS] ?? '').replace('second', 'b'),
+    }));
+    await deliver();
+    live.write({ [PART]: before });
+    const id = await prepared('Menu', otherLine);
+    await expect(begin()).rejects.toThrow(`${PART} on the website itself`);
+    await decide(id, 'retry', { replaces: true });
+    await stop(await begin(), [FUNCTIONS]);
+    await prepared('Colour', unrelated);
+    expect(await deliver()).toEqual([FUNCTIONS, PART, 'other.css']);
+  });
 
   test('brings nothing of work that was stopped before any of it was there', async () => {
     await cutOff([]);

@@ -41,13 +41,14 @@ export async function deliveryThere(
   const files = (await filesOf({ ...whole, ...(changes && { changes }) }, looked.standing)) ?? [];
   // Whoever tries something on staging, or takes off what was declined, has nothing to ask about others' work.
   const isAsked = siteId === task.site_id && !own.isRemoval;
-  const { putBack } = looked;
+  const { putBack, halves } = looked;
   const { files: newest } = whole.artifact;
   const back = isAsked ? await broughtAgain(services, { task, files, newest, putBack }) : [];
   const foreign = files.filter(({ path, isForeign }) => isForeign || back.includes(path));
   const deployed = foreign.filter(({ hasChange }) => hasChange);
   const others = foreign.filter(({ hasChange }) => !hasChange);
-  const kept = others.filter(({ id = '' }) => !own.replaces?.includes(id)).map(({ path }) => path);
+  const replaces = [own, ...halves].flatMap((one) => one.replaces ?? []);
+  const kept = others.filter(({ id = '' }) => !replaces.includes(id)).map(({ path }) => path);
   const edited = [...(attempt.source?.edited ?? []), ...kept];
   const delivery = kept.length
     ? await bringing(services, { attempt, task, edited, looked })
@@ -58,9 +59,12 @@ export async function deliveryThere(
     const lacksChange = replaced.some(({ hasChange }) => hasChange === false);
     if (lacksChange && !back.length) await awaitDeployment(services, attempt, task);
     await save(services, task, { ...own, foreign: replaced.flatMap(({ id }) => id ?? []) });
+    const names = replaced.map(({ path }) => path).join(', ');
     throw new Refusal(
       409,
-      `Somebody, or a deployment, has changed ${replaced.map(({ path }) => path).join(', ')} on the website itself. That stays as it is. Bring it to the repository, or let this Action replace it.`,
+      back.length
+        ? `Somebody, or a deployment, has changed ${names} on the website itself, and taken earlier work off there. That stays as it is. Bring it to the repository, or let this Action replace it: then that work is live again.`
+        : `Somebody, or a deployment, has changed ${names} on the website itself. That stays as it is. Bring it to the repository, or let this Action replace it.`,
     );
   }
   if (!deployed.length) return delivery;

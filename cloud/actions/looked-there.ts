@@ -15,11 +15,13 @@ import {
   type WebsiteFile,
 } from './website-files.ts';
 
-/** Another Action's change, of which a website has only a part. */
+/** Another Action's delivery, of which a website has only a part. */
 export interface Half {
   id: string;
   /** The files that it lacks. */
   lacks: string[];
+  /** What people had made of them there and let that Action replace, as Git's ids. */
+  replaces: readonly string[];
 }
 
 /** What a website itself says of the files that an Action may have to bring there. */
@@ -53,13 +55,16 @@ export async function lookThere(
   const { repository } = bound;
   const role = roleOf(task);
   const all = await changedBy(services.database, task);
-  const cutOff = all.filter(
-    ({ live, open_changes }) =>
-      live?.state === 'part' &&
-      live.siteId === siteId &&
-      open_changes?.some(({ on }) => on.includes(role)),
+  const isCutOff = ({ live, open_changes }: (typeof all)[number]) =>
+    live?.state === 'part' &&
+    live.siteId === siteId &&
+    open_changes?.some(({ on }) => on.includes(role));
+  const cutOff = await Promise.all(
+    all
+      .filter(isCutOff)
+      .map(async (one) => ({ ...one, ...(await orderOf(services.database, one)) })),
   );
-  const left = cutOff.flatMap(({ paths }) => paths);
+  const left = cutOff.flatMap(({ paths, besides }) => [...paths, ...besides]);
   const groups = all.map(({ paths }) => paths);
   const paths = [...withGroups([...source.paths, ...left], groups)];
   const standing = await standingOn(services, { task, siteId, paths, limit });
@@ -108,15 +113,18 @@ export async function lookThere(
   );
 
   const halves: Half[] = [];
-  for (const { id, paths, changes } of cutOff.filter(({ id }) => id !== task.id)) {
-    const former = await versionsBefore(repository, changes, paths);
+  for (const { id, paths, besides, replaces, changes } of cutOff) {
+    if (id === task.id) continue;
+    const former = await versionsBefore(repository, changes, [...paths, ...besides]);
     const has = (path: string) => {
       const version = there.get(path)?.version;
       return !isStale(path) || (version && !former[path]?.includes(version));
     };
-    const lacks = paths.filter((path) => !has(path));
-    const isBegun = paths.some((path) => broken.includes(path) || (has(path) && !isForeign(path)));
-    if (lacks.length && isBegun) halves.push({ id, lacks });
+    const isThere = (path: string) => broken.includes(path) || (has(path) && !isForeign(path));
+    // What it was to change itself stays away where none of that has come.
+    const begun = [...(paths.some(isThere) ? paths : []), ...besides];
+    const lacks = begun.some(isThere) ? begun.filter((path) => !has(path)) : [];
+    if (lacks.length) halves.push({ id, lacks, replaces });
   }
   return {
     standing: { ...standing, files: there },
@@ -124,6 +132,25 @@ export async function lookThere(
     putBack,
     halves,
   };
+}
+
+/** What an Action was last to bring besides its own files, and what it might replace for that. */
+async function orderOf(
+  database: Database,
+  { id, paths }: { id: string; paths: readonly string[] },
+) {
+  const order = await database
+    .selectFrom('task_attempts')
+    .innerJoin('tasks', 'tasks.id', 'task_id')
+    .select(['task_attempts.source', 'delivery'])
+    .where('task_id', '=', id)
+    .where('task_attempts.phase', '=', 'execute')
+    .where(sql<boolean>`task_attempts.source ? 'paths'`)
+    .orderBy('ended_at', 'desc')
+    .limit(1)
+    .executeTakeFirst();
+  const besides = order?.source?.paths?.filter((path) => !paths.includes(path)) ?? [];
+  return { besides, replaces: order?.delivery?.replaces ?? [] };
 }
 
 /** Git's ids of all that a commit holds, by their paths. */

@@ -210,6 +210,8 @@ export default {
   studiedNow: '{name} is studying this website now. You can go on once that Study has ended.',
   foreignEdits:
     'Somebody, or a deployment, has changed {files} on the website itself. That stays as it is. Bring it to the repository, or let this Action replace it.',
+  foreignRemovals:
+    'Somebody, or a deployment, has changed {files} on the website itself, and taken earlier work off there. That stays as it is. Bring it to the repository, or let this Action replace it: then that work is live again.',
   deploymentMayCome:
     'A deployment of the repository may still be on its way to the website. This Action waits for it, five minutes at most.',
   changedAllTheTime:
