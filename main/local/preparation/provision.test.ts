@@ -17,6 +17,7 @@ let home: string;
 let sites: LocalSite[];
 let job: { id: string; status: string } | null;
 let asked: Record<string, unknown>[];
+let breaksOff: boolean;
 let closing: (() => void)[];
 
 /** Answers as the Local app does, whose sites the test makes. */
@@ -25,10 +26,12 @@ beforeEach(async () => {
   sites = [];
   job = null;
   asked = [];
+  breaksOff = false;
   const server = createServer(async (request, answer) => {
     const { query, variables } = JSON.parse(await text(request));
     if (query === LOCAL_QUERIES.addSite) {
       asked.push(variables.input);
+      if (breaksOff) return void request.socket.destroy();
       job = { id: 'j1', status: 'working' };
     }
     answer.end(JSON.stringify({ data: { sites, job, addSite: job } }));
@@ -149,7 +152,7 @@ test('a setup has another site made once, also in the place of one that it uses'
   makeSite(destination?.name ?? '');
   expect((await another()).note).toMatch(/^Local is still preparing/);
   job = { id: 'j1', status: 'failed' };
-  expect((await provision('create')).note).toMatch(/^Local could not finish creating/);
+  expect((await provision('status')).note).toMatch(/^Local could not finish creating/);
   const again = await another();
   expect(again.state).toBe('pending');
   makeSite(again.destination?.name ?? '');
@@ -163,6 +166,53 @@ test('a setup has another site made once, also in the place of one that it uses'
   expect((await provision('status', { setupId: 's3' })).destination).toEqual(later.destination);
   job = null;
   expect((await provision('status')).site?.path).toBe(again.destination?.path);
+});
+
+test.each([
+  ['could not make', false, { id: 'j1', status: 'failed' }, /^Local could not finish creating/],
+  ['knows nothing of any more', false, null, /^Local does not have the separate site/],
+  ['was closed over', true, null, /^Local does not have the separate site/],
+])(
+  'a site that Local %s is asked for again, by this setup and the next',
+  async (_, isClosed, end, note) => {
+    const failed = async () => {
+      breaksOff = isClosed;
+      const { destination } = await provision('create');
+      breaksOff = false;
+      job = end;
+      expect((await provision('status')).note).toMatch(note);
+      return destination?.path;
+    };
+    const tried = [await failed(), await failed()];
+    const create = () => provision('create', { setupId: 's2' });
+    const [made] = await Promise.all([create(), create()]);
+    expect(made.state).toBe('pending');
+    expect(new Set([...tried, made.destination?.path]).size).toBe(3);
+    expect(asked).toHaveLength(3);
+  },
+);
+
+test.each([
+  ['was renamed there', ([site]: LocalSite[]) => Object.assign(site ?? {}, { name: 'Bread' })],
+  [
+    'holds the website, though Local doesn’t list it',
+    ([site]: LocalSite[]) => {
+      write(`Local Sites/${site?.name}/app/trellane-prepared/index.php`);
+      sites = [];
+    },
+  ],
+  ['can’t be looked up', () => rmSync(join(home, 'Library'), { recursive: true })],
+])('no other site is asked for where the first one %s', async (_, change) => {
+  const { destination } = await provision('create');
+  makeSite(destination?.name ?? '');
+  job = null;
+  change(sites);
+  for (const setupId of ['s1', 's2'])
+    expect(await provision('create', { setupId })).toMatchObject({
+      state: 'attention',
+      destination,
+    });
+  expect(asked).toHaveLength(1);
 });
 
 test('the one copy that says it is the website’s is used without a question', async () => {

@@ -9,6 +9,7 @@ import {
 } from '../app/index.ts';
 import {
   firstAllocation,
+  isMadeBySetup,
   type LocalAllocation,
   layoutOf,
   nextAllocation,
@@ -18,7 +19,7 @@ import {
 } from './allocation.ts';
 import { checkLeave, type Leave } from './leave.ts';
 import { type Provisioning, recordPlaces } from './provisioning.ts';
-import { hasOwnSite, reservedSite } from './reserved-site.ts';
+import { isLost, reservedSite } from './reserved-site.ts';
 import { chooseSite } from './site-choice.ts';
 import { type StepParts, takeStep } from './site-steps.ts';
 
@@ -35,18 +36,18 @@ const inTurn = keyedQueue();
 
 /**
  * Takes one step of making a website of its own in the Local app, and says what comes next. Every call finds out anew
- * where the website stands, so one that was cut off is simply made again. No site is asked for twice, and nothing of a
- * person's is changed or removed.
+ * where the website stands, so one that was cut off is simply made again. Another site is asked for only where Local has
+ * lost the first, or the person wants one, and nothing of a person's is changed or removed.
  */
 export function provisionLocalWordPress(
   parts: ProvisioningParts,
   request: LocalPreparationRequest,
   leave: Leave,
 ): Promise<LocalPreparationResult> {
-  const provisioned = () => provision(parts, request, leave);
-  return QUICK.includes(request.action)
-    ? provisioned()
-    : inTurn(JSON.stringify(ownerOf(request)), provisioned);
+  const lane = QUICK.includes(request.action) ? request.action : 'step';
+  return inTurn(JSON.stringify([...ownerOf(request), lane]), () =>
+    provision(parts, request, leave),
+  );
 }
 
 async function provision(
@@ -89,8 +90,8 @@ async function provision(
     ...outcome,
   });
   try {
-    const wantsAnother = request.action === 'create' && request.localCopy === 'new';
-    if (held && wantsAnother && !(await hasOwnSite(provisioning))) {
+    const wantsAnother = held && request.localCopy === 'new' && !isMadeBySetup(request, held);
+    if (held && request.action === 'create' && (wantsAnother || (await isLost(provisioning)))) {
       await parts.stopRuntime(provisioning.target.path);
       provisioning = provisioningOf(nextAllocation(request, held));
     }

@@ -7,6 +7,7 @@ import {
   type LocalProvider,
   type LocalSite,
   localSite,
+  localSitePath,
 } from '../app/index.ts';
 import type { Destination, LocalAllocation } from './allocation.ts';
 import type { Leave } from './leave.ts';
@@ -50,3 +51,12 @@ const listed = z.object({ data: z.object({ sites: z.array(localSite).max(1000) }
 export async function listSites({ provider }: Provisioning): Promise<LocalSite[]> {
   return listed.parse(await provider({ query: LOCAL_QUERIES.sites })).data.sites;
 }
+
+/** Whether one of these has the website's site's name, address or folder. */
+export const isTaken = ({ home, target }: Provisioning, sites: readonly LocalSite[]): boolean =>
+  sites.some(
+    ({ name, domain, path }) =>
+      name === target.name ||
+      domain.toLowerCase() === target.domain.toLowerCase() ||
+      localSitePath(home, path) === target.path,
+  );

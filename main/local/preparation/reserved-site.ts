@@ -10,12 +10,14 @@ import {
   type LocalSitePlace,
   localSitePath,
   markedWebsite,
+  preparedFolder,
 } from '../app/index.ts';
 import { untilLocal } from '../runtime/index.ts';
-import { type Destination, destination, isMadeBySetup } from './allocation.ts';
+import { type Destination, destination } from './allocation.ts';
 import { checkLeave } from './leave.ts';
 import {
   creationJob,
+  isTaken,
   listSites,
   type Provisioning,
   recordPlaces,
@@ -26,6 +28,13 @@ export interface ReservedSite {
   place: LocalSitePlace;
   /** As the Local app lists it. */
   listed: LocalSite;
+}
+
+/** Local neither has the site that it was asked for, nor is making it. */
+class SiteLost extends LocalPreparationError {
+  constructor(sentence: string) {
+    super(`${sentence} Then call local-create again, which has another one made.`);
+  }
 }
 
 const pending = (note: string): Stopped => ({ state: 'pending', note });
@@ -43,6 +52,10 @@ export async function reservedSite(provisioning: Provisioning): Promise<Reserved
     );
 
   const sites = await listSites(provisioning);
+  if (!isTaken(provisioning, sites) && !(await standingAt(preparedFolder(wanted.path))))
+    throw new SiteLost(
+      'Local does not have the separate site that it was asked for. Existing copies were preserved. Check Local’s dialog or error.',
+    );
   const [listed, ...others] = sites.filter((site) => isAt(home, site, wanted));
   if (!listed || others.length || (await realpath(wanted.path)) !== wanted.path)
     throw new LocalPreparationError(
@@ -89,15 +102,17 @@ async function creationOf({ records, provider }: Provisioning): Promise<string |
   return job?.status;
 }
 
-/** Whether this very setup has had a site made, or still has. */
-export const hasOwnSite = async (provisioning: Provisioning): Promise<boolean> =>
-  isMadeBySetup(provisioning.request, provisioning.allocation) &&
-  (await creationOf(provisioning)) !== 'failed';
+/** Whether another one has to be made. One that can't be looked up now may be there. */
+export const isLost = (provisioning: Provisioning): Promise<boolean> =>
+  reservedSite(provisioning).then(
+    () => false,
+    (error) => error instanceof SiteLost,
+  );
 
 async function isMade(provisioning: Provisioning): Promise<boolean> {
   const status = await creationOf(provisioning);
   if (status === 'failed')
-    throw new LocalPreparationError(
+    throw new SiteLost(
       'Local could not finish creating the separate site. Existing copies were preserved. Inspect Local’s error before continuing.',
     );
   return status === undefined || status === 'successful';

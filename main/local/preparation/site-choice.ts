@@ -9,7 +9,6 @@ import {
   LOCAL_QUERIES,
   LocalPreparationError,
   type LocalSite,
-  localSitePath,
   plainPreparationDirectory,
 } from '../app/index.ts';
 import { type Destination, reserve } from './allocation.ts';
@@ -18,6 +17,7 @@ import { checkLeave } from './leave.ts';
 import { newFile } from './new-file.ts';
 import {
   creationJob,
+  isTaken,
   listSites,
   type Provisioning,
   recordPlaces,
@@ -39,7 +39,7 @@ export async function chooseSite(provisioning: Provisioning): Promise<Provisioni
   const { home, request, held, allocation, records } = provisioning;
   const sites = await listSites(provisioning);
   if (allocation.site) return reuse(provisioning, allocation.site);
-  // The website has a site, and the person wants another.
+  // The website has a site and the person wants another, or it has lost the one that it had.
   if (held && held.setupId !== allocation.setupId) return requestNewSite(provisioning, sites);
   const existing = await existingCopies(home, request, sites);
   const { copies, marked, named } = existing;
@@ -94,13 +94,7 @@ async function requestNewSite(
   sites: readonly LocalSite[],
 ): Promise<Stopped> {
   const { home, request, records, target, leave, provider } = provisioning;
-  const isTaken = sites.some(
-    ({ name, domain, path }) =>
-      name === target.name ||
-      domain.toLowerCase() === target.domain ||
-      localSitePath(home, path) === target.path,
-  );
-  if (isTaken || (await standingAt(target.path)))
+  if (isTaken(provisioning, sites) || (await standingAt(target.path)))
     throw new LocalPreparationError(
       'The reserved Local name or folder is occupied. Existing sites were preserved; inspect the conflict before continuing.',
     );
