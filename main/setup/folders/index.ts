@@ -1,4 +1,4 @@
-import { mkdir, readFile, realpath } from 'node:fs/promises';
+import { mkdir, readFile, realpath, rm } from 'node:fs/promises';
 import { basename, dirname, join, parse, relative, sep } from 'node:path';
 import { z } from 'zod';
 import { type DeliveryMode, deliveryMode, localRoute } from '../../../shared/cloud/index.ts';
@@ -199,7 +199,12 @@ export function createOnboardingFolders(options: OnboardingFoldersOptions) {
         if (!chosen.refusal) current = chosen.path;
       } else if (!local) {
         // The website itself is copied from its server, whatever there is of its source.
-        await sources.get(orgId, website.id, website.url).catch(() => {});
+        const found = await sources.get(orgId, website.id, website.url).catch(() => undefined);
+        if (chosen?.refusal && found?.bound && (await isFit(found.path))) {
+          // The reason is mended. Nobody expects the files to move now: they can choose the folder again.
+          await rm(file);
+          chosen = undefined;
+        }
       }
     }
     check();
@@ -247,6 +252,12 @@ async function plainFolder(folder: string): Promise<string> {
 
 const isInside = (folder: string, path: string) =>
   !relative(folder, path).startsWith('..') && !parse(relative(folder, path)).root;
+
+const isFit = (source: string) =>
+  sourceFingerprint(source, new AbortController().signal).then(
+    () => true,
+    () => false,
+  );
 
 /** Copies the files into a folder of their own. One that holds something else, such as a former repository, stays. */
 async function copyInto(

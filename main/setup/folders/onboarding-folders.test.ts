@@ -159,6 +159,10 @@ test('a folder that the files can’t be put into is given up with the reason, a
   expect(readdirSync(mine)).toEqual([]);
 
   rmSync(join(usual, 'site.css'));
+  // The reason goes once it is mended; the files stay until the person chooses anew.
+  const mended = { path: usual, local: false, pending: false };
+  expect([await ask('prepare'), await ask('status')]).toEqual([mended, mended]);
+  expect(readdirSync(mine)).toEqual([]);
   await ask('choose');
   expect(await ask('prepare')).toEqual({ path: moved, local: false, pending: false });
 });
