@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -185,6 +185,23 @@ test.skipIf(!hasSshServer)(
       .toBe(1);
   },
   300_000,
+);
+
+test.skipIf(!hasSshServer)(
+  'an agent gets a website’s files again where their folder was deleted',
+  async () => {
+    const siteId = siteIds.get('Harbor Bakery') ?? '';
+    const checkout = tool('github', { operation: 'checkout', workspaceId: org, siteId });
+    for (const _ of ['first', 'again']) {
+      const chat = await say(checkout, siteId);
+      const answer = async () =>
+        (await person.ask(chatRequests.messages, { org, chat })).messages[1]?.content;
+      await expect.poll(answer, { timeout: 60_000 }).toContain('"bound":true');
+      const [, path = ''] = /"path":"([^"]+)"/.exec((await answer()) ?? '') ?? [];
+      rmSync(path, { recursive: true });
+    }
+  },
+  150_000,
 );
 
 test.skipIf(!hasSshServer)(

@@ -149,7 +149,6 @@ function sourceTools(
         throw new SafeToolError('Source recovery requires this saved website conversation.');
       const found = await sources.describe(orgId, siteId, signal);
       if (found.bound) return found;
-      if (found.problem) throw new SafeToolError(found.problem);
       return sources.get(orgId, siteId, website?.url, signal);
     },
     async seedSource(workspaceId, siteId, path) {
