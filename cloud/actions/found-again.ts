@@ -70,6 +70,8 @@ export function judge<Action extends Earlier>(finding: Finding, past: Past<Actio
     answers.every((given) => given.some(({ says }) => says === answer));
   const given = answers.flat();
 
+  /** A version that people may not want takes the place of no other one. */
+  const unquestioned = updates.filter((_, at) => !answers[at]?.some(({ says }) => says === 'like'));
   const mended = repairs.filter((one) => thingOf(one) === about || isDoneWith(finding, one));
   return {
     /** These settle it. */
@@ -93,7 +95,7 @@ export function judge<Action extends Earlier>(finding: Finding, past: Past<Actio
         (one.status === 'needs_approval' || (one.status === 'backlog' && isAll('put_off'))) &&
         !one.is_begun &&
         (one.priority !== 'urgent' || finding.priority === 'urgent') &&
-        isDoneWith(one, finding),
+        isDoneWith(one, one.returned?.like ? finding : { updates: unquestioned }),
     ),
   };
 }

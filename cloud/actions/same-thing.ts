@@ -31,10 +31,16 @@ const plain = (text: string) =>
  * as in "the user anna" or "gallery/gallery.php".
  */
 export const isSamePlace = (place: string, other: string) =>
-  isNamedIn(place, other) || isNamedIn(other, place);
+  isSaidAs(place, other) || isNamedIn(place, other) || isNamedIn(other, place);
 function isNamedIn(text: string, name: string) {
-  const [words, part] = [` ${plain(text)} `, ` ${plain(name)} `];
-  return (
-    words.endsWith(part) || (/^[\w-]+$/.test(name) && !text.includes('://') && words.includes(part))
-  );
+  const [words, part] = [wordsOf(text), wordsOf(name)];
+  // The address of a page may have the name of its owner.
+  if (/^[\w-]+$/.test(name)) return !text.includes('://') && words.includes(part);
+  return part.trim() !== '' && words.endsWith(part);
 }
+/** "wp-admin" is one, which doesn't speak of "admin". */
+const wordsOf = (text: string) =>
+  ` ${text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}_-]+/gu, ' ')
+    .trim()} `;
