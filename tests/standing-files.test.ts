@@ -376,6 +376,18 @@ describe.skipIf(!hasSshServer)('an Action that comes to a website', () => {
     expect(await deliver()).toEqual([FUNCTIONS, PART, 'other.css']);
   });
 
+  test('brings nothing again that somebody has put back after it was cut off', async () => {
+    await cutOff([FUNCTIONS, PART, STYLE]);
+    await sql`update tasks set live = live || ${JSON.stringify({ at: new Date(Date.now() - 60_000) })}::jsonb`.execute(
+      websites.cloud.database,
+    );
+    live.write({ [FUNCTIONS]: PLAIN });
+    await prepared('Menu', unrelated);
+    expect(await deliver()).toEqual(['other.css']);
+    await prepared('Colour', otherLine);
+    await expect(begin()).rejects.toThrow(`${FUNCTIONS} on the website itself, and taken`);
+  });
+
   test('brings nothing of work that was stopped before any of it was there', async () => {
     await cutOff([]);
     live.write({ [STYLE]: `/* Build 17 */\n${PLAIN}` });

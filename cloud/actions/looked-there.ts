@@ -106,14 +106,8 @@ export async function lookThere(
       if (version !== before.get(path) && former[path]?.includes(version)) putBack.set(path, last);
     }
   }
-  // What somebody has edited may have been put back with them, and would lack what they need.
-  const beside = groups.filter((group) => group.some((path) => putBack.has(path)));
-  const lacking = (await foreignOf(beside.flat())).flatMap(({ path, content, own }) =>
-    differenceOf(content, own.toString()).removed.length ? path : [],
-  );
-
   const halves: Half[] = [];
-  for (const { id, paths, besides, replaces, changes } of cutOff) {
+  for (const { id, live, paths, besides, replaces, changes, revision } of cutOff) {
     if (id === task.id) continue;
     const former = await versionsBefore(repository, changes, [...paths, ...besides]);
     const has = (path: string) => {
@@ -125,7 +119,17 @@ export async function lookThere(
     const begun = [...(paths.some(isThere) ? paths : []), ...besides];
     const lacks = begun.some(isThere) ? begun.filter((path) => !has(path)) : [];
     if (lacks.length) halves.push({ id, lacks, replaces });
+    // Somebody has decided about these since.
+    for (const path of lacks)
+      if (live && Number(there.get(path)?.changedAt) > Date.parse(live.at))
+        putBack.set(path, revision);
   }
+  // What somebody has edited may have been put back with them, and would lack what they need.
+  const beside = groups.filter((group) => group.some((path) => putBack.has(path)));
+  const lacking = (await foreignOf(beside.flat())).flatMap(({ path, content, own }) =>
+    differenceOf(content, own.toString()).removed.length ? path : [],
+  );
+
   return {
     standing: { ...standing, files: there },
     stale: [...paths.filter(isStale), ...lacking],
@@ -150,7 +154,8 @@ async function orderOf(
     .limit(1)
     .executeTakeFirst();
   const besides = order?.source?.paths?.filter((path) => !paths.includes(path)) ?? [];
-  return { besides, replaces: order?.delivery?.replaces ?? [] };
+  const revision = order?.source?.revision ?? '';
+  return { revision, besides, replaces: order?.delivery?.replaces ?? [] };
 }
 
 /** Git's ids of all that a commit holds, by their paths. */
