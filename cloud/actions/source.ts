@@ -1,4 +1,4 @@
-import { isSafeSourcePath } from '../../shared/cloud/index.ts';
+import { isSafeSourcePath, stagingRoute } from '../../shared/cloud/index.ts';
 import { transaction } from '../database/index.ts';
 import { type Store, websiteSource } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
@@ -14,7 +14,7 @@ import {
 } from './branches/index.ts';
 import { endAttempt } from './failed.ts';
 import { changeTask, type StepChanges } from './steps.ts';
-import { demandStillAllowed, type Task, taskOf } from './tasks.ts';
+import { demandStillAllowed, settingOf, type Task, taskOf } from './tasks.ts';
 
 const MOST_BYTES = 256_000;
 /** What an attempt prepares in a folder of its own; a bound working copy compares every file. */
@@ -104,6 +104,9 @@ export async function rejoinWork(
   if (!delivery?.artifact || !aside.length) return { changes: { phase } };
   if (aside.some(({ on }) => on.includes('staging')))
     return isSameOrder ? publishWork(store, task, userId) : { changes: { phase } };
+  const { mode } = (await settingOf(store.database, task.site_id)).delivery;
+  // It begins anew, and the website has got another route since: nobody has seen this on its staging website.
+  if (!isSameOrder && role === 'production' && stagingRoute(mode)) return { changes: { phase } };
   const artifact = await joinAgain(store, task, userId);
   // The branch has changed the same lines since.
   if (!artifact) return { changes: { phase: 'prepare' } };
