@@ -228,6 +228,8 @@ export async function lookAround({ cloud: { database }, people }: World) {
       .select(['schedule_id', 'user_id'])
       .distinct()
       .where('waiting', '=', true)
+      // What a computer has begun before the schedule was another's, it goes on with.
+      .where('status', '=', 'queued')
       .where(
         sql`(
           select behind from task_events
