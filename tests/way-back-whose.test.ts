@@ -104,7 +104,9 @@ describe.skipIf(!hasWholeWebsite)('a backup', () => {
     await inOther("UPDATE wp_posts SET post_title = 'Another’s' WHERE post_title = 'Croissants'");
     // What is lost is in the database that comes back.
     expect((await website.runHere(COMPARE)).output).toContain('“Croissants”');
-    const other = 'SHOW TABLES; CHECKSUM TABLE wp_options, wp_posts';
+    // WordPress itself writes down there when it has looked for what is due.
+    const other =
+      "SHOW TABLES; CHECKSUM TABLE wp_posts; SELECT SUM(CRC32(CONCAT(option_name, option_value))) FROM wp_options WHERE option_name NOT REGEXP '^cron$|_transient_'";
     const before = await inOther(other);
     const refused = await website.bring({ guide });
     expect(refused).toMatchObject({ code: 1 });
