@@ -9,6 +9,7 @@ import ssh2 from 'ssh2';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { type FromSshServer, sshChannelPath, teamRequests } from '../../shared/cloud/index.ts';
+import { newSshKeyPair } from '../../shared/ssh-key-pair.ts';
 import { freshDatabase, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { fingerprintOf, saveServerSecret } from '../website-server/index.ts';
 
@@ -25,7 +26,7 @@ let dropDatabase: (() => Promise<void>) | undefined;
 
 beforeAll(async () => {
   if (!DATABASE_URL) return;
-  const hostKey = ssh2.utils.generateKeyPairSync('ed25519');
+  const hostKey = newSshKeyPair('example');
   server = await startSshServer(hostKey.private);
   const { place, drop } = await freshDatabase(DATABASE_URL);
   dropDatabase = drop;

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import ssh2 from 'ssh2';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { z } from 'zod';
 import {
@@ -11,6 +10,7 @@ import {
   documentRequests,
   hostingRequests,
 } from '../../shared/cloud/index.ts';
+import { newSshKeyPair } from '../../shared/ssh-key-pair.ts';
 import { readToolDefinitions } from '../actions/index.ts';
 import { PROJECT_OPERATIONS } from '../agent-tools/index.ts';
 import { APP_OPERATIONS, REPEATING_OPERATIONS, ROUTES } from '../routes/index.ts';
@@ -30,7 +30,7 @@ const SERVER = {
   ...{ hostname: '127.0.0.1', port: 1, username: 'studio', method: 'password' },
   ...{ fingerprint: 'SHA256:studio', verifiedAt: new Date().toISOString() },
 };
-const LOGIN = ssh2.utils.generateKeyPairSync('ed25519').private;
+const LOGIN = newSshKeyPair('example').private;
 const people = {} as Record<Name, Person>;
 const places = {} as Record<Name, Place>;
 let cloud: TestCloud;
