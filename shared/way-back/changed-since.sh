@@ -45,7 +45,7 @@ find_prefix() {
   ! grep -qx "${prefix}posts" <<<"$tables" || return 0
   while IFS= read -r one; do
     ! is_same "$(ask "SELECT option_value FROM ${one}options WHERE option_name = \"home\"")" "${then:-none}" || prefix=$one
-  done < <(sed -n "s/options\$//p" <<<"$tables")
+  done < <(sed -n "s/^\([A-Za-z0-9_]*\)options\$/\1/p" <<<"$tables") # WordPress takes no other one
 }
 
 in_database() {
