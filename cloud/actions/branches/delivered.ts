@@ -141,8 +141,8 @@ interface Delivery {
 /**
  * All that an Action has to bring to a website with its own files, so that this has nothing by halves: one file of a change
  * without another may take it down. These are the files of changes of which it brings a part, or of which a delivery that was
- * cut off has left one, and of work that has left the branch and still stands there. Where somebody has edited one of those, that work stays as it is, unless the Action needs a
- * file of it.
+ * cut off has left one, and of work that has left the branch and still stands there. Where somebody has edited one of those,
+ * that work stays as it is, unless the Action needs a file of it.
  */
 export async function filesToBring(
   database: Database,

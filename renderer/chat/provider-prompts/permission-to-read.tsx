@@ -32,7 +32,6 @@ export function PermissionToRead({ subject, onSight }: PermissionToReadProps) {
 export function permissionSentence(permission: Omit<AskedPermission, 'subject'>) {
   const { provider, kind, tool = '', name = '', ids = [], live = '' } = permission;
   const { holds = [], replaces } = permission;
-  const listed = (names: readonly string[]) => new Intl.ListFormat(getLocale()).format(names);
   switch (kind) {
     case 'tool':
       return t('chat.ProviderPermissionTool', { provider, tool });
@@ -59,7 +58,7 @@ export function permissionSentence(permission: Omit<AskedPermission, 'subject'>)
     case 'repository': {
       const named = holds.filter(Boolean);
       const hidden = holds.length > named.length ? [t('chat.PermissionHiddenWebsite')] : [];
-      const owners = listed([...named, ...hidden]);
+      const owners = new Intl.ListFormat(getLocale()).format([...named, ...hidden]);
       const wish = owners
         ? t('chat.ProviderPermissionOthersRepository', { provider, name, live, owners })
         : t('chat.ProviderPermissionRepository', { provider, name, live });
