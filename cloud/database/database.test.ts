@@ -7,8 +7,7 @@ import pg from 'pg';
 import { beforeAll, expect, test } from 'vitest';
 import { freshDatabase } from '../test-cloud.ts';
 import { lockFolder } from './folder-lock.ts';
-import { type Database, openDatabase, transaction } from './index.ts';
-import { run } from './migrations.ts';
+import { type Database, migrate, openDatabase, transaction } from './index.ts';
 import { together } from './together.ts';
 
 let database: Database;
@@ -83,13 +82,46 @@ test.skipIf(!DATABASE_URL)('a migration gives way to people who work with its ta
   // Each has what the other needs next.
   await server.transaction().execute(async (open) => {
     await open.selectFrom('messages').select('id').execute();
-    migration = run(server, [{ name, text }]);
+    migration = migrate(server, [{ name, text }]);
     await pause(200);
     await open.selectFrom('chats').select('id').execute();
   });
   await migration;
   await sql`select chats.later, messages.later from chats, messages`.execute(server);
   await server.destroy();
+  await drop();
+});
+
+const later = {
+  name: '999-next',
+  text: "alter table workspaces add column later text default 'new'",
+};
+
+test.each([
+  ['a new database', []],
+  ['one that migrations alone have made', ['001-accounts', '155-websites-without-deployment']],
+])('%s gets a later migration once, also from two instances', async (_, names) => {
+  const { place, drop } = await freshDatabase(process.env.DATABASE_URL);
+  const shared = await openDatabase(place);
+  await shared.insertInto('workspaces').values({ name: 'Kept' }).execute();
+  for (const name of names)
+    await sql`insert into kysely_migration values (${name}, '')`.execute(shared);
+  await Promise.all([migrate(shared, [later]), migrate(shared, [later])]);
+  const { rows } = await sql`select name, later from workspaces`.execute(shared);
+  expect(rows).toEqual([{ name: 'Kept', later: 'new' }]);
+  await shared.destroy();
+  await drop();
+});
+
+test('a database of an older build is refused, and left as it is', async () => {
+  const { place, drop } = await freshDatabase(process.env.DATABASE_URL);
+  const old = await openDatabase(place);
+  const name = '155-websites-without-deployment';
+  await sql`update kysely_migration set name = ${name}`.execute(old);
+  await expect(migrate(old, [later])).rejects.toThrow('Start the build of commit');
+  const { rows } = await sql`select name from kysely_migration`.execute(old);
+  expect(rows).toEqual([{ name }]);
+  await old.destroy();
   await drop();
 });
 

@@ -17,33 +17,53 @@ const MOST_TRIES = 100;
 /** It waited for too long, or for somebody who waited for it. */
 const GAVE_WAY = ['55P03', '40P01'];
 
-const texts = import.meta.glob<string>('./migrations/*.sql', {
+const schemaFiles = import.meta.glob<string>('./schema/*.sql', {
+  query: '?raw',
+  import: 'default',
+  eager: true,
+});
+const migrationFiles = import.meta.glob<string>('./migrations/*.sql', {
   query: '?raw',
   import: 'default',
   eager: true,
 });
 
-/**
- * Runs the files of the folder "migrations" once each, in the order of their names. Instances of the former version go
- * on meanwhile, and may start again. So a migration only adds; what is not used any more goes with a later version.
- */
-export async function migrate(database: Kysely<Tables>): Promise<void> {
-  const done = await migrationsDone(database);
-  const missing = Object.entries(texts)
+/** By their names. */
+const inOrder = (files: Record<string, string>): Migration[] =>
+  Object.entries(files)
     .map(([file, text]) => ({ name: file.replace(/^.*\/|\.sql$/g, ''), text }))
-    .filter(({ name }) => !done.has(name))
     .sort((one, other) => (one.name < other.name ? -1 : 1));
+
+/** What a new database begins with. Others have come to the same by migrations, of which this was the last. */
+const SCHEMA = {
+  name: '156-updates',
+  text: inOrder(schemaFiles)
+    .map(({ text }) => text)
+    .join('\n'),
+};
+const TOO_OLD =
+  'This database was made by an older build, and was left as it is. Start the build of commit fe22b34c with it once, and then this one.';
+
+/**
+ * Makes the tables of a new database, and runs each later migration once. Instances of the former version go on
+ * meanwhile, and may start again. So a migration only adds; what is not used any more goes with a later version.
+ */
+export async function migrate(
+  database: Kysely<Tables>,
+  later: readonly Migration[] = inOrder(migrationFiles),
+): Promise<void> {
+  const done = await migrationsDone(database);
+  if (done.size && !done.has(SCHEMA.name)) throw new Error(TOO_OLD);
+  const missing = [SCHEMA, ...later].filter(({ name }) => !done.has(name));
   // Each by itself, so that nobody's work waits for all of them, or holds what the next one needs. Nobody works yet in a
   // new database, where together they take far less time.
   const steps = done.size ? missing.map((migration) => [migration]) : [missing];
-  for (const step of steps) await run(database, step);
+  // Once nobody's work is in the way.
+  for (const step of steps) await givingWay(() => run(database, step));
 }
 
-/** Runs all of them or none, once nobody's work is in the way. */
-export const run = (database: Kysely<Tables>, migrations: readonly Migration[]) =>
-  givingWay(() => runNow(database, migrations));
-
-const runNow = (database: Kysely<Tables>, migrations: readonly Migration[]) =>
+/** Runs all of them or none. */
+const run = (database: Kysely<Tables>, migrations: readonly Migration[]) =>
   database.transaction().execute(async (open) => {
     for (const { name, text } of migrations) {
       // Another instance may be doing the same.

@@ -1,2 +1,0 @@
--- Who has written what a website tells a skill, while nobody who may open its hosting has approved that.
-alter table site_skills add column words_of uuid;
