@@ -105,3 +105,29 @@ test.skipIf(!hasShellCheck)(
   },
   300_000,
 );
+
+/** What an older bash takes for `$(…)` or `<(…)`: up to the bracket that makes them even, be it one of a pattern. */
+function substitutionsIn(text: string) {
+  return [...text.matchAll(/[$<]\((?!\()/g)].map(({ index }) => {
+    let end = index + 2;
+    for (let open = 1; open && end < text.length; end++)
+      open += { '(': 1, ')': -1 }[text.charAt(end)] ?? 0;
+    return text.slice(index, end);
+  });
+}
+
+// Bash 4.2, as RHEL 7 has it, ends the command there, or reads the whole script no further.
+test('patterns within $(…) have both brackets', () => {
+  const files = ['content/files', 'cloud', 'main', 'shared', 'scripts'].flatMap((room) =>
+    readdirSync(room, { recursive: true, encoding: 'utf8' })
+      .filter((file) => /\.(md|sh|ts)$/.test(file))
+      .map((file) => join(room, file)),
+  );
+  const count = (word: string, text: string) => text.split(new RegExp(`\\b${word}\\b`)).length;
+  const cut = files.flatMap((file) =>
+    substitutionsIn(readFileSync(file, 'utf8'))
+      .filter((text) => count('case', text) > count('esac', text))
+      .map((text) => `${file}: ${text}`),
+  );
+  expect(cut).toEqual([]);
+});

@@ -52,7 +52,7 @@ if [ "$name" = wp ] && [ "$address" ] && name_host "$at/wp-config.php" "$at/../w
     host=${address#*//}
     host=${host%%/*}
     # Some lead on whoever has a host, or this one with or without "www.", and no command would run.
-    for host in "$host" "$(case $host in www.*) echo "${host#www.}" ;; *) echo "www.$host" ;; esac)"; do
+    for host in "$host" "$(case $host in (www.*) echo "${host#www.}" ;; (*) echo "www.$host" ;; esac)"; do
       export HTTP_HOST="$host" SERVER_NAME="$host" HTTPS="$secure"
       case $(settings get DB_NAME --format=json) in \"*\") break ;; *) unset HTTP_HOST SERVER_NAME HTTPS ;; esac
     done

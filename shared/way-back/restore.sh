@@ -90,7 +90,7 @@ restore() {
     if [ "$only" ]; then demand_harmless; else note_own; fi
   fi
   # Another disk stays in its place, and what is on it goes by itself.
-  stays="|.maintenance|.well-known|$(cat "$new/keeps" 2>/dev/null)$(awk -v at="$to/" "index(\$2, at) == 1 { printf \"%s/.|\", substr(\$2, length(at) + 1) }" /proc/mounts)$(other_websites_beside "$new/receipt" | while IFS= read -r place; do case $only/ in "$place"/*) ;; *) printf "%s|" "$place" ;; esac; done)"
+  stays="|.maintenance|.well-known|$(cat "$new/keeps" 2>/dev/null)$(awk -v at="$to/" "index(\$2, at) == 1 { printf \"%s/.|\", substr(\$2, length(at) + 1) }" /proc/mounts)$(other_websites_beside "$new/receipt" | while IFS= read -r place; do case $only/ in ("$place"/*) ;; (*) printf "%s|" "$place" ;; esac; done)"
   # shellcheck disable=SC2046 # two numbers
   look $(cat "$new/bytes")
   if [ ! "$undo" ]; then

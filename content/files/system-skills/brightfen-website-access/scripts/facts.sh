@@ -28,7 +28,7 @@ shift
 reads() { [ -r "$1/wp-config.php" ] || [ -r "$1/wp-load.php" ] || [ -r "$1/index.php" ]; }
 homes=$(awk -F: "\$3 >= 500 && \$6 != \"/\" { print \$6 }" /etc/passwd | sort -u)
 within=$(printf "%s\n" "$homes" | while IFS= read -r home; do
-  case $folder in "$home"/*) printf "%s\n" "${folder#"$home"/}" ;; esac
+  case $folder in ("$home"/*) printf "%s\n" "${folder#"$home"/}" ;; esac
 done)
 {
   for other in "$@"; do
