@@ -236,6 +236,37 @@ test('where a website is shared alone, only a command by the access to its whole
   await database.deleteFrom('resource_grants').where('user_id', '=', clara.user.id).execute();
 });
 
+test('another account for the own server asks once, where other websites are reached by it', async () => {
+  const { database } = cloud;
+  const ssh = { ...ADDRESS, method: 'trellane-key', verifiedAt: new Date().toISOString() };
+  const save = (name: string, saved: object) =>
+    database
+      .updateTable('hostings')
+      .set({ connection: JSON.stringify(saved) })
+      .where('id', '=', siteOf(name).hosting)
+      .execute();
+  const asks = async (name: string, server: object, yes?: string[]) => {
+    const sent = { resourceId: siteOf(name).hosting, data: { server: { ...ADDRESS, ...server } } };
+    return operate(await newChat(name), 'hosting.server.address', sent, yes);
+  };
+  for (const name of ['Harbor Bakery', 'Orchard Lane']) await save(name, { ssh });
+  const first = await asks('Harbor Bakery', { username: 'bakery' });
+  expect(first.questions).toEqual([
+    expect.objectContaining({
+      ...{ kind: 'login', name: 'Studio server', live: 'https://harborbakery.example' },
+    }),
+  ]);
+  const yes = first.questions?.map(({ id }) => id);
+  expect(asked(await asks('Harbor Bakery', { username: 'bakery' }, yes))).toBeUndefined();
+  // The same account behind another address, and a server with this website alone.
+  expect(asked(await asks('Harbor Bakery', { hostname: 'new.example' }))).toBeUndefined();
+  expect(asked(await asks('Orchard Lane', { username: 'shop' }))).toBeUndefined();
+  // The host has renamed the account, so nothing works by it any more.
+  await save('Harbor Bakery', { ssh: { ...ssh, verifiedAt: undefined } });
+  expect(asked(await asks('Harbor Bakery', { username: 'bakery' }))).toBeUndefined();
+  for (const name of ['Harbor Bakery', 'Orchard Lane']) await save(name, {});
+});
+
 test('a new staging website is allowed by the address that it names itself, in that place alone', async () => {
   const live = siteOf('Orchard Lane');
   const found = { hostingId: live.hosting, folder: '/srv/shop', address: 'https://shop.example' };

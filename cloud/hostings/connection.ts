@@ -9,6 +9,7 @@ import {
   serverSecretOf,
   usableSecretOf,
 } from '../website-server/index.ts';
+import { lostByAccount } from './other-account.ts';
 import { newKey, placeKey, signInProblem } from './own-key.ts';
 import {
   disconnect,
@@ -233,7 +234,10 @@ export async function moveServer(
     const secret = await secretOf(services, hostingId, slot);
     if (!secret) return { ok: false, error: UNSURE };
     const signIn = { ...server, fingerprint: seen, secret };
-    const problem = await signInProblem(services, signIn, signal);
+    const former = connection.ssh?.username ?? ssh.username;
+    const problem =
+      (await signInProblem(services, signIn, signal)) ??
+      (await lostByAccount(services, hostingId, former, signIn));
     if (problem) return { ok: false, error: problem };
     await accept(services, hostingId, slot, ssh, { ...moved, fingerprint: seen }, secret);
     await reconnect(services, { ...signIn, savedAt: ofHosting(hostingId) });

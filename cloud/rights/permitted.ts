@@ -17,6 +17,8 @@ export interface Touched {
   commanded?: string;
   /** Websites whose own way to sign in changes. */
   logins?: readonly string[];
+  /** A hosting whose server would be signed in to by another account, which may open none of its websites. */
+  otherAccount?: string | undefined;
   /** A website that would become the staging website of a live one. */
   staging?: { live: string; website: { id: string } | NewWebsite } | undefined;
   /** A repository of which a person has to say that a website may use it. */
@@ -201,6 +203,24 @@ async function aboutWholeServer(
     : [];
 }
 
+async function aboutOtherAccount(
+  { database, own }: Place,
+  { otherAccount }: Touched,
+): Promise<PermissionQuestion[]> {
+  if (!own || own.hosting_id !== otherAccount) return [];
+  const beside = await database
+    .selectFrom('websites')
+    .innerJoin('hostings', 'hostings.id', 'hosting_id')
+    .select('hostings.name')
+    .where('hosting_id', '=', otherAccount)
+    .where('websites.id', 'not in', [own.id, ...(await agreedStaging(database, own.id))])
+    .limit(1)
+    .executeTakeFirst();
+  return beside
+    ? [{ id: `login to ${otherAccount}`, kind: 'login', name: beside.name, live: addressOf(own) }]
+    : [];
+}
+
 const aboutOrders = async ({ others }: Place, { orders = [] }: Touched) =>
   others
     .filter(({ id }) => orders.includes(id))
@@ -240,7 +260,14 @@ async function aboutRepository(
   return [{ id, kind, name, live, holds: holds.map(address), ...(replaces && { replaces }) }];
 }
 
-const QUESTIONS = [aboutServers, aboutWholeServer, aboutOrders, aboutStaging, aboutRepository];
+const QUESTIONS = [
+  aboutServers,
+  aboutWholeServer,
+  aboutOtherAccount,
+  aboutOrders,
+  aboutStaging,
+  aboutRepository,
+];
 
 /**
  * Those of these hostings on which something lies. One that is only being connected holds nothing to ask about; a

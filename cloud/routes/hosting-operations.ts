@@ -66,7 +66,11 @@ export const HOSTING_OPERATIONS = {
     description:
       'Follows a server to the address, port or SSH user that its host gave it, with the same key or login. resourceId is the hosting. With identity "same" it is the server that was trusted, and everything stays connected. Otherwise the person has to confirm the returned fingerprint first.',
     input: withServer,
-    touches: touchesHosting,
+    async touches(asked, { resourceId, data: { server } }) {
+      const { ssh } = await connectionOf(asked, resourceId);
+      const isOther = ssh?.verifiedAt && ssh.username !== server.username;
+      return { hostings: [resourceId], otherAccount: isOther ? resourceId : undefined };
+    },
     async prepare(asked, { resourceId: hosting, data: body }) {
       const move = await asRequest(hostingRoutes.moveServer, asked, { hosting, body });
       return async () => ({
@@ -114,9 +118,13 @@ export const HOSTING_OPERATIONS = {
   }),
 };
 
-async function savedAccess(asked: AgentRequest, hosting: string) {
+async function connectionOf(asked: AgentRequest, hosting: string) {
   const read = await asRequest(hostingRoutes.connectionContext, asked, { hosting });
-  const { ssh, nextSsh } = (await read()).connection;
+  return (await read()).connection;
+}
+
+async function savedAccess(asked: AgentRequest, hosting: string) {
+  const { ssh, nextSsh } = await connectionOf(asked, hosting);
   return nextSsh ?? ssh;
 }
 

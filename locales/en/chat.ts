@@ -169,6 +169,8 @@ export default {
   ProviderPermissionOrders:
     '{provider} wants to have agents work on another website, or change what they go by there: {name}. They then carry out what it orders from this conversation.',
   ProviderPermissionLogin: '{provider} wants to change how {name} is signed in to on its server.',
+  ProviderPermissionServerLogin:
+    '{provider} wants Trellane to sign in to the server {name} by another account. That changes how every website there is reached, not only {live}.',
   ProviderPermissionStaging:
     '{provider} wants to make {name} the staging website of {live}. Changes are then tried there: it sends no mail, and search engines no longer find it.',
   ProviderPermissionRepository: '{provider} wants {live} to use the repository {name}.',

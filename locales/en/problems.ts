@@ -386,6 +386,8 @@ export default {
   sshOtherServer:
     'Another server answers at this address. Check its identity with your host, and confirm it.',
   sshUnsure: 'Check the server’s identity with your host, and confirm it before Trellane signs in.',
+  serverAccountNarrower:
+    'The account {account} does not open every website that {former} does. The access stays as it is.',
   sshOtherIdentity:
     'The server shows another identity than the one you saw. Check its identity again before Trellane signs in.',
   websiteLoginLookedAt:

@@ -172,6 +172,8 @@ export default {
   ProviderPermissionOrders:
     '{provider} хоче доручати агентам роботу ще на одному сайті або змінювати те, чим вони там керуються: {name}. Тоді вони виконуватимуть те, що він доручить у цій розмові.',
   ProviderPermissionLogin: '{provider} хоче змінити вхід на сервер для сайту {name}.',
+  ProviderPermissionServerLogin:
+    '{provider} хоче, щоб Trellane входив на сервер {name} через інший обліковий запис. Це змінить доступ до кожного сайту на ньому, а не лише до {live}.',
   ProviderPermissionStaging:
     '{provider} хоче зробити {name} тестовим сайтом для {live}. Тоді зміни перевірятимуть на ньому: він не надсилатиме листів, а пошукові системи його не знаходитимуть.',
   ProviderPermissionRepository: '{provider} хоче, щоб {live} використовував репозиторій {name}.',

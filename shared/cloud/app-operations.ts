@@ -10,8 +10,8 @@ export const permissionQuestion = z.object({
   id: z.string().max(10_000),
   /**
    * Work on another server, or by the access that opens the whole one of `live`; on another website of the same one; what
-   * agents are to do on another website; another way to sign in to a website; a website that becomes the staging website of
-   * `live`; or a repository that `live` would use.
+   * agents are to do on another website; another way to sign in to a website, or to the whole server of `live`; a website that
+   * becomes the staging website of `live`; or a repository that `live` would use.
    */
   kind: z.enum(['server', 'website', 'orders', 'login', 'staging', 'repository']),
   name: z.string(),

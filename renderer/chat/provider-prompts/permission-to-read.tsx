@@ -52,7 +52,9 @@ export function permissionSentence(permission: Omit<AskedPermission, 'subject'>)
     case 'orders':
       return t('chat.ProviderPermissionOrders', { provider, name });
     case 'login':
-      return t('chat.ProviderPermissionLogin', { provider, name });
+      return live
+        ? t('chat.ProviderPermissionServerLogin', { provider, name, live })
+        : t('chat.ProviderPermissionLogin', { provider, name });
     case 'staging':
       return t('chat.ProviderPermissionStaging', { provider, name, live });
     case 'repository': {
