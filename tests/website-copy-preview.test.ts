@@ -60,13 +60,22 @@ describe.skipIf(!files || !canHide || !hasSshServer)('a website on a local route
 
   test('is copied, and its copy opens in a window of its own', async () => {
     const before = leftBehind();
+    const website = join(example.home, 'harborbakery.example/public_html');
+    // Its settings name another address than its database, and its pages show by which they know it.
+    const live = 'https://harborbakery.example';
+    const change = `require 'wp-load.php'; update_option( 'blogdescription', '${live}/oven' );
+      foreach ( array( 'home', 'siteurl' ) as $name ) { update_option( $name, 'https://before.example' ); }`;
+    execFileSync('php', ['-r', change], { cwd: website });
+    const settings = join(website, 'wp-config.php');
+    const text = readFileSync(settings, 'utf8');
+    writeFileSync(settings, text.replace('<?php', `<?php define( 'WP_HOME', '${live}' );`));
     // Of a host whose cache server nobody reaches from here.
     writeFileSync(
-      join(example.home, 'harborbakery.example/public_html/wp-content/object-cache.php'),
+      join(website, 'wp-content/object-cache.php'),
       '<?php exit( "There is no cache server." );',
     );
     // Its homepage leads to a language, and everybody to https.
-    const plugins = join(example.home, 'harborbakery.example/public_html/wp-content/mu-plugins');
+    const plugins = join(website, 'wp-content/mu-plugins');
     mkdirSync(plugins, { recursive: true });
     writeFileSync(
       join(plugins, 'ways.php'),
@@ -91,6 +100,7 @@ describe.skipIf(!files || !canHide || !hasSshServer)('a website on a local route
     const [page] = window.contexts()[0]?.pages() ?? [];
     expect(page?.url()).toBe(`${local?.url}/?lang=en`);
     expect(await page?.getByRole('link', { name: 'Harbor Bakery' }).count()).toBeGreaterThan(0);
+    expect(await page?.getByText(`${local?.url}/oven`).count()).toBe(1);
     await window.close();
     const answer = async (path: string) => {
       const { status, headers } = await fetch(local?.url + path, { redirect: 'manual' });

@@ -115,7 +115,7 @@ async function serveWith(
   preview: PreviewParts & PreviewOrder & { keeper: Keeper; site: string },
   { opened, stop }: Owner,
 ) {
-  const { keeper, site, php, signal, sandboxLauncher, wpCli } = preview;
+  const { keeper, site, php, signal, sandboxLauncher, wpCli, receipt } = preview;
   const { folder } = keeper;
   const prefix = await tablePrefix(restored);
   const port = await freePort();
@@ -131,7 +131,8 @@ async function serveWith(
     port,
   });
   const command = [sandboxLauncher, '-p', profile, php, '-n'];
-  for (const address of await storedAddresses(restored, prefix))
+  const known = receipt.address ? [receipt.address] : [];
+  for (const address of inReplacingOrder([...(await storedAddresses(restored, prefix)), ...known]))
     await replaceAddress(address, url, {
       command,
       wpCli,
@@ -169,7 +170,7 @@ async function tablePrefix({ query }: RestoredDatabase): Promise<string> {
   return prefix;
 }
 
-/** The addresses under which the website knows itself. */
+/** The addresses under which the database knows the website. Its settings may have had another one. */
 async function storedAddresses({ query }: RestoredDatabase, prefix: string): Promise<string[]> {
   const values = await query(
     `SELECT option_value FROM \`${prefix}options\` WHERE option_name IN ('home', 'siteurl')`,
@@ -180,7 +181,7 @@ async function storedAddresses({ query }: RestoredDatabase, prefix: string): Pro
     if (!['http:', 'https:'].includes(protocol) || username || password)
       throw new Error('The copied website URL could not be verified.');
   }
-  return inReplacingOrder(addresses);
+  return addresses;
 }
 
 async function writeGenerated(made: {

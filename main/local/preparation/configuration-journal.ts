@@ -20,8 +20,8 @@ const configurationJournal = z.strictObject({
   identity,
   /** The website's keys and the name of its guard are made of it. */
   token: z.string().regex(/^[0-9a-f]{64}$/),
-  /** Under which the copied database knew itself. */
-  previousUrls: z.array(z.string().refine(isWebAddress)).length(2),
+  /** Under which the copied database knew itself, and its settings, where they had another one. */
+  previousUrls: z.array(z.string().refine(isWebAddress)).min(2),
 });
 export type ConfigurationJournal = z.infer<typeof configurationJournal>;
 
@@ -33,6 +33,7 @@ export async function openJournal(
   records: string,
   owner: z.infer<typeof identity>,
   database: WebsiteDatabase,
+  knownAddress: string | undefined,
 ): Promise<ConfigurationJournal> {
   const file = journalFile(records);
   if (await standingAt(file)) {
@@ -43,8 +44,9 @@ export async function openJournal(
       );
     return saved;
   }
-  const previousUrls = await storedAddresses(database);
-  if (previousUrls.length !== 2 || !previousUrls.every(isWebAddress))
+  const stored = await storedAddresses(database);
+  const previousUrls = knownAddress ? [...stored, knownAddress] : stored;
+  if (stored.length !== 2 || !previousUrls.every(isWebAddress))
     throw new LocalPreparationError('The copied website URLs could not be verified.');
   const journal = { identity: owner, token: randomBytes(32).toString('hex'), previousUrls };
   await newFile(file, JSON.stringify(journal));

@@ -42,8 +42,9 @@ describe.runIf(hasPrograms)('a prepared website', () => {
     for (const folder of folders.splice(0)) await rm(folder, { recursive: true, force: true });
   });
 
-  async function started(files: Record<string, string> = {}, sql = database()) {
+  async function started(files: Record<string, string> = {}, sql = database(), address = OLD) {
     const { folder, step, copy } = await preparation({
+      address,
       files: { ...WORDPRESS, 'index.php': PAGE, 'wp-login.php': PAGE, ...files },
       database: sql,
     });
@@ -98,6 +99,13 @@ describe.runIf(hasPrograms)('a prepared website', () => {
     await rm(join(target, 'wp-content/mu-plugins'), { recursive: true });
     await expect(run('resume-runtime')).rejects.toThrow('isolation guards are missing.');
     expect(await readdir(join(target, 'wp-content'))).toEqual([]);
+  });
+
+  test('leads nobody to the address that the settings of the live one had', async () => {
+    const sql = database('http://before.example', 'http://before.example');
+    const { run, options } = await started({}, sql);
+    await run('configure');
+    expect(await options()).not.toMatch(/(bakery|before)\.example/);
   });
 
   test.for<[string, string, Record<string, string>, string]>([

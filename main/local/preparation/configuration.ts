@@ -67,7 +67,7 @@ export async function configureLocalWordPress(
   const { jobId, name } = database;
   const home = homeOf(site);
   const owner = { jobId, database: name, target, url: home, siteId: site.id };
-  const { token, previousUrls } = await openJournal(records, owner, database);
+  const { token, previousUrls } = await openJournal(records, owner, database, copy?.address);
   await checkLeave(step);
 
   const disabled = join(folder, 'disabled');

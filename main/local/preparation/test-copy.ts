@@ -14,6 +14,7 @@ interface Website {
   files?: Record<string, string>;
   directories?: string[];
   database?: string;
+  address?: string;
 }
 
 /** A website's verified copy, and a website in the Local app that nothing was prepared in. */
@@ -21,6 +22,7 @@ export async function preparation({
   files = WORDPRESS,
   directories,
   database = 'dump',
+  address,
 }: Website = {}) {
   // Short, for the sockets that lie in it.
   const folder = await realpath(await mkdtemp('/tmp/lc-'));
@@ -44,6 +46,7 @@ export async function preparation({
       snapshotId: 'snapshot',
       revision: '1',
       capturedAt: new Date().toISOString(),
+      notes: { address },
       directories: directories && listed(directories),
       files: listed(
         Object.entries(files).map(([path, text]) => ({
