@@ -291,9 +291,23 @@ RewriteRule ^ /www/index.php [L]\n  Redirect 301 /www /\nErrorDocument 404 /www/
     writeFileSync(join(home, 'backup', path), text, { mode: 0o400 });
     return { path, sha256: hashOf(text) };
   });
-  const receipt = { files, folder: '/www', modes: { files: '440*4', folders: '' } };
+  // Where each link leads, and how it has to say so for the next folder.
+  const ways = [
+    ['latest', '/www/wp-content/2026', '2026'],
+    ['latest-file', '/www/wp-content/notes.txt', 'notes.txt'],
+    ['root', '/www', '..'],
+    ['lib', '/www/lib', '../lib'],
+    ['self', '/www/wp-content', '.'],
+    ['beside', '/media', join(home, 'media')],
+  ] as const;
+  const links = ways.map(([name, place]) => ({
+    path: `wp-content/${name}`,
+    place,
+    isInside: place.startsWith('/www'),
+  }));
+  const receipt = { files, links, folder: '/www', modes: { files: '440*4', folders: '' } };
   writeFileSync(join(home, 'backup', RECEIPT), JSON.stringify(receipt));
-  mkdirSync(here);
+  for (const folder of [here, join(home, 'media')]) mkdirSync(folder);
   const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
   const set = withValues(BRING, { ...values, to: 'website', only: 'wp-content' });
   execFileSync('bash', ['-c', set], { cwd: home, env: { ...process.env, HOME: home } });
@@ -302,6 +316,7 @@ RewriteRule ^ /www/index.php [L]\n  Redirect 301 /www /\nErrorDocument 404 /www/
     expect(readFileSync(file, 'utf8')).toBe(text);
     expect(statSync(file).mode & 0o777).toBe(0o440);
   }
+  for (const [name, , way] of ways) expect(readlinkSync(join(here, 'wp-content', name))).toBe(way);
 });
 
 test('what has a line end in its name comes back with its folder, or stays and is named', () => {

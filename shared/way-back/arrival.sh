@@ -57,13 +57,33 @@ foreach ( $receipt["directories"] ?? array() as $path ) {
 	is_dir( "$new/$path" ) && $wanted( $path ) && $set_mode( "$new/$path", $folders->current() | 0700 );
 	$folders->next();
 }
+// How a link leads to its place. Where both lie in one folder, they do so after it has moved, too.
+$way = function ( $path, $place ) use ( $held ) {
+	krsort( $held, SORT_STRING );
+	foreach ( $held as $part => $folder ) {
+		if ( "" === $part || 0 === strpos( $path, "$part/" ) ) {
+			break;
+		}
+	}
+	if ( 0 !== strpos( "$place/", "$folder/" ) ) {
+		return $place;
+	}
+	$from = explode( "/", dirname( "$folder/" . ltrim( substr( $path, strlen( $part ) ), "/" ) ) );
+	$to   = explode( "/", $place );
+	while ( $from && $to && $from[0] === $to[0] ) {
+		array_shift( $from );
+		array_shift( $to );
+	}
+	$way = rtrim( str_repeat( "../", count( $from ) ) . implode( "/", $to ), "/" );
+	return "" === $way ? "." : $way;
+};
 foreach ( $receipt["links"] ?? array() as $link ) {
 	$path = "$new/website/{$link["path"]}";
 	if ( ! $wanted( "website/{$link["path"]}" ) || ! is_dir( dirname( $path ) ) ) {
 		continue;
 	}
 	$place = $here( $link["place"] );
-	if ( "" === $place || ( ! $link["isInside"] && ! file_exists( $place ) ) || ! @symlink( $place, $path ) ) {
+	if ( "" === $place || ( ! $link["isInside"] && ! file_exists( $place ) ) || ! @symlink( $way( $link["path"], $place ), $path ) ) {
 		echo "Missing here: {$link["path"]}, which led to {$link["place"]}.\n";
 	}
 }
