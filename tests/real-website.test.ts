@@ -78,6 +78,17 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       output: expect.stringContaining('The website works.'),
     });
     expect(await version('simple-forms')).toBe(former);
+
+    // The next update was cut off, and is taken back itself: not the one before it, also when it is asked for twice.
+    const file = 'wp-content/plugins/simple-forms/simple-forms.php';
+    const setVersion = (now: string) => `sed -i 's/^Version: .*/Version: ${now}/' ${file}`;
+    await done(run(`${setVersion('2.3.9')} && ${cutOff}`));
+    for (const _ of ['first', 'again']) {
+      expect(await run(withValues(update, { purpose: 'put-back' }))).toMatchObject({ code: 0 });
+      expect(await version('simple-forms')).toBe('2.3.9');
+      expect(await status()).toBe('200');
+    }
+    await done(run(setVersion(former)));
   });
 
   test.each([
