@@ -1,6 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { EXAMPLE_ACCOUNT, placeExampleRepositories } from '../cloud/seed/index.ts';
-import { signInCookie } from '../cloud/test-cloud.ts';
+import {
+  EXAMPLE_ACCOUNT,
+  placeExampleRepositories,
+  placeHandedOverWebsite,
+} from '../cloud/seed/index.ts';
+import { PASSWORD, signInCookie } from '../cloud/test-cloud.ts';
 import { chatRequests } from '../shared/cloud/index.ts';
 import { type Example, startExample } from './support/window.ts';
 
@@ -123,4 +127,81 @@ test('Get started keeps its step while an AI tool is slow to start, and where it
   await tellTool({ connected: true, isSlow: false });
   await page.getByRole('group', { name: 'Claude' }).getByRole('button').click();
   await heading.waitFor();
+});
+
+test('whoever helps with a website that was handed over is led to the first chat, by as many steps as are theirs', async () => {
+  const { database } = example.cloud;
+  await placeHandedOverWebsite(example.cloud, PASSWORD);
+  const { id: site_id, ...place } = await database
+    .selectFrom('websites')
+    .select(['id', 'hosting_id', 'workspace_id'])
+    .where('name', '=', 'Harbor Bakery shop')
+    .executeTakeFirstOrThrow();
+  const { id: user_id } = await database
+    .selectFrom('users')
+    .select('id')
+    .where('email', '=', EXAMPLE_ACCOUNT)
+    .executeTakeFirstOrThrow();
+  const member = { workspace_id: place.workspace_id, user_id };
+  const { page } = await example.open({
+    prepare: (page) =>
+      page.addInitScript(() => {
+        const { trellane } = window as never as Faked;
+        trellane.siteClone = () => Promise.reject(new Error('The copy can’t be read.'));
+      }),
+  });
+  await page.clock.install();
+  /** Begins as somebody with this role, to whom the website alone is shared, or all of its hosting. */
+  async function beginAs(role: 'editor' | 'reviewer', shared: object) {
+    await database.deleteFrom('resource_grants').where('user_id', '=', user_id).execute();
+    await database
+      .insertInto('members')
+      .values({ ...member, role })
+      .onConflict((known) => known.columns(['workspace_id', 'user_id']).doUpdateSet({ role }))
+      .execute();
+    await database
+      .insertInto('resource_grants')
+      .values({ ...member, ...shared, access: 'operate' })
+      .execute();
+    await page.reload();
+  }
+  const { hosting_id } = place;
+  await beginAs('reviewer', { hosting_id });
+  await page.getByRole('button', { name: 'Choose workspace' }).click();
+  await page.getByRole('menuitem', { name: /Harbor Bakery/ }).click();
+  await page.getByRole('button', { name: 'Get started' }).click();
+  const chat = page.getByRole('button', { name: 'Start a new chat' });
+  const setup = page.locator('[aria-current=page]', { hasText: 'Website setup' });
+  const copy = page.getByRole('heading', { name: 'Download website to this computer' });
+  await setup.waitFor();
+  await chat.waitFor();
+  expect(await copy.isVisible()).toBe(false);
+  await beginAs('editor', { site_id });
+  await setup.waitFor();
+  await chat.waitFor();
+  expect(await copy.isVisible()).toBe(false);
+
+  // What keeps a copy from being looked at may last, and is said where the copy is made.
+  await beginAs('editor', { hosting_id });
+  await copy.waitFor();
+  await page.getByText('The copy can’t be read.').waitFor();
+  const problem = 'This website has no access.';
+  await page.evaluate((message) => {
+    const track = { state: 'pending', receivedBytes: 0, expectedBytes: null };
+    const { trellane } = window as never as Faked;
+    trellane.siteClone = async () => ({
+      operationId: null,
+      ready: false,
+      state: 'blocked',
+      problem: { category: 'hosting-access', message },
+      website: { url: '', environment: 'production' },
+      files: track,
+      database: track,
+      links: [],
+      gaps: [],
+    });
+  }, problem);
+  await page.clock.fastForward(5000);
+  await page.getByText(problem).waitFor();
+  await page.getByRole('button', { name: 'Try again' }).waitFor();
 });

@@ -1,5 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { handOverRequests, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
+import {
+  editsWorkspace,
+  handOverRequests,
+  type WorkspaceSnapshot,
+} from '../../shared/cloud/index.ts';
 import { AiConnections, canWrite } from '../chat/index.tsx';
 import { ask, transientApiError } from '../cloud/index.ts';
 import { stagingWebsite } from '../delivery/index.ts';
@@ -45,6 +49,8 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
   const website = data.sites.find(({ id }) => id === siteId);
   const hosting = data.hosting.find(({ id }) => id === website?.hosting_id);
   const staging = stagingWebsite(data.sites, siteId, null);
+  /** Others than editors, and whoever lacks the hosting, have nothing to copy or to study here. */
+  const setsUp = editsWorkspace(data) && hosting !== undefined;
   const hasAi = ai.providers.some(canWrite);
   const hasGitHub = connection?.connected ?? false;
   const mayWork = hasAi && hasGitHub && isVerified;
@@ -62,7 +68,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
   const isChecking =
     !ai.isKnown ||
     (!connection && !hasFailed) ||
-    (mayWork && (isCopied === undefined || (website !== undefined && isStudied === undefined)));
+    (mayWork && setsUp && (isCopied === undefined || isStudied === undefined));
   const setupChats = useSetupChats(
     { hostingId: website?.hosting_id ?? '', siteId },
     step === 'ready' ? 'study' : step,
@@ -112,7 +118,10 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
           <SetupProgress
             progress={progress}
             current={step}
-            hidden={hiddenSteps(staging && 'staging')}
+            hidden={[
+              ...hiddenSteps(staging && 'staging'),
+              ...(setsUp ? [] : (['copy', 'study'] as const)),
+            ]}
           />
         )}
         {hosting && <LeadsBeyond hosting={hosting} />}
@@ -126,7 +135,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
               {hasGitHub && repositoryAccess()}
             </>
           )}
-          {mayWork && connectionReady && (
+          {mayWork && connectionReady && setsUp && (
             <Section hidden={step !== 'copy'} title={t('onboarding.downloadWebsite')}>
               <CopyStep
                 siteId={siteId}
@@ -135,7 +144,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
               />
             </Section>
           )}
-          {website && (
+          {website && setsUp && (
             <Section hidden={step !== 'study'} title={t('onboarding.studyWebsite')}>
               <WebsiteStudy
                 site={website}
@@ -170,6 +179,7 @@ export function ClientRepoSetup({ site }: { site: HandoffSite }) {
   function currentStep(): ShownStep {
     if (!hasAi) return 'ai';
     if (!mayWork) return 'github';
+    if (!setsUp) return 'ready';
     if (!isCopied) return 'copy';
     return isStudied ? 'ready' : 'study';
   }

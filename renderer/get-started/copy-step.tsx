@@ -43,7 +43,7 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
     );
 
   const { website, folder, files, database, state, local } = view;
-  const isNew = !view.operationId || folder?.pending;
+  const isNew = (!view.operationId && !view.problem) || folder?.pending;
   const isMissingLocal = local?.state === 'missing';
   return (
     <section aria-busy={view.running || isBusy} className="flex flex-col gap-4">
@@ -124,9 +124,9 @@ export function CopyStep({ siteId, showConversation = true, ...report }: CopySte
   }
 
   function headline({ operationId, problem, files }: SiteCloneView) {
-    if (!operationId) return t('onboarding.copyNotStarted');
     if (problem && (state !== 'stopped' || problem.category === 'interrupted'))
       return ownedCopy(problem.message);
+    if (!operationId) return t('onboarding.copyNotStarted');
     if (state === 'working' && files.state === 'pending')
       return t('onboarding.OnboardingCopyYourAIIsCheckingTheWebsite');
     return t(HEADLINES[state]);

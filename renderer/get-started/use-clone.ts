@@ -70,6 +70,8 @@ export function useClone(siteId: string, callbacks: Callbacks) {
       } catch (reason) {
         if (!isWanted()) return;
         setUnread((reason instanceof Error && reason.message) || unreadable);
+        // The reason may last, and stands in the copy's own step.
+        announce(false, null);
       }
       await new Promise((resolve) => setTimeout(resolve, pause));
     }
