@@ -205,3 +205,30 @@ test('whoever helps with a website that was handed over is led to the first chat
   await page.getByText(problem).waitFor();
   await page.getByRole('button', { name: 'Try again' }).waitFor();
 });
+
+test('a setup that has ended without its route says what is missing, and leads to its folded chat', async () => {
+  const { page } = await example.open({ size: { width: 1000, height: 700 } });
+  await page.addInitScript(
+    ({ chatId, target }) => {
+      const { trellane } = window as never as Faked;
+      const seen = (status: string, observation: string) => ({ status, observation });
+      const missing = seen('fail', 'The backup is not a complete WordPress tree.');
+      const criteria = [seen('pass', 'It answers.'), missing, missing];
+      const setup = {
+        ...{ id: chatId, revision: 1, state: 'attention', owned: true, chatId, target },
+        assessment: { outcome: 'needs_user', criteria },
+      };
+      trellane.workflowSetup = async () => ({ setup, running: false });
+    },
+    { chatId, target },
+  );
+  await page.reload();
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  await press('Harbor Bakery');
+  await press('Get started');
+  for (const step of ['Set up a website', 'Continue', 'Continue']) await press(step);
+  await page.getByText('Not ready yet: Direct to production.').waitFor();
+  await page.getByRole('alert').getByText('The backup is not a complete WordPress tree.').waitFor();
+  await press('Open setup chat');
+  await page.getByRole('region', { name: 'Setup chats' }).getByLabel('Message Trellane').waitFor();
+});

@@ -283,6 +283,8 @@ export default {
   setupNeedsAccess: 'Get access to the website’s repository first.',
   WorkflowSetupChatSettingUp: 'Setting up',
   WorkflowSetupChatSetupPending: 'Setup pending:',
+  setupNotReady: 'Not ready yet:',
+  openSetupChat: 'Open setup chat',
   WorkflowSetupChatStarting: 'Starting…',
   WorkflowSetupChatProceed: 'Proceed',
   WorkflowSetupChatRecommending:

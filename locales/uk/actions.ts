@@ -296,6 +296,8 @@ export default {
   setupNeedsAccess: 'Спочатку отримайте доступ до репозиторію сайту.',
   WorkflowSetupChatSettingUp: 'Налаштовуємо',
   WorkflowSetupChatSetupPending: 'Очікує на налаштування:',
+  setupNotReady: 'Ще не готово:',
+  openSetupChat: 'Відкрити чат налаштування',
   WorkflowSetupChatStarting: 'Запускаємо…',
   WorkflowSetupChatProceed: 'Продовжити',
   WorkflowSetupChatRecommending:

@@ -6,6 +6,7 @@ import { OnboardingConversation, useStepChats } from '../setup-chats/index.ts';
 import { thisComputer } from '../this-computer/index.ts';
 import { LeftDraft, PrimaryAction, useAi } from '../window/index.ts';
 import { routeLabel } from './routes.ts';
+import { SetupState } from './setup-state.tsx';
 import type { WebsiteDelivery } from './use-delivery.ts';
 
 interface DeliverySetupProps {
@@ -65,14 +66,18 @@ export function DeliverySetup({
       {isPending && setup && (
         <>
           {active && <Active>{nameOf(active)}</Active>}
-          <p role="status" className="text-strong">
-            {t(
-              view?.running
-                ? 'actions.WorkflowSetupChatSettingUp'
-                : 'actions.WorkflowSetupChatSetupPending',
-            )}{' '}
-            {nameOf(setup.target)}.
-          </p>
+          <SetupState control={control}>
+            <p role="status" className="text-strong">
+              {t(
+                view?.running
+                  ? 'actions.WorkflowSetupChatSettingUp'
+                  : control.missing.length
+                    ? 'actions.setupNotReady'
+                    : 'actions.WorkflowSetupChatSetupPending',
+              )}{' '}
+              {nameOf(setup.target)}.
+            </p>
+          </SetupState>
           {!setup.owned && (
             <p>
               {t(

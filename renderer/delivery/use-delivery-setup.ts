@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { WorkflowSetupRequest, WorkflowSetupView } from '../../shared/bridge/index.ts';
-import { type Delivery, isPending } from '../../shared/cloud/index.ts';
+import { type Delivery, type DeliverySetup, isPending } from '../../shared/cloud/index.ts';
 import { isSaidAbove } from '../cloud/index.ts';
 import { useAi, useLoad, useOperation, useWindowStore, useWorkspace } from '../window/index.ts';
 
@@ -60,6 +60,8 @@ export function useDeliverySetup(siteId: string, recommends: boolean) {
     view,
     setup,
     isPending: setup !== undefined && isPending(setup),
+    /** What its agent has found missing, where it has ended without the route. */
+    missing: setup?.state === 'attention' ? missingIn(setup) : [],
     isBusy,
     failure: failure || unread,
     forgetFailure: () => setFailure(''),
@@ -89,5 +91,16 @@ export function useDeliverySetup(siteId: string, recommends: boolean) {
       }),
   };
 }
+
+const missingIn = ({ assessment }: DeliverySetup): readonly string[] =>
+  assessment && assessment.outcome !== 'ready'
+    ? [
+        ...new Set(
+          assessment.criteria
+            .filter(({ status }) => status === 'fail' || status === 'unknown')
+            .map(({ observation }) => observation),
+        ),
+      ]
+    : [];
 
 const messageOf = (reason: unknown) => (reason instanceof Error ? reason.message : String(reason));

@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import type { Website } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { BranchSettings, type WebsiteDelivery } from '../delivery/index.ts';
+import { BranchSettings, SetupState, type WebsiteDelivery } from '../delivery/index.ts';
 import { BusyText, Button, Failure } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { PrimaryAction, useAi, useWorkspace } from '../window/index.ts';
@@ -63,7 +63,7 @@ export function StagingStep({ staging, state, harm, delivery, repository }: Stag
         <p>{t('onboarding.stagingWebsite', { url: staging.url, server: server ?? staging.url })}</p>
       )}
       <BranchSettings siteId={siteId} throughStaging repository={repository} />
-      {next && <p>{t(next)}</p>}
+      <SetupState control={control}>{next && <p>{t(next)}</p>}</SetupState>
       {state !== 'prepared' && (
         <p className="text-muted">{t('onboarding.stagingProductionAvailable')}</p>
       )}
