@@ -5,7 +5,7 @@ import {
   placeHandedOverWebsite,
 } from '../cloud/seed/index.ts';
 import { PASSWORD, signInCookie } from '../cloud/test-cloud.ts';
-import { chatRequests } from '../shared/cloud/index.ts';
+import { chatRequests, hostingRequests } from '../shared/cloud/index.ts';
 import { type Example, startExample } from './support/window.ts';
 
 let example: Example;
@@ -231,4 +231,39 @@ test('a setup that has ended without its route says what is missing, and leads t
   await page.getByRole('alert').getByText('The backup is not a complete WordPress tree.').waitFor();
   await press('Open setup chat');
   await page.getByRole('region', { name: 'Setup chats' }).getByLabel('Message Trellane').waitFor();
+});
+
+test('a server that has to be chosen is in view where its connection goes on below the window’s edge', async () => {
+  const { cloud } = example;
+  const person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const { workspace_id: org } = await cloud.database
+    .selectFrom('websites')
+    .select('workspace_id')
+    .where('name', '=', 'Harbor Bakery')
+    .executeTakeFirstOrThrow();
+  const body = { name: 'Agency', provider: 'siteground' } as const;
+  const { id: hostingId } = await person.ask(hostingRequests.create, { org, body });
+  const { page } = await example.open({ size: { width: 1000, height: 700 } });
+  await page.addInitScript(
+    (place) => {
+      const { trellane } = window as never as Faked;
+      trellane.registration = async () => ({ ready: true });
+      trellane.hostingConnector = async () => ({
+        ...{ ...place, runId: place.hostingId, purpose: 'hosting', status: 'waiting' },
+        ...{ step: 4, completed: [0, 1, 2, 3], message: '', browserWaiting: false },
+        choices: ['one.example', 'two.example', 'three.example', 'four.example'],
+      });
+    },
+    { orgId: org, hostingId },
+  );
+  await page.reload();
+  await page.getByRole('button', { name: 'Get started' }).click();
+  await page.getByRole('button', { name: 'Set up a website' }).click();
+  await page.getByLabel('Hosting account').click();
+  await page.getByRole('option', { name: 'Agency' }).click();
+  const footer = page.getByRole('button', { name: 'Back', exact: true });
+  const last = page.getByRole('button', { name: 'four.example' });
+  await last.waitFor();
+  const [end, edge] = await Promise.all([last.boundingBox(), footer.boundingBox()]);
+  expect((end?.y ?? 0) + (end?.height ?? 0)).toBeLessThan(edge?.y ?? 0);
 });

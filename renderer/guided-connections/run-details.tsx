@@ -64,6 +64,9 @@ export function RunDetails({ state, provider, websites, onError }: RunDetailsPro
   );
 }
 
+/** Nothing goes on before it is read, and it may stand below what the window shows. */
+const fromItsHead = (place: HTMLElement | null) => place?.scrollIntoView({ block: 'start' });
+
 function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'websites'>) {
   const t = useT();
   const { hostingId, choices = [], choiceLabels } = state;
@@ -71,7 +74,10 @@ function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'websites'>
   if (!choices.length) return null;
 
   return (
-    <Alert aria-label={t('websites.HostingConnectorConnectionWaitingForYourChoice')}>
+    <Alert
+      ref={fromItsHead}
+      aria-label={t('websites.HostingConnectorConnectionWaitingForYourChoice')}
+    >
       <AlertTitle>
         {choices.includes('connect')
           ? ownedCopy(state.message)
