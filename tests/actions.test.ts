@@ -426,6 +426,20 @@ test('what was bound to a computer that is gone goes on with this one', async ()
   await page.getByText('Run queued. See Actions for progress. It waits until').waitFor();
   await page.getByRole('button', { name: 'Last run: queued' }).click();
   await page.getByText('Waits for your computer Old laptop.').waitFor();
+  // The one before which the person sits was only busy for as long.
+  const bindTo = async (device_id: string) => {
+    await database.updateTable('tasks').set({ device_id }).where('waiting', '=', true).execute();
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  };
+  const desk = { ...old, device_id: DESK, name: 'Desk' };
+  await database
+    .insertInto('runner_devices')
+    .values({ workspace_id: org, user_id: user_id ?? '', models: '{}', ...desk })
+    .execute();
+  await bindTo(DESK);
+  await page.getByText('Your computer Desk begins in a moment.').waitFor();
+  expect(await button('Run on this computer').count()).toBe(0);
+  await bindTo(deviceId);
   await button('Run on this computer').click();
   await page.getByText('Task updated.').waitFor();
   await claimed();

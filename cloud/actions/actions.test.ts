@@ -747,7 +747,8 @@ test('an Action says for whose computer it waits, and what keeps that from it', 
   const waitsFor = async (caller: Pick<Person, 'ask'>) =>
     (await caller.ask(actionRequests.read, { org, task })).waitsFor;
   const robin = { person: 'Robin Vale', computer: 'Laptop' };
-  expect(await waitsFor(owner)).toEqual({ ...robin, isOwn: true, reason: 'moment' });
+  const own = { ...robin, isOwn: true, deviceId: laptop };
+  expect(await waitsFor(owner)).toEqual({ ...own, reason: 'moment' });
   const { id: chat } = await owner.ask(chatRequests.create, {
     org,
     body: { title: 'Hours', siteId: site },
@@ -778,7 +779,7 @@ test('an Action says for whose computer it waits, and what keeps that from it', 
     .updateTable('runner_devices')
     .set({ seen_at: new Date(Date.now() - 3 * 60_000) })
     .execute();
-  expect(await waitsFor(owner)).toEqual({ ...robin, isOwn: true });
+  expect(await waitsFor(owner)).toEqual(own);
 
   const next = await addTask();
   const body = { action: 'approve', revision: 1 } as const;
@@ -792,6 +793,7 @@ test('an Action says for whose computer it waits, and what keeps that from it', 
   const models = JSON.stringify({ codex: [] });
   await cloud.database.updateTable('runner_devices').set({ models }).execute();
   expect(await waitsFor(viewer)).toMatchObject({ ...robin, isOwn: false });
+  expect(await waitsFor(viewer)).not.toHaveProperty('deviceId');
   await claim();
   expect(await waitsFor(owner)).toBeUndefined();
 });

@@ -33,10 +33,12 @@ export async function waitsFor(database: Database, task: Task, viewerId: string)
   const why = exclusion
     ? await excluded(database, task, { ...next, exclusion }, viewerId)
     : computer && (await onComputer(database, task, { ...computer, isOn }, viewerId));
+  const isOwn = userId === viewerId;
   return {
     person,
-    isOwn: userId === viewerId,
+    isOwn,
     ...(computer && { computer: computer.name }),
+    ...(computer && isOwn && { deviceId: computer.device_id }),
     ...(why ?? whileAway(task, workers)),
   };
 }

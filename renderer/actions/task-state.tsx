@@ -6,7 +6,7 @@ import {
   type WaitReason,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
-import { tellChanged } from '../cloud/index.ts';
+import { tellChanged, useThisDevice } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
 import { StopLeftCommand } from '../running-work/index.tsx';
@@ -28,9 +28,10 @@ type TaskStateProps = {
 
 /** Why an Action has stopped, what it waits for, or who is at work. */
 export function TaskState(props: TaskStateProps) {
-  const { task, waitsFor, isWindowBusy, disabled, onTakeOver, onReplace } = props;
+  const { task, isWindowBusy, disabled, onTakeOver, onReplace } = props;
   const text = useT();
   const { orgId } = useWorkspace();
+  const waitsFor = asSeenFrom(useThisDevice(orgId), props.waitsFor);
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
   const state = stateOf(task);
@@ -97,6 +98,12 @@ export function TaskState(props: TaskStateProps) {
     </>
   );
 }
+
+/** A computer that has not asked for work for a while is off, but for the one at which the person reads this. */
+const asSeenFrom = (here: string | undefined, waits: WaitsFor | undefined): typeof waits =>
+  waits?.deviceId && waits.deviceId === here && [undefined, 'only-there'].includes(reasonOf(waits))
+    ? { ...waits, reason: 'moment' }
+    : waits;
 
 const reasonOf = ({ reason, newerReason }: WaitsFor): WaitReason | undefined =>
   reason ?? newerReason;

@@ -539,6 +539,8 @@ export const actionRequests = {
           person: z.string(),
           isOwn: z.boolean(),
           computer: z.string().optional(),
+          /** Of that computer, where it is the reader's own: its app knows itself by it. */
+          deviceId: id.optional().catch(undefined),
           /** Why it has not done so. Without one it is off. */
           reason: z.enum(FIRST_WAIT_REASONS).optional(),
           /** The same for apps that know it; the others say only whose computer is waited for. */
