@@ -182,6 +182,32 @@ test.each([
   await page.close();
 });
 
+test('a message to support that arrives once its form was left leaves room for the next one', async () => {
+  const { page } = await example.open();
+  const visit = (path: string) => page.goto(`${example.cloud.origin}/#${path}`);
+  const message = page.getByLabel('Message', { exact: true });
+  let goOn = () => {};
+  const held = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  await page.route('**/api/support', async (route) => {
+    await held;
+    await route.continue();
+  });
+  await visit('/contact');
+  await message.fill(WORDS);
+  await press(page, 'Send message');
+  await page.getByRole('button', { name: 'Sending…' }).waitFor();
+  await visit('/settings');
+  await message.waitFor({ state: 'detached' });
+  const arrived = page.waitForResponse('**/api/support');
+  goOn();
+  expect((await arrived).status()).toBe(200);
+  await visit('/contact');
+  await message.fill('And another one');
+  await page.close();
+});
+
 test('what an editor writes while an agent’s form is open goes along with it', async () => {
   const { cloud } = example;
   const { id: site, workspace_id: org } = await cloud.database

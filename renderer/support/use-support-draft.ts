@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffectEvent, useState } from 'react';
 import {
   MOST_ATTACHMENTS,
   type SupportMessage,
@@ -66,8 +66,11 @@ export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
     words.discard();
     files.discard();
   }
+  /** The form may be gone once its message has arrived. What it was left with goes, too, and nothing newer. */
+  const forgetSent = useEffectEvent(discard);
   const [delivery, setDelivery] = useState<Delivery>(() =>
-    draft.requestId
+    // Words that are gone have arrived.
+    draft.requestId && draft.message
       ? { kind: 'open', request: requestOf(draft, draft.requestId) }
       : { kind: 'none' },
   );
@@ -133,7 +136,7 @@ export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
               ? { kind: 'queued', request }
               : { kind: 'sent', request, reference: answer.reference },
           );
-          discard();
+          forgetSent();
         } catch (reason) {
           if (isRefusal(reason)) {
             setDelivery({ kind: 'none' });

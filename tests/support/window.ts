@@ -93,6 +93,7 @@ async function addSession(
 function installBridge() {
   const json = { 'Content-Type': 'application/json' };
   const listeners = new Set<() => void>();
+  const drafts: Record<string, string> = {};
   const noticeListeners = new Set<(notices: object[]) => void>();
   const served = () =>
     window as {
@@ -174,7 +175,10 @@ function installBridge() {
       collectedAt: new Date().toISOString(),
     }),
     runningHere: async () => ({ replies: 0, commands: 0, terminals: 0 }),
-    supportDraft: ({ text = '' }) => ({ text, endsWithApp: true }),
+    supportDraft: ({ part, text = drafts[part] ?? '' }: { part: string; text?: string }) => {
+      drafts[part] = text;
+      return { text, endsWithApp: true };
+    },
     /** A test may serve them with the app's own store. */
     actionNotices: (request: object) => served().serveNotices?.(request) ?? [],
     setAside: () => [],
