@@ -76,6 +76,7 @@ function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'websites'>
   return (
     <Alert
       ref={fromItsHead}
+      className="scroll-mt-4"
       aria-label={t('websites.HostingConnectorConnectionWaitingForYourChoice')}
     >
       <AlertTitle>

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { HostingConnectorState } from '../../shared/bridge/index.ts';
 import type { Hosting } from '../../shared/cloud/index.ts';
 import { lastSuccess } from './last-success.ts';
@@ -60,4 +60,19 @@ test.each<[string, Partial<HostingConnectorState>, object[], boolean]>([
     runs.observe(state, lastSuccess(state, { hosting, sites: [] }));
   }
   expect(runs.getState().overtaken.has('run')).toBe(isOver);
+});
+
+test('each question of a run is answered once', async () => {
+  const hostingConnector = vi.fn(async () => null);
+  Object.assign(window, { trellane: { hostingConnector } });
+  const runs = new RunStore();
+  const state = { ...run, orgId: 'o', step: 0, completed: [], message: '' };
+  for (const choices of [['connect', 'keep'], ['quayside.example']]) {
+    runs.accept({ ...state, status: 'waiting', choices });
+    const [domain = ''] = choices;
+    await Promise.all([runs.choose('run', domain), runs.choose('run', domain)]);
+    expect(hostingConnector).toHaveBeenLastCalledWith({ action: 'select', runId: 'run', domain });
+    runs.accept({ ...state, status: 'running', choices: undefined });
+  }
+  expect(hostingConnector).toHaveBeenCalledTimes(2);
 });

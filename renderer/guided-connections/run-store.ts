@@ -10,7 +10,7 @@ interface Runs {
   dismissed: ReadonlySet<string>;
   /** The runs after which the hosting was connected in another way, or refuses what they have connected. */
   overtaken: ReadonlySet<string>;
-  /** The runs for which the person has chosen, at whichever place that shows the choice. */
+  /** The runs whose choice of this moment the person has made, at whichever place that shows it. */
   chosen: ReadonlySet<string>;
 }
 
@@ -46,7 +46,9 @@ export class RunStore {
   accept(state: HostingConnectorState) {
     const states = new Map(this.runs.states);
     states.delete(keyOf(state));
-    this.change({ states: states.set(keyOf(state), state) });
+    const chosen = new Set(this.runs.chosen);
+    if (!state.choices?.length) chosen.delete(state.runId);
+    this.change({ states: states.set(keyOf(state), state), chosen });
   }
 
   dismiss(runId: string) {
@@ -72,7 +74,7 @@ export class RunStore {
     sessionStorage.setItem(STORAGE_KEY, JSON.stringify(ended));
   }
 
-  /** Answers the run's one choice. What is pressed after that does nothing, unless the answer was refused. */
+  /** Answers what the run asks. What is pressed after that does nothing before the next question, unless the answer was refused. */
   async choose(runId: string, domain: string) {
     if (this.runs.chosen.has(runId)) return;
     this.change({ chosen: new Set(this.runs.chosen).add(runId) });
