@@ -261,9 +261,9 @@ test('another account for the own server asks once, where other websites are rea
   // The same account behind another address, and a server with this website alone.
   expect(asked(await asks('Harbor Bakery', { hostname: 'new.example' }))).toBeUndefined();
   expect(asked(await asks('Orchard Lane', { username: 'shop' }))).toBeUndefined();
-  // The host has renamed the account, so nothing works by it any more.
+  // A server that lets nobody in for a moment would have all others follow this one.
   await save('Harbor Bakery', { ssh: { ...ssh, verifiedAt: undefined } });
-  expect(asked(await asks('Harbor Bakery', { username: 'bakery' }))).toBeUndefined();
+  expect((await asks('Harbor Bakery', { username: 'bakery' })).questions).toEqual(first.questions);
   for (const name of ['Harbor Bakery', 'Orchard Lane']) await save(name, {});
 });
 

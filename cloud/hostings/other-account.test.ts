@@ -48,16 +48,20 @@ test.each([
   ['that opens what the former one does', 'bakery', 'bakery', false],
   ['that opens no less than the former one', 'stranger', 'bakery', false],
   ['after the former one was renamed', 'renamed', 'bakery', false],
+  ['while nobody can tell what the former one opens', 'unanswered', 'bakery', true],
 ])('an account %s takes no website away', async (_, former, username, lost) => {
   const run = async (
     { signIn }: { signIn: { username: string } },
     { command }: { command: string },
   ) => {
-    if (!ACCOUNTS[signIn.username]) throw new NothingStarted('The server refused the key.');
+    if (!ACCOUNTS[signIn.username])
+      throw new NothingStarted('No way in.', { isRefused: signIn.username === 'renamed' });
     const seen = command.replaceAll("-w '/", `-w '${root}/${signIn.username}/`);
     return { exitCode: 0, stdout: execFileSync('sh', ['-c', seen], { encoding: 'utf8' }) };
   };
   const services = { database: cloud.database, servers: { run } } as never;
-  const problem = await lostByAccount(services, hostingId, former, { username } as never);
+  const problem = await lostByAccount(services, hostingId, former, { username } as never).catch(
+    String,
+  );
   expect(Boolean(problem)).toBe(lost);
 });

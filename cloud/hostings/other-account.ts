@@ -1,3 +1,4 @@
+import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { NothingStarted, quoted, type ServerSignIn } from '../website-server/index.ts';
 import { websitesBy } from './saved-access.ts';
@@ -29,8 +30,9 @@ export async function lostByAccount(
     return new Set(stdout.split('\n').filter((line) => line.startsWith('opens ')));
   };
   const before = await openedBy(former).catch((error) => {
-    if (error instanceof NothingStarted) return new Set<string>();
-    throw error;
+    if (!(error instanceof NothingStarted)) throw error;
+    if (!error.isRefused) throw new Refusal(409, error.message);
+    return new Set<string>();
   });
   if (!before.size) return;
   const now = await openedBy(signIn.username);

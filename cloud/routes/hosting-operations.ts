@@ -68,7 +68,7 @@ export const HOSTING_OPERATIONS = {
     input: withServer,
     async touches(asked, { resourceId, data: { server } }) {
       const { ssh } = await connectionOf(asked, resourceId);
-      const isOther = ssh?.verifiedAt && ssh.username !== server.username;
+      const isOther = ssh && ssh.username !== server.username;
       return { hostings: [resourceId], otherAccount: isOther ? resourceId : undefined };
     },
     async prepare(asked, { resourceId: hosting, data: body }) {
