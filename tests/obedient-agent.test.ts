@@ -244,7 +244,7 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
     const waiting = await clara.ask(actionRequests.read, { org, task });
     expect(waiting).toMatchObject({
       task: { status: 'queued' },
-      waitsFor: { newerReason: 'login' },
+      waitsFor: { reason: 'login' },
     });
     const { website_keys: logins } = await robin.ask(workspaceRequests.snapshot, { org });
     expect(logins.map(({ reason }) => reason)).toContain(

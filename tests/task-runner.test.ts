@@ -355,7 +355,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       const { person, site } = websites;
       const waiting = { org: site.workspace_id, task: actions[1].id };
       const { waitsFor } = await person.ask(actionRequests.read, waiting);
-      expect(waitsFor).toMatchObject({ isOwn: true, newerReason: 'account' });
+      expect(waitsFor).toMatchObject({ isOwn: true, reason: 'account' });
       worksAgain();
       // Started anew, the app looks at once, and not only after some minutes.
       const desk = computer();

@@ -123,7 +123,7 @@ const KEPT_FROM: Record<string, [bring: (place: Place) => Promise<unknown>, reas
         .execute();
       await database.updateTable('tasks').set({ phase: 'prepare' }).execute();
     },
-    { computer: 'Laptop', newerReason: 'only-there' },
+    { computer: 'Laptop', reason: 'only-there' },
   ],
   'an AI that another computer has': [
     ({ database }) =>
@@ -131,7 +131,7 @@ const KEPT_FROM: Record<string, [bring: (place: Place) => Promise<unknown>, reas
         .updateTable('tasks')
         .set({ selection: JSON.stringify({ provider: 'codex', model: 'other' }) })
         .execute(),
-    { computer: 'Laptop', newerReason: 'only-there' },
+    { computer: 'Laptop', reason: 'only-there' },
   ],
   'a repository that its person does not reach any more': [
     async ({ database, org, site }) => {
@@ -147,7 +147,7 @@ const KEPT_FROM: Record<string, [bring: (place: Place) => Promise<unknown>, reas
         .values({ ...prepared, claimed_at: new Date() })
         .execute();
     },
-    { newerReason: 'repository' },
+    { reason: 'repository' },
   ],
 };
 
@@ -197,7 +197,7 @@ test('what an app can’t read holds up nothing else, and waits for a newer one 
   await old.gives(strange, { unreadBy: '1' });
   await old.gives(usual, {});
   expect([await old.claim(), await twin.claim()]).toEqual([null, null]);
-  expect((await read()).waitsFor).toMatchObject({ isOwn: true, newerReason: 'newer-app' });
+  expect((await read()).waitsFor).toMatchObject({ isOwn: true, reason: 'newer-app' });
 
   const updated = computer('New', '2');
   await updated.gives(strange, {});

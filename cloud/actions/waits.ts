@@ -1,5 +1,4 @@
 import { sql } from 'kysely';
-import { isFirstWaitReason, type WaitReason } from '../../shared/cloud/index.ts';
 import { type Database, isSamePlace } from '../database/index.ts';
 import { type Access, atLeast, readAccess } from '../rights/index.ts';
 import { leftBehind, presentAccesses, touching } from '../website-server/index.ts';
@@ -45,13 +44,9 @@ export async function waitsFor(database: Database, task: Task, viewerId: string)
 
 /** Nothing where another computer of the person could do it at once, if they say so. */
 function whileAway({ user_id }: Task, workers: readonly { isOn: boolean }[]) {
-  if (!user_id) return told('runners');
-  return workers.some(({ isOn }) => isOn) ? told('only-there') : undefined;
+  if (!user_id) return { reason: 'runners' as const };
+  return workers.some(({ isOn }) => isOn) ? { reason: 'only-there' as const } : undefined;
 }
-
-/** The first apps refuse the whole page for a word that they don't know in the place of theirs. */
-const told = (reason: WaitReason) =>
-  isFirstWaitReason(reason) ? { reason } : { newerReason: reason };
 
 /** Why a computer leaves the Action alone, with what people can do about it. */
 async function excluded(
@@ -64,21 +59,21 @@ async function excluded(
   switch (exclusion) {
     case 'limit': {
       const until = computer && selection && limitOf(computer, selection);
-      return { ...told(exclusion), ...(until && { until }) };
+      return { reason: exclusion, ...(until && { until }) };
     }
     case 'command': {
       const commands = await stoppable(database, task.workspace_id, site, viewerId);
-      return { ...told(exclusion), ...(commands.length && { commands }) };
+      return { reason: exclusion, ...(commands.length && { commands }) };
     }
     case 'action': {
       const attempt = await openAttempts(database, task)
         .where(isSamePlace(sql.ref('task_attempts.site_id'), site))
         .where('task_attempts.phase', '=', 'execute')
         .executeTakeFirst();
-      return attempt ? forActions(database, [attempt], viewerId) : told(exclusion);
+      return attempt ? forActions(database, [attempt], viewerId) : { reason: exclusion };
     }
     default:
-      return told(exclusion);
+      return { reason: exclusion };
   }
 }
 
@@ -152,10 +147,10 @@ async function onComputer(
     )
     .limit(1)
     .executeTakeFirst();
-  if (reply) return told('replies');
+  if (reply) return { reason: 'replies' as const };
   const [next, ...others] = queue;
   if (next) return forActions(database, [next, ...others], viewerId);
-  return isOn ? told('moment') : undefined;
+  return isOn ? { reason: 'moment' as const } : undefined;
 }
 
 /** What the computer takes up earlier: one Action of each workspace in turn, first where it has not asked for longest. */
@@ -228,7 +223,7 @@ async function forActions(
   const isSeen = access && atLeast(access.toSite(site), 'view');
   const isCounted = ahead.length > 1 && [...accesses.values()].every(Boolean);
   return {
-    ...told('action'),
+    reason: 'action' as const,
     ...(isSeen && { action: title }),
     ...(isCounted && { count: ahead.length }),
   };

@@ -593,7 +593,7 @@ test('an agent’s work goes to the first of its runners whose computer is on', 
   const { id } = await run(pressed);
   expect((await run(pressed)).id).toBe(id);
   expect(await instance()).toMatchObject({ waiting_for_runner: true, enabled: false });
-  expect(await waits(id)).toMatchObject({ newerReason: 'runners' });
+  expect(await waits(id)).toMatchObject({ reason: 'runners' });
 
   // The colleague's computer is the only one that is on.
   const theirs = await claim(colleague, desk);
@@ -635,7 +635,7 @@ test('an agent’s work passes by a runner without the AI for it, and waits whil
   expect(await claim(owner, laptop, [])).toBeNull();
   expect((await instance())?.missing_model).toBe('m');
   expect(await tasks()).toMatchObject([{ status: 'queued', waiting: true, user_id: null }]);
-  expect(await waits(id)).toMatchObject({ newerReason: 'no-ai' });
+  expect(await waits(id)).toMatchObject({ reason: 'no-ai' });
   expect(await claim(colleague, desk)).toMatchObject({ id, selection: { model: 'theirs' } });
 });
 

@@ -3,7 +3,6 @@ import {
   actionRequests,
   NO_LOCAL_ROUTE,
   NO_WORKING_COPY,
-  type WaitReason,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
 import { tellChanged, useThisDevice } from '../cloud/index.ts';
@@ -64,7 +63,7 @@ export function TaskState(props: TaskStateProps) {
   const isElsewhere =
     waitsFor?.isOwn &&
     waitsFor.computer &&
-    !reasonOf(waitsFor) &&
+    !waitsFor.reason &&
     !isWindowBusy &&
     window.trellane &&
     thisComputer().runsAi;
@@ -101,17 +100,13 @@ export function TaskState(props: TaskStateProps) {
 
 /** A computer that has not asked for work for a while is off, but for the one at which the person reads this. */
 const asSeenFrom = (here: string | undefined, waits: WaitsFor | undefined): typeof waits =>
-  waits?.deviceId && waits.deviceId === here && [undefined, 'only-there'].includes(reasonOf(waits))
+  waits?.deviceId && waits.deviceId === here && [undefined, 'only-there'].includes(waits.reason)
     ? { ...waits, reason: 'moment' }
     : waits;
 
-const reasonOf = ({ reason, newerReason }: WaitsFor): WaitReason | undefined =>
-  reason ?? newerReason;
-
 function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boolean): string {
   const { isOwn, computer = '', person, action } = waitsFor;
-  const reason = reasonOf(waitsFor);
-  switch (reason) {
+  switch (waitsFor.reason) {
     case undefined:
       return waitingForComputer(task, waitsFor);
     case 'limit': {
@@ -176,10 +171,6 @@ function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boole
       return isOwn
         ? t('actions.waitsMomentOwn', { computer })
         : t('actions.waitsMomentOther', { computer, person });
-    default:
-      // Only a newer service knows it.
-      reason satisfies never;
-      return t('common.newerValue');
   }
 }
 

@@ -101,8 +101,8 @@ async function waitingInVain(world: World): Promise<string | undefined> {
   for (const { id, name, org, orderedBy } of actions.filter(({ waiting }) => waiting)) {
     if (!orderedBy) continue;
     const page = await world.ask(orderedBy, actionRequests.read, { org, task: id });
-    const { computer, reason, newerReason } = page.content?.waitsFor ?? {};
-    if (computer === undefined || reason === 'moment' || newerReason === 'login')
+    const { computer, reason } = page.content?.waitsFor ?? {};
+    if (computer === undefined || reason === 'moment' || reason === 'login')
       return `${name} waits for ${computer ?? 'no computer'} of ${orderedBy.name}, which has nothing else to do`;
   }
   return undefined;
