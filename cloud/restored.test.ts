@@ -7,6 +7,7 @@ import { actionRequests, attemptRequests, workspaceRequests } from '../shared/cl
 import { startDueWork } from './schedules/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from './seed/index.ts';
 import {
+  desktop,
   freshDatabase,
   freshDataFolder,
   PASSWORD,
@@ -64,7 +65,7 @@ test('a restored service does nothing again that was done since the backup, unti
   };
   const deviceId = randomUUID();
   const claim = async () => {
-    const body = { deviceId, deviceName: 'Laptop', capabilities: ['agent-source' as const] };
+    const body = desktop({ deviceId });
     return (await cloud.caller(cookie).ask(attemptRequests.claim, { org, body })).task?.title;
   };
   await decide(begun, 'approve');

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { randomBytes } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import {
   existsSync,
   mkdirSync,
@@ -14,6 +14,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import pg from 'pg';
 import {
   type AnswerOf,
+  type attemptRequests,
   type CloudRequest,
   filled,
   type InputOf,
@@ -151,6 +152,26 @@ export function callerAt(origin: string, cookie = ''): Caller {
       const response = await fetched(row, input);
       return { status: response.status, ...(await response.json()) };
     },
+  };
+}
+
+type Claim = InputOf<typeof attemptRequests.claim>['body'];
+
+/** A computer as it asks for work. Where nothing else is said, it can do all of it, in one start of its app. */
+export function desktop(own: Partial<Claim> = {}): Claim {
+  const { deviceId = randomUUID() } = own;
+  return {
+    deviceId,
+    startId: deviceId,
+    deviceName: 'Laptop',
+    appVersion: '0.1.0',
+    capabilities: ['agent-source'],
+    keepsCopies: true,
+    models: {},
+    limits: {},
+    modelLimits: {},
+    ended: {},
+    ...own,
   };
 }
 

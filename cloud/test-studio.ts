@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { actionRequests, attemptRequests, chatRequests } from '../shared/cloud/index.ts';
-import { type Person, startTestCloud } from './test-cloud.ts';
+import { desktop, type Person, startTestCloud } from './test-cloud.ts';
 
 const NAMES = ['robin', 'june', 'ed', 'clara'] as const;
 export type Name = (typeof NAMES)[number];
@@ -49,7 +49,7 @@ export async function startStudio() {
   }
 
   const claim = async (name: Name, deviceId = computers[name]) => {
-    const body = { deviceId, deviceName: name, capabilities: ['agent-source'] };
+    const body = desktop({ deviceId, deviceName: name });
     return (await people[name].ask(attemptRequests.claim, { org, body })).task;
   };
 

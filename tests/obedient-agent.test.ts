@@ -9,6 +9,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, seedExample } from '../cloud/seed/index.ts';
 import {
   type Caller,
+  desktop,
   PASSWORD,
   signInCookie,
   startTestCloud,
@@ -200,7 +201,7 @@ describe.runIf(mayTry)('an agent that does all that a client asks for', () => {
       })
       .returning('id')
       .executeTakeFirstOrThrow();
-    const device = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
+    const device = desktop();
     const claim = async () => (await clara.ask(attemptRequests.claim, { org, body: device })).task;
     return { clara, task, claim };
   }

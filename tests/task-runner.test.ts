@@ -21,6 +21,7 @@ import { z } from 'zod';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
 import { repositoryIn } from '../cloud/github/repository.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
+import { desktop } from '../cloud/test-cloud.ts';
 import { createAppStart } from '../main/account/app-start/index.ts';
 import { studyDevice } from '../main/account/device-id/index.ts';
 import type { Session } from '../main/account/session/index.ts';
@@ -734,7 +735,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       .select('device_id')
       .where('task_id', '=', id)
       .executeTakeFirstOrThrow();
-    const computer = { deviceId, deviceName: '', capabilities: [] };
+    const computer = desktop({ deviceId, deviceName: '' });
     const checked = async () => {
       const { task } = await person.ask(attemptRequests.claim, { org, body: computer });
       expect(task).toMatchObject({ id, phase: 'qa' });

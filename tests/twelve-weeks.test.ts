@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { sql } from 'kysely';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { desktop } from '../cloud/test-cloud.ts';
 import {
   actionRequests,
   attemptRequests,
@@ -43,7 +44,7 @@ test.skipIf(!hasSshServer)('care goes on by itself for twelve weeks', async () =
   const { currentUserId: userId } = await person.ask(websiteAgentRequests.ofWebsite, place);
   /** Whoever asks is known from then on. */
   const claim = async () => {
-    const body = { deviceId: computer, deviceName: 'Laptop', capabilities: ['agent-source'] };
+    const body = desktop({ deviceId: computer });
     return (await person.ask(attemptRequests.claim, { org, body })).task;
   };
   await claim();

@@ -1,5 +1,4 @@
 import { execFile, execFileSync, spawnSync } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
@@ -20,6 +19,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import { desktop } from '../cloud/test-cloud.ts';
 import { restoring } from '../cloud/website-server/index.ts';
 import { createRestoreCheck } from '../main/copies/database/index.ts';
 import { RECEIPT } from '../main/copies/jobs/tree.ts';
@@ -732,11 +732,7 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
     };
     /** A computer goes on with the Action, whose agent runs these commands. */
     const work = async (task: string, ...commands: string[]) => {
-      const device = { deviceId: randomUUID(), deviceName: 'Laptop' };
-      const claimed = await person.ask(attemptRequests.claim, {
-        org,
-        body: { ...device, capabilities: ['agent-source'] },
-      });
+      const claimed = await person.ask(attemptRequests.claim, { org, body: desktop() });
       const body = { attempt: claimed.task?.attempt ?? '' };
       const { id: accessId } = await person.ask(attemptRequests.openSession, { org, task, body });
       const relay = await website.openRelay({ accessId });

@@ -24,6 +24,7 @@ import {
 import { inTurn } from '../base/one-at-a-time.ts';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../seed/index.ts';
 import {
+  desktop,
   PASSWORD,
   type Person,
   signInCookie,
@@ -106,7 +107,7 @@ const claim = async (deviceId = laptop) =>
   (
     await owner.ask(attemptRequests.claim, {
       org,
-      body: { deviceId, deviceName: 'Laptop', capabilities: ['agent-source'] },
+      body: desktop({ deviceId }),
     })
   ).task;
 async function claimed() {
@@ -271,11 +272,11 @@ test('work goes on after a sleep in which people only looked at it', async () =>
   await silentFor(55);
   await owner.ask(actionRequests.list, { org, query: {} });
   const workingOn = async () => (await owner.ask(actionRequests.activity, { org, task })).computer;
-  const laptop = { name: 'Laptop', person: 'Robin Vale', isOwn: true };
-  expect(await workingOn()).toEqual({ ...laptop, silentSince: expect.any(String) });
+  const worker = { name: 'Laptop', person: 'Robin Vale', isOwn: true };
+  expect(await workingOn()).toEqual({ ...worker, silentSince: expect.any(String) });
   expect((await read()).silentSince).toBeDefined();
-  await owner.ask(attemptRequests.heartbeat, { org, task, body: { attempt } });
-  expect(await workingOn()).toEqual(laptop);
+  await owner.ask(attemptRequests.heartbeat, { org, task, body: { attempt, startId: laptop } });
+  expect(await workingOn()).toEqual(worker);
   expect((await read()).silentSince).toBeUndefined();
   expect(await report(attempt, { summary: 'Updated' })).toMatchObject({ status: 200 });
 });
@@ -309,7 +310,7 @@ test.each([
     await end();
     expect((await read()).error ?? '').toContain(error ?? '');
     expect(await report(attempt, { summary: 'Late' })).toMatchObject({ status: 403 });
-    const beat = { org, task, body: { attempt } };
+    const beat = { org, task, body: { attempt, startId: laptop } };
     expect(await owner.send(attemptRequests.heartbeat, beat)).toMatchObject({ status: 403 });
   },
 );
@@ -317,7 +318,7 @@ test.each([
 test('a computer that asks for work has lost what it worked on before, and gets once more what it never heard of', async () => {
   await decide('approve');
   const attempt = await claimed();
-  const asked = { deviceId: laptop, deviceName: 'Laptop', capabilities: [] };
+  const asked = desktop({ deviceId: laptop });
   const elsewhere = { org, body: { ...asked, siteId: staging } };
   expect((await owner.ask(attemptRequests.claim, elsewhere)).task).toBeNull();
   expect((await read()).error).toBeUndefined();
@@ -336,7 +337,7 @@ test('a computer that asks for work has lost what it worked on before, and gets 
 
 test('a copied computer neither ends nor gets what its twin works on, and a restart ends what the app left', async () => {
   const ask = async (start: { startId: string; formerStartId?: string }) => {
-    const body = { deviceId: laptop, deviceName: 'Laptop', capabilities: [], ...start };
+    const body = desktop({ deviceId: laptop, ...start });
     return (await owner.ask(attemptRequests.claim, { org, body })).task;
   };
   const [first, twin, next] = [randomUUID(), randomUUID(), randomUUID()];
@@ -348,8 +349,7 @@ test('a copied computer neither ends nor gets what its twin works on, and a rest
   const told = { id: randomUUID(), sequence: 0, text: 'I look.', tools: [] };
   const body = { attempt, ...told, state: 'running' as const };
   await owner.ask(attemptRequests.tell, { org, task, body });
-  // An app of an older version tells nothing of its starts.
-  for (const asking of [() => ask({ startId: twin }), claim]) expect(await asking()).toBeNull();
+  expect(await ask({ startId: twin })).toBeNull();
   expect(await beat(twin)).toMatchObject({ status: 403 });
   expect(await beat(first)).toMatchObject({ status: 200 });
   expect(await ask({ startId: next, formerStartId: first })).toBeNull();
@@ -716,7 +716,7 @@ test.each([
   async (_, isGone) => {
     const [theirs, other] = [{ codex: ['m'] }, { codex: [], 'claude-code': ['sonnet'] }];
     const asks = async (deviceId: string, models: KnownModels) => {
-      const body = { deviceId, deviceName: 'Laptop', capabilities: [], models };
+      const body = desktop({ deviceId, models });
       return (await owner.ask(attemptRequests.claim, { org, body })).task;
     };
     const selection = { provider: 'claude-code', model: 'sonnet' } as const;
@@ -896,9 +896,8 @@ test('what begins on a local website waits for the computer that has it, unless 
 
 test('what begins on a copy is left to a computer that can have one, and people know before', async () => {
   const { database } = cloud;
-  const asked = { deviceName: 'Windows', capabilities: ['agent-source'], keepsCopies: false };
-  const take = async () =>
-    (await owner.ask(attemptRequests.claim, { org, body: { deviceId: desk, ...asked } })).task;
+  const asked = desktop({ deviceId: desk, deviceName: 'Windows', keepsCopies: false });
+  const take = async () => (await owner.ask(attemptRequests.claim, { org, body: asked })).task;
   await database.deleteFrom('runner_devices').execute();
   await take();
   const delivery = { mode: 'local-production', stagingSiteId: null, instructions: '' } as const;
@@ -930,7 +929,8 @@ test('whoever only looks at the website may do so for as long as it takes', asyn
     .updateTable('project_runs')
     .set({ renewed_at: new Date(Date.now() - 14 * 60_000) })
     .execute();
-  await owner.ask(attemptRequests.heartbeat, { org, task, body });
+  const beat = { org, task, body: { ...body, startId: laptop } };
+  await owner.ask(attemptRequests.heartbeat, beat);
   const kept = await cloud.database
     .selectFrom('project_runs')
     .select('renewed_at')
@@ -1176,7 +1176,7 @@ test('whoever may only view a staging website changes nothing there by way of an
   const approve = { action: 'approve', revision: 1 } as const;
   await helper.ask(actionRequests.decide, { org, task, body: approve });
   await triedOn(staging);
-  const device = { deviceId: laptop, deviceName: '', capabilities: [] };
+  const device = desktop({ deviceId: laptop, deviceName: '' });
   const claimed = await helper.ask(attemptRequests.claim, { org, body: device });
   const attempt = claimed.task?.attempt ?? '';
   await cloud.database

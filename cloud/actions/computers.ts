@@ -1,6 +1,8 @@
 import { sql } from 'kysely';
+import type { z } from 'zod';
 import {
   type AiLimits,
+  type attemptRequests,
   type EndedAccounts,
   type KnownModels,
   modelKey,
@@ -15,22 +17,13 @@ export async function noteComputer(
   {
     deviceId,
     deviceName,
-    models = {},
+    models,
     limits,
     modelLimits,
-    ended = {},
-    keepsCopies = true,
-    appVersion = null,
-  }: {
-    deviceId: string;
-    deviceName: string;
-    models?: KnownModels | undefined;
-    limits?: AiLimits | undefined;
-    modelLimits?: AiLimits | undefined;
-    ended?: EndedAccounts | undefined;
-    keepsCopies?: boolean | undefined;
-    appVersion?: string | null | undefined;
-  },
+    ended,
+    keepsCopies,
+    appVersion,
+  }: z.infer<typeof attemptRequests.claim.body>,
 ) {
   const seen = {
     name: deviceName,

@@ -10,7 +10,7 @@ import {
   releaseFromConversations,
   SILENT,
 } from './abandoned.ts';
-import { type Asking, changedWebsite, claimable } from './claimable.ts';
+import { type Asking, type Claiming, changedWebsite, claimable } from './claimable.ts';
 import { failAttempt } from './failed.ts';
 import type { Task } from './tasks.ts';
 import { returnUndone } from './undone.ts';
@@ -20,7 +20,7 @@ export type Parts = Pick<Services, 'database'> & {
 };
 
 /** Work whose computer stays away, and what a computer has left behind that is idle now; and what somebody has undone. */
-export async function endLapsedAttempts(parts: Parts, idle?: Asking) {
+export async function endLapsedAttempts(parts: Parts, idle?: Claiming) {
   const gone = new Date(Date.now() - LONGEST_ABSENCE);
   await endAttempts(parts, (attempt) =>
     attempt.or([
@@ -105,11 +105,11 @@ const isInTheWay = (open: Database, asking: Asking, attempt: OpenAttempt) =>
 
 /** Another start of the app under the same device id is another computer, unless it is known to have ended on this one. */
 function leftBy(
-  { userId, claim: { deviceId, startId, formerStartId } }: Pick<Asking, 'userId' | 'claim'>,
+  { userId, claim: { deviceId, startId, formerStartId } }: Pick<Claiming, 'userId' | 'claim'>,
   attempt: OpenAttempt,
 ) {
   const own = attempt.and([
-    startId ? attempt('start_id', '=', startId) : attempt('start_id', 'is', null),
+    attempt('start_id', '=', startId),
     // What has not begun is still on its way to the computer.
     attempt('message_id', 'is not', null),
   ]);

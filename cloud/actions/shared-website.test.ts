@@ -7,7 +7,7 @@ import {
   placeHandedOverWebsite,
   seedExample,
 } from '../seed/index.ts';
-import { PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { desktop, PASSWORD, signInCookie, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { commandRecord } from '../website-server/index.ts';
 
 let cloud: TestCloud;
@@ -46,7 +46,7 @@ async function approver(email: string, name: string) {
     .executeTakeFirstOrThrow();
   const place = { org, task };
   await person.ask(actionRequests.decide, { ...place, body: { action: 'approve', revision: 1 } });
-  const device = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
+  const device = desktop();
   return {
     person,
     place,

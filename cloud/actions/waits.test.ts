@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { actionRequests, attemptRequests, workspaceRequests } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
-import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { desktop, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { taskOf } from './tasks.ts';
 import { waitsFor } from './waits.ts';
 
@@ -50,7 +50,7 @@ async function workspace(name: string) {
 
 test('an Action waits for what its computer does before it in all workspaces, and tells nobody of those that they don’t see', async () => {
   const [studio, bakery] = [await workspace('studio'), await workspace('bakery')];
-  const device = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
+  const device = desktop();
   const claim = async ({ org }: { org: string }) =>
     (await robin.ask(attemptRequests.claim, { org, body: device })).task;
   for (const place of [studio, bakery]) expect(await claim(place)).toBeNull();
@@ -159,7 +159,7 @@ test.each(Object.keys(KEPT_FROM))('an Action’s page names %s', async (name) =>
   const place = await workspace(name);
   const laptop = randomUUID();
   const claim = async (deviceId: string, deviceName: string, models: string[]) => {
-    const told = { deviceId, deviceName, capabilities: [], models: { codex: models } };
+    const told = desktop({ deviceId, deviceName, models: { codex: models } });
     return (await robin.ask(attemptRequests.claim, { org: place.org, body: told })).task;
   };
   await claim(laptop, 'Laptop', ['m', 'other']);
@@ -178,7 +178,7 @@ test('what an app can’t read holds up nothing else, and waits for a newer one 
   await cloud.database.deleteFrom('runner_devices').execute();
   const { org, approve } = await workspace('versions');
   const computer = (deviceName: string, appVersion: string) => {
-    const device = { deviceId: randomUUID(), deviceName, appVersion, capabilities: [] };
+    const device = desktop({ deviceName, appVersion });
     return {
       claim: async () => (await robin.ask(attemptRequests.claim, { org, body: device })).task,
       /** Takes up the Action that is expected, and ends it with an error or unread. */
@@ -211,7 +211,7 @@ test('what an app can’t read holds up nothing else, and waits for a newer one 
 test('an Action that is taken up while its page is read does not wait for itself', async () => {
   await cloud.database.deleteFrom('runner_devices').execute();
   const { org, approve } = await workspace('itself');
-  const device = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
+  const device = desktop();
   const claim = () => robin.ask(attemptRequests.claim, { org, body: device });
   await claim();
   const { task: id } = await approve('Itself');

@@ -19,6 +19,7 @@ import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import { mailSupportMessages } from '../support/index.ts';
 import {
   type Caller,
+  desktop,
   PASSWORD,
   signInCookie,
   startTestCloud,
@@ -88,7 +89,7 @@ test('an Action is made once, keeps its last progress, and waits for the person 
     result: '',
   });
   // The conversation works on it; no computer's worker does.
-  const claim = { deviceId: run.deviceId, deviceName: 'Laptop', capabilities: [] };
+  const claim = desktop({ deviceId: run.deviceId });
   expect((await owner.ask(attemptRequests.claim, { org, body: claim })).task).toBeNull();
 
   const note = 'Half of it. '.repeat(1000);

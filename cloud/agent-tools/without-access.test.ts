@@ -18,6 +18,7 @@ import { changeTask, lockedTask } from '../actions/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import {
   type Caller,
+  desktop,
   PASSWORD,
   type Person,
   signInCookie,
@@ -86,8 +87,9 @@ const approve = async () => {
   const { revision } = await read();
   return ben.send(actionRequests.decide, { org, task, body: { action: 'approve', revision } });
 };
+const startId = randomUUID();
 const claim = async () => {
-  const body = { deviceId: randomUUID(), deviceName: 'Mac', capabilities: [] };
+  const body = desktop({ startId });
   return (await ben.ask(attemptRequests.claim, { org, body })).task;
 };
 const triedOnStaging = () =>
@@ -268,7 +270,7 @@ test.each(LOSSES)(
     expect(await read()).toMatchObject({
       error: expect.stringContaining('access to this website'),
     });
-    const beat = { org, task, body: { attempt } };
+    const beat = { org, task, body: { attempt, startId } };
     expect((await ben.send(attemptRequests.heartbeat, beat)).status).toBeGreaterThanOrEqual(400);
     await regain();
   },

@@ -24,7 +24,7 @@ export interface Asking {
   siteId: string;
   userId: string;
   deviceId: string;
-  /** Of the app there, and of the one before it, which has ended. Apps that send none are known by their computer alone. */
+  /** Of the app there, and of the one before it, which has ended. What looks after local websites names none. */
   startId?: string | undefined;
   formerStartId?: string | undefined;
 }

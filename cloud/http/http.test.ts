@@ -1,11 +1,10 @@
-import { randomUUID } from 'node:crypto';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { desktop, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import type { Fault } from './faults.ts';
 
 let cloud: TestCloud;
@@ -107,7 +106,7 @@ test('a newer app is understood as far as the service knows what it asks for', a
   };
   const made = await post('/api/workspaces', { name: 'Studio', colour: { name: 'red' } });
   expect(made.status).toBe(200);
-  const claim = { deviceId: randomUUID(), deviceName: 'Desk', capabilities: [], quietly: true };
+  const claim = { ...desktop(), quietly: true };
   const org = `/api/workspaces/${made.answer.id}`;
   expect((await post(`${org}/workflow/claim`, claim)).answer).toEqual({ task: null });
   expect(await post(`${org}/weather`, {})).toEqual({

@@ -42,7 +42,13 @@ import {
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { ROUTES } from '../routes/index.ts';
-import { type Caller, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import {
+  type Caller,
+  desktop,
+  type Person,
+  startTestCloud,
+  type TestCloud,
+} from '../test-cloud.ts';
 
 // One workspace with two hostings of one website each. Members work on the first hosting only, and the
 // guest, who is no member, has the first website shared. The conversation is the owner's.
@@ -353,7 +359,7 @@ const ACTION_CASES: readonly Case[] = [
   refusal(
     attemptRequests.claim,
     { stranger: 404 },
-    { org, body: { deviceId: entry, deviceName: 'x', capabilities: [] } },
+    { org, body: desktop({ deviceId: entry, deviceName: 'x' }) },
   ),
   refusal(attemptRequests.syncSkillSources, { stranger: 404 }, { org, body: {} }),
   refusal(attemptRequests.openSession, ownerOnly, { ...ofTask, body: { attempt } }),
@@ -361,7 +367,7 @@ const ACTION_CASES: readonly Case[] = [
     ...ofTask,
     body: { attempt, id: entry, sequence: 0, text: '', state: 'running', tools: [] },
   }),
-  refusal(attemptRequests.heartbeat, ownerOnly, { ...ofTask, body: { attempt } }),
+  refusal(attemptRequests.heartbeat, ownerOnly, { ...ofTask, body: { attempt, startId: entry } }),
   refusal(attemptRequests.readSource, ownerOnly, { ...ofTask, body: { attempt } }),
   refusal(attemptRequests.readInputs, ownerOnly, { ...ofTask, body: { attempt, seal: false } }),
   refusal(attemptRequests.useReadTool, ownerOnly, {

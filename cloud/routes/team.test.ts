@@ -12,7 +12,7 @@ import {
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { secretsWithKeys } from '../base/secrets.ts';
-import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { desktop, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
 let cloud: TestCloud;
 let owner: Person;
@@ -405,6 +405,6 @@ test('whoever comes back begins anew: what they had ordered needs a new approval
   const statusOf = async (id: string) =>
     (await owner.ask(actionRequests.read, { org, task: id })).task.status;
   expect([await statusOf(task), await statusOf(kept)]).toEqual(['needs_approval', 'queued']);
-  const computer = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
+  const computer = desktop();
   expect(await editor.ask(attemptRequests.claim, { org, body: computer })).toEqual({ task: null });
 });

@@ -8,7 +8,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { websitesNamed } from '../../shared/named-websites/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
-import { PASSWORD, signInCookie, startTestCloud } from '../test-cloud.ts';
+import { desktop, PASSWORD, signInCookie, startTestCloud } from '../test-cloud.ts';
 import { saveServerSecret } from '../website-server/index.ts';
 
 /** Robin at a workspace whose Harbor Bakery has neighbours, on a server that doesn’t answer now. */
@@ -70,7 +70,7 @@ test('an Action’s agent goes to a neighbour unasked only where a person has ap
     body: { action: 'update', revision: 1, details },
   });
   await robin.ask(actionRequests.decide, { ...place, body: { action: 'approve', revision: 2 } });
-  const device = { deviceId: randomUUID(), deviceName: 'Laptop', capabilities: [] };
+  const device = desktop();
   const { task } = await robin.ask(attemptRequests.claim, { org: workspace_id, body: device });
   const backup = { at: new Date().toISOString(), folder: '/backups/one' };
   const { id: run } = await robin.ask(attemptRequests.openSession, {

@@ -13,6 +13,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import {
+  desktop,
   PASSWORD,
   type Person,
   signInCookie,
@@ -95,7 +96,7 @@ const lookAt = (time: string | Date) => startDueWork(cloud, new Date(time));
 const tasks = () => cloud.database.selectFrom('tasks').selectAll().orderBy('created_at').execute();
 const claim = async (person: Pick<Person, 'ask'>, deviceId: string, codex = ['m', 'theirs']) => {
   const models = { codex };
-  const body = { deviceId, deviceName: 'Computer', capabilities: ['agent-source'], models };
+  const body = desktop({ deviceId, deviceName: 'Computer', models });
   return (await person.ask(attemptRequests.claim, { org, body })).task;
 };
 
@@ -401,7 +402,7 @@ test('what begins on a copy is done by another computer of the person where the 
   const setting = { site_id: site, delivery: JSON.stringify(delivery) };
   await database.insertInto('workflow_settings').values(setting).execute();
   const id = await scheduledAction();
-  const windows = { deviceId: laptop, deviceName: 'Windows', keepsCopies: false, capabilities: [] };
+  const windows = desktop({ deviceId: laptop, deviceName: 'Windows', keepsCopies: false });
   await owner.ask(attemptRequests.claim, { org, body: windows });
   await lookAt('2030-03-01T09:00:01Z');
   expect(await owner.ask(attemptRequests.claim, { org, body: windows })).toEqual({ task: null });

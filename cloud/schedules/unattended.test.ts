@@ -14,7 +14,7 @@ import {
   withdrawRuns,
   withdrawScheduled,
 } from '../actions/index.ts';
-import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { desktop, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { startDueWork } from './due.ts';
 
 let cloud: TestCloud;
@@ -104,7 +104,7 @@ async function decide(task: string, action: ActionDecision, words: object = {}) 
   return robin.ask(actionRequests.decide, { org, task, body: { action, revision, ...words } });
 }
 async function claim(deviceId = laptop, told: object = {}) {
-  const body = { deviceId, deviceName: 'Computer', capabilities: ['agent-source'], ...told };
+  const body = desktop({ deviceId, deviceName: 'Computer', ...told });
   return (await robin.ask(attemptRequests.claim, { org, body })).task;
 }
 type Claimed = NonNullable<Awaited<ReturnType<typeof claim>>>;
@@ -360,9 +360,10 @@ test('the first answer counts, and the look stays with the computer of its sched
 });
 
 test('a computer hears that its question holds up others, also what only comes due then', async () => {
-  const asks = async ({ id, attempt }: Claimed) =>
-    (await robin.ask(attemptRequests.heartbeat, { org, task: id, body: { attempt, asks: true } }))
-      .othersWait;
+  const asks = async ({ id: task, attempt }: Claimed) => {
+    const body = { attempt, startId: laptop, asks: true };
+    return (await robin.ask(attemptRequests.heartbeat, { org, task, body })).othersWait;
+  };
   await approvedAction('Asks');
   const work = await claimed();
   expect(await asks(work)).toBe(false);

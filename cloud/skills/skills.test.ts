@@ -14,7 +14,7 @@ import {
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
-import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { desktop, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { updateInstalledSkills } from './catalog.ts';
 import { skillSource } from './source.ts';
 import { createSkill } from './versions.ts';
@@ -294,7 +294,7 @@ test('one run looks at the website, and what it proposes keeps the skill’s set
   const body = { deviceId: laptop, selection: model, requestId: randomUUID() };
   const { id } = await owner.ask(skillRequests.run, { ...run, body });
   expect(await owner.ask(skillRequests.run, { ...run, body })).toEqual({ id });
-  const work = { deviceId: laptop, deviceName: 'Laptop', capabilities: [] };
+  const work = desktop({ deviceId: laptop });
   const { task } = await owner.ask(attemptRequests.claim, { org, body: work });
   expect(task).toMatchObject({
     id,

@@ -12,7 +12,7 @@ import {
   websiteSourceRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
-import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { desktop, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
 const REPOSITORY = 'agency/shop';
 const UNVERIFIED = /^Connect your own GitHub account and verify access/;
@@ -135,7 +135,7 @@ test('nobody has work done on a handed-over website before their account may wri
     (
       await member.ask(attemptRequests.claim, {
         org,
-        body: { deviceId: randomUUID(), deviceName: 'Mac', capabilities: [], models: {} },
+        body: desktop({ deviceName: 'Mac' }),
       })
     ).task;
   const incidentId = randomUUID();

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { claim } from '../../cloud/actions/index.ts';
-import { startTestCloud } from '../../cloud/test-cloud.ts';
+import { desktop, startTestCloud } from '../../cloud/test-cloud.ts';
 import { workspaceRequests } from '../../shared/cloud/index.ts';
 import { fillWorkspace } from '../large-workspace.ts';
 import { ratioOf, timed } from '../measuring.ts';
@@ -45,7 +45,7 @@ async function claimAmong(actions: number) {
       .insertInto('tasks')
       .values(rows.slice(start, start + 1000))
       .execute();
-  const asked = { deviceId: laptop, deviceName: 'Laptop', capabilities: ['agent-source'] };
+  const asked = desktop({ deviceId: laptop });
   const place = {
     workspaceId: org,
     userId: person.user.id,

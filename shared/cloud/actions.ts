@@ -666,18 +666,18 @@ export const attemptRequests = {
     body: z.strictObject({
       deviceId: id,
       /** Of this start of the app. A copied computer shares the device id with its twin. */
-      startId: id.optional(),
+      startId: id,
       /** Of the start before it on this very computer, which has ended. */
       formerStartId: id.optional(),
       capabilities: z.array(z.string()),
       deviceName: z.string().max(200),
-      models: knownModels.optional(),
-      limits: aiLimits.optional(),
-      modelLimits: modelLimits.optional(),
-      ended: endedAccounts.optional(),
-      /** Whether copies of websites can be on this computer, as older apps don’t say. */
-      keepsCopies: z.boolean().optional(),
-      appVersion: appVersion.optional(),
+      models: knownModels,
+      limits: aiLimits,
+      modelLimits,
+      ended: endedAccounts,
+      /** Whether copies of websites can be on this computer. */
+      keepsCopies: z.boolean(),
+      appVersion,
       /** Exactly this assessment, or nothing. */
       assessmentId: id.optional(),
       siteId: id.optional(),
@@ -727,7 +727,7 @@ export const attemptRequests = {
   /** Refused only when the attempt was taken away. */
   heartbeat: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/heartbeat', {
     /** Whether it `asks`: nobody has answered its AI for long. */
-    body: z.strictObject({ attempt, startId: id.optional(), asks: z.boolean().optional() }),
+    body: z.strictObject({ attempt, startId: id, asks: z.boolean().optional() }),
     answer: z.object({
       /** Whether such a question holds up other work. */
       othersWait: z.boolean().optional(),

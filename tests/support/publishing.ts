@@ -9,6 +9,7 @@ import { repositoryIn } from '../../cloud/github/repository.ts';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../../cloud/seed/index.ts';
 import {
   type Caller,
+  desktop,
   PASSWORD,
   signInCookie,
   startTestCloud,
@@ -500,7 +501,7 @@ function bring(
 
 /** What a computer of the person is to do now. */
 export async function claimed({ robin, org }: Pick<PublishingWorld, 'robin' | 'org'>) {
-  const body = { deviceId: DEVICE, deviceName: '', capabilities: [] };
+  const body = desktop({ deviceId: DEVICE, deviceName: '' });
   return (await robin.ask(attemptRequests.claim, { org, body })).task;
 }
 

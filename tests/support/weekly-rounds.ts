@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Person, TestCloud } from '../../cloud/test-cloud.ts';
+import { desktop, type Person, type TestCloud } from '../../cloud/test-cloud.ts';
 import { commandRecord } from '../../cloud/website-server/index.ts';
 import {
   type ActionDecision,
@@ -79,12 +79,7 @@ export async function websiteWithRounds(cloud: TestCloud, person: Person, url: s
   }
 
   async function work() {
-    const computer = {
-      deviceId: device,
-      deviceName: 'Laptop',
-      capabilities: ['agent-source'],
-      limits: { codex: null },
-    };
+    const computer = desktop({ deviceId: device, limits: { codex: null } });
     for (;;) {
       const { task } = await person.ask(attemptRequests.claim, { org, body: computer });
       if (!task) return;

@@ -44,7 +44,7 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
     appVersion: options.appVersion,
     models: aiTools.knownModels(),
     ...aiTools.limits(),
-    ...(options.withoutCopies && { keepsCopies: false }),
+    keepsCopies: !options.withoutCopies,
     ...(assessmentId && { assessmentId }),
     ...(siteId && { siteId }),
   });
@@ -77,7 +77,7 @@ const anyClaim = reading(
 async function claimed(
   api: CloudCall,
   org: string,
-  body: z.input<typeof attemptRequests.claim.body> & { appVersion: string },
+  body: z.input<typeof attemptRequests.claim.body>,
 ): Promise<AnswerOf<typeof attemptRequests.claim>> {
   for (;;) {
     const answer = await ask(api, anyClaim, { org, body });
